@@ -1,0 +1,47 @@
+# What a folder's CMakeLists.txt calls to join the collection.
+
+# collection_program(NAME "one line for people" SOURCES file... [LIBRARIES library...])
+# Builds build/bin/NAME and installs it. The target is called NAME-program, since CMake keeps
+# some names (install) for itself. The folder's test/test_*.py run in CTest by themselves.
+function(collection_program name summary)
+    cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "SOURCES;LIBRARIES")
+    add_executable(${name}-program ${arg_SOURCES})
+    set_target_properties(${name}-program PROPERTIES OUTPUT_NAME ${name})
+    target_link_libraries(${name}-program PRIVATE ${arg_LIBRARIES})
+    install(TARGETS ${name}-program DESTINATION ${CMAKE_INSTALL_BINDIR})
+    set_property(GLOBAL APPEND_STRING PROPERTY program_list "${name}\t${summary}\n")
+    python_tests()
+endfunction()
+
+# Makes each test/test_*.py of this folder a test; a second call in the same folder adds nothing.
+function(python_tests)
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    file(GLOB scripts CONFIGURE_DEPENDS test/test_*.py)
+    foreach(script IN LISTS scripts)
+        cmake_path(GET script STEM stem)
+        if(NOT TEST ${folder}/${stem})
+            add_test(NAME ${folder}/${stem} COMMAND python3 -B ${script})
+            set_tests_properties(${folder}/${stem} PROPERTIES TIMEOUT 120 ENVIRONMENT
+                "PYTHONPATH=${CMAKE_SOURCE_DIR}/testing;COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin")
+        endif()
+    endforeach()
+endfunction()
+
+# unit_test(NAME SOURCES file... [LIBRARIES library...])
+# A GoogleTest program for inner algorithms, run as one test.
+function(unit_test name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;LIBRARIES")
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    find_package(GTest REQUIRED)
+    add_executable(${name} ${arg_SOURCES})
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/unit-tests)
+    target_link_libraries(${name} PRIVATE ${arg_LIBRARIES} GTest::gtest_main)
+    add_test(NAME ${folder}/${name} COMMAND ${name})
+    set_tests_properties(${folder}/${name} PROPERTIES TIMEOUT 120)
+endfunction()
+
+# The list that ./run shows when it is asked for nothing.
+function(write_program_list)
+    get_property(text GLOBAL PROPERTY program_list)
+    file(GENERATE OUTPUT ${CMAKE_BINARY_DIR}/programs.tsv CONTENT "${text}")
+endfunction()
