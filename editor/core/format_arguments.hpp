@@ -1,0 +1,34 @@
+// The native arguments of a formatted message, each with its type: a value that no conversion can
+// print does not compile.
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+struct format_argument {
+    enum { integer, real, text } kind;
+    union {
+        int64_t integer_value;
+        double real_value;
+        const char* text_value;
+    };
+
+    format_argument(std::integral auto value) : kind(integer), integer_value(int64_t(value)) {}
+    format_argument(std::floating_point auto value) : kind(real), real_value(double(value)) {}
+    format_argument(const char* value) : kind(text), text_value(value) {}
+};
+
+using format_arguments = std::span<const format_argument>;
+
+// Lives until the end of the full expression that calls it.
+template <size_t N> struct packed_arguments {
+    format_argument values[N];
+    template <class... T> packed_arguments(const T&... args) : values{format_argument(args)...} {}
+    operator format_arguments() const { return values; }
+};
+template <> struct packed_arguments<0> {
+    operator format_arguments() const { return {}; }
+};
+template <class... T> packed_arguments(const T&...) -> packed_arguments<sizeof...(T)>;

@@ -1,0 +1,229 @@
+// The Lisp word and the records it points at.
+//
+// A Lisp_Object has 32 bits: the collector's mark (bit 31), a tag (28 to 30) and a 28-bit integer
+// or address. All Lisp storage, static records included, therefore lies below 2^28; the program is
+// linked at fixed low addresses and the heap is an arena behind its data (heap.cpp).
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <type_traits>
+
+enum class lisp_tag : uint32_t { integer, record, cons, string, vector };
+
+constexpr uint32_t mark_bit = 0x80000000;
+constexpr uint32_t value_mask = 0x0fffffff;
+constexpr int tag_shift = 28;
+constexpr int most_positive_integer = 134217727;
+constexpr int most_negative_integer = -134217728;
+
+struct Lisp_Object {
+    uint32_t word;
+
+    // `eq'.
+    friend constexpr bool operator==(Lisp_Object a, Lisp_Object b) { return a.word == b.word; }
+
+    // Reads the three tag bits alone, so that it also serves the collector, which sees marked words.
+    constexpr lisp_tag tag() const { return lisp_tag((word >> tag_shift) & 7); }
+
+    template <class T = void> T* address() const
+    {
+        return reinterpret_cast<T*>(uintptr_t(word & value_mask));
+    }
+};
+
+// A pointer to something below 2^28, in four bytes.
+template <class T> class low_ptr {
+    uint32_t bits = 0;
+
+public:
+    constexpr low_ptr() = default;
+    constexpr low_ptr(std::nullptr_t) {}
+    low_ptr(T* pointer) : bits(uint32_t(reinterpret_cast<uintptr_t>(pointer))) {}
+    operator T*() const { return reinterpret_cast<T*>(uintptr_t(bits)); }
+    T* operator->() const { return *this; }
+    uint32_t raw() const { return bits; }
+};
+
+// ---- Integers (characters are integers too)
+
+// Keeps the low 28 bits; larger values wrap.
+constexpr Lisp_Object box_int(int64_t value) { return {uint32_t(value) & value_mask}; }
+constexpr int unbox_int(Lisp_Object x) { return int32_t(x.word << 4) >> 4; }
+constexpr Lisp_Object box_char(unsigned char code) { return {code}; }
+
+constexpr bool is_integer(Lisp_Object x) { return x.tag() == lisp_tag::integer; }
+constexpr bool is_cons(Lisp_Object x) { return x.tag() == lisp_tag::cons; }
+constexpr bool is_string(Lisp_Object x) { return x.tag() == lisp_tag::string; }
+constexpr bool is_vector(Lisp_Object x) { return x.tag() == lisp_tag::vector; }
+constexpr bool is_record(Lisp_Object x) { return x.tag() == lisp_tag::record; }
+
+inline Lisp_Object make_pointer(const void* address, lisp_tag tag)
+{
+    return {uint32_t(reinterpret_cast<uintptr_t>(address)) | uint32_t(tag) << tag_shift};
+}
+
+// ---- Record types
+
+// Handed to mark methods, which call it on every field but one and return that one.
+using mark_function = void (*)(Lisp_Object);
+
+struct record_type {
+    const char* type_name = nullptr;
+    Lisp_Object (*mark_method)(Lisp_Object record, mark_function mark) = nullptr;
+    void (*print_method)(Lisp_Object record, Lisp_Object target, bool escape) = nullptr;
+    void (*finalize_method)(void* record, bool for_disksave) = nullptr;
+    bool (*equal_method)(Lisp_Object first, Lisp_Object second, int depth) = nullptr;
+    uint32_t (*hash_method)(Lisp_Object record, int depth) = nullptr;
+    Lisp_Object (*getprop_method)(Lisp_Object record, Lisp_Object property) = nullptr;
+    bool (*putprop_method)(Lisp_Object record, Lisp_Object property, Lisp_Object value) = nullptr;
+    bool (*remprop_method)(Lisp_Object record, Lisp_Object property) = nullptr;
+    Lisp_Object (*plist_method)(Lisp_Object record) = nullptr;
+    int fixed_size = 0;                               // or, when 0:
+    int (*size_method)(const void* record) = nullptr;
+    int* type_index_cell = nullptr;                   // filled in by record_type_pair
+    bool is_basic = false;                            // not an lcrecord
+};
+
+// They fail an assertion when called: one marks the twin of a type, the other types whose records
+// are static data.
+void marked_twin_sentinel(void* record, bool for_disksave);
+Lisp_Object never_marked_sentinel(Lisp_Object record, mark_function mark);
+
+// A type and, right behind it, its marked twin: a record is marked by moving its header to the twin.
+// Declare one as `constinit record_type_pair lisp_float::type{{.type_name = "float", ...}};'.
+struct record_type_pair {
+    record_type type;
+    record_type marked;
+    int type_index = -1;
+
+    constexpr record_type_pair(record_type methods)
+        : type(methods),
+          marked{.finalize_method = marked_twin_sentinel, .is_basic = methods.is_basic}
+    {
+        type.type_index_cell = &type_index;
+    }
+};
+
+struct record_head {
+    low_ptr<const record_type> type;
+};
+
+struct lcrecord_head {
+    record_head head;
+    low_ptr<lcrecord_head> next;
+    uint32_t uid : 31;
+    uint32_t free : 1;
+};
+
+// True also for a marked record, so that it can be asked during a collection.
+inline bool record_has_type(Lisp_Object x, const record_type_pair& pair)
+{
+    if (!is_record(x))
+        return false;
+    const record_type* type = x.address<record_head>()->type;
+    return type == &pair.type || type == &pair.marked;
+}
+
+// Every record struct T names its type as the static member T::type.
+template <class T> bool is(Lisp_Object x) { return record_has_type(x, T::type); }
+template <class T> T* as(Lisp_Object x) { return x.address<T>(); }
+template <class T> Lisp_Object to_lisp(const T* record)
+{
+    return make_pointer(record, lisp_tag::record);
+}
+
+// ---- The core kinds of object
+
+struct lisp_cons {
+    Lisp_Object car, cdr;
+};
+
+// Long texts lie outside the low arena, hence the full pointer. `size' is -1 in a free header.
+struct lisp_string {
+    int32_t size;
+    Lisp_Object plist; // bit 31 is the string's mark
+    char* data;        // always followed by a NUL
+};
+
+// `size' is complemented while the vector is marked. A heap vector has one more word behind its
+// elements: the vector allocated before it.
+struct lisp_vector {
+    int32_t size;
+    Lisp_Object contents[];
+};
+
+struct lisp_symbol {
+    record_head head;
+    low_ptr<lisp_symbol> next; // in the same bucket of the obarray
+    low_ptr<lisp_string> name;
+    Lisp_Object value;
+    Lisp_Object function;
+    Lisp_Object plist;
+    static record_type_pair type;
+};
+
+// Floats are only 4-byte aligned in their blocks, hence the accessors.
+struct lisp_float {
+    record_head head;
+    char value[sizeof(double)];
+    static record_type_pair type;
+
+    double get() const
+    {
+        double result;
+        std::memcpy(&result, value, sizeof result);
+        return result;
+    }
+    void set(double number) { std::memcpy(value, &number, sizeof number); }
+};
+
+struct lisp_bit_vector {
+    record_head head;
+    Lisp_Object next; // the bit vector allocated before it
+    int32_t size;
+    uint32_t bits[];
+    static record_type_pair type;
+
+    int words() const { return (size + 31) / 32; }
+    bool get(int i) const { return bits[i / 32] >> (i % 32) & 1; }
+    void set(int i, bool bit)
+    {
+        bits[i / 32] = (bits[i / 32] & ~(1U << (i % 32))) | uint32_t(bit) << (i % 32);
+    }
+};
+
+struct compiled_function {
+    record_head head;
+    uint16_t stack_depth;
+    struct {
+        uint8_t documentationp : 1, interactivep : 1, domainp : 1;
+    } flags;
+    Lisp_Object instructions; // the byte codes, or (FILE . POSITION) while they are not loaded
+    Lisp_Object constants;
+    Lisp_Object arglist;
+    Lisp_Object doc_and_interactive;
+    Lisp_Object annotation;
+    static record_type_pair type;
+};
+
+inline lisp_cons& as_cons(Lisp_Object x) { return *x.address<lisp_cons>(); }
+inline lisp_string& as_string(Lisp_Object x) { return *x.address<lisp_string>(); }
+inline lisp_vector& as_vector(Lisp_Object x) { return *x.address<lisp_vector>(); }
+inline lisp_symbol& as_symbol(Lisp_Object x) { return *x.address<lisp_symbol>(); }
+
+inline bool is_symbol(Lisp_Object x) { return is<lisp_symbol>(x); }
+inline bool is_float(Lisp_Object x) { return is<lisp_float>(x); }
+inline double float_value(Lisp_Object x) { return as<lisp_float>(x)->get(); }
+
+// For cells known to be conses; `car' and `cdr' (data.hpp) check.
+inline Lisp_Object& car_of(Lisp_Object x) { return as_cons(x).car; }
+inline Lisp_Object& cdr_of(Lisp_Object x) { return as_cons(x).cdr; }
+
+// ---- The three distinguished objects
+
+extern Lisp_Object nil, t;
+extern Lisp_Object unbound_marker; // in a value or function cell: void
+
+inline bool is_list(Lisp_Object x) { return is_cons(x) || x == nil; }
+inline Lisp_Object box_bool(bool truth) { return truth ? t : nil; }

@@ -1,0 +1,17 @@
+// The quit check that every loop over user data makes.
+#pragma once
+
+#include "core/object.hpp"
+
+extern volatile int async_event_pending; // set by signal handlers
+extern Lisp_Object quit_flag;            // `critical' quits even while quitting is inhibited
+extern Lisp_Object inhibit_quit;
+
+// Runs due asynchronous work and signals `quit' when that is wanted and allowed.
+void quit_check_slow();
+
+inline void quit_check()
+{
+    if (__builtin_expect(async_event_pending || quit_flag != nil, 0))
+        quit_check_slow();
+}

@@ -1,0 +1,125 @@
+// What the Lisp and text layers ask of the layers above them. Declared here so that no lower layer
+// includes a higher one; defined in console/, display/ and system/.
+#pragma once
+
+#include "core/format_arguments.hpp"
+#include "core/object.hpp"
+
+#include <cstddef>
+#include <cstdio>
+#include <ctime>
+#include <sys/stat.h>
+
+struct buffer;
+struct console;
+struct frame;
+
+// ---- console/: consoles, events, the command loop, the echo area
+
+extern Lisp_Object console_list;
+extern console* selected_console_or_null(); // null before start-up has finished
+extern Lisp_Object command_start_buffer;    // where the running command began
+extern int command_start_point;
+extern int next_event_count;
+
+[[noreturn]] void enter_first_command_loop(Lisp_Object load_file);
+void create_terminal_console();
+void event_stream_init();
+void remove_every_console();
+void all_consoles_restore_modes();
+void empty_event_resource();
+bool event_is_dead(Lisp_Object event);
+
+// Into the selected frame's echo area; in batch mode to standard error.
+void echo_message_va(const char* format, format_arguments arguments);
+template <class... T> void echo_message(const char* format, const T&... arguments)
+{
+    echo_message_va(format, packed_arguments(arguments...));
+}
+void echo_message_clear();
+void echo_area_add_text(Lisp_Object frame, const char* text, Lisp_Object string, int offset,
+                        int length, Lisp_Object label);
+Lisp_Object echo_area_clear(Lisp_Object frame, Lisp_Object label, bool no_restore);
+Lisp_Object echo_area_current_label(Lisp_Object frame);
+
+// ---- display/: frames, windows, faces, redisplay
+
+extern int in_display; // no collection starts while it is set
+
+enum class change_kind { buffers, clip, extents, faces, modeline, point, windows };
+void mark_changed_everywhere(change_kind kind);
+void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
+
+Lisp_Object selected_frame(); // nil while there is none
+bool is_frame(Lisp_Object x);
+bool is_glyph(Lisp_Object x);
+bool display_object_is_dead(Lisp_Object x); // frames, windows, devices, consoles
+void mark_window_shadows(mark_function mark);
+void remove_dead_specifier_locales();
+void sweep_specifier_chain(bool (*is_marked)(Lisp_Object));
+void remove_buffer_specifications(Lisp_Object buffer);
+void replace_buffer_in_windows(Lisp_Object buffer);
+void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new_end);
+void reset_syntax_cache_for_buffer(buffer* b);
+void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object display_argument);
+void invalidate_pixel_location_caches();
+void startup_redisplay();
+
+// ---- system/: files, processes, signals
+
+// System calls retried after an interruption.
+int os_open(const char* path, int flags, int mode = 0);
+int os_close(int descriptor);
+ptrdiff_t os_read(int descriptor, void* buffer, size_t size);
+ptrdiff_t os_write_all(int descriptor, const void* data, size_t size);
+ptrdiff_t read_allowing_quit(int descriptor, void* buffer, size_t size);
+ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size);
+int os_access(const char* path, int mode);
+int os_stat(const char* path, struct stat* result);
+FILE* os_fopen(const char* path, const char* mode);
+int os_fclose(FILE* file);
+size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file);
+size_t os_fwrite_all(const void* data, size_t item_size, size_t count, FILE* file);
+
+using signal_handler = void (*)(int);
+signal_handler install_signal_handler(int signal_number, signal_handler handler);
+void install_fatal_signal_handlers();
+int check_async_happenings();
+int quit_check_if_signalled();
+extern int quit_check_inhibited;
+void begin_blocking_call();
+void end_blocking_call();
+
+void process_times_init();
+void process_times_since_start(double* user, double* system, double* real);
+void seed_random_generator(int seed);
+int random_28_bits();
+
+const char* environment_lookup(const char* name); // in process-environment; null when absent
+void call_process_init_paths();
+void process_init();
+void hang_up_buffer_processes(Lisp_Object buffer_or_nil);
+void mark_profiling_table(mark_function mark);
+void compute_system_name();
+
+// File names.
+Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object default_directory = nil);
+Lisp_Object file_name_directory(Lisp_Object name);
+Lisp_Object file_name_nondirectory(Lisp_Object name);
+Lisp_Object file_name_absolute_p(Lisp_Object name);
+Lisp_Object substitute_in_file_name(Lisp_Object name);
+Lisp_Object find_file_name_handler(Lisp_Object name, Lisp_Object operation);
+Lisp_Object make_directory_name_table(const char* directory);
+[[noreturn]] void signal_file_error_errno(const char* message, Lisp_Object data);
+[[noreturn]] void signal_file_error_object(const char* message, Lisp_Object object);
+
+// Auto-save and lock files.
+Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only);
+void take_file_lock(Lisp_Object truename);
+void release_file_lock(Lisp_Object truename);
+void unlock_buffer_if_modified(buffer* b);
+void unlock_all_buffer_files();
+
+Lisp_Object time_to_lisp_list(time_t seconds);
+size_t format_broken_down_time(char* destination, size_t size, const char* format,
+                               const struct tm* time);

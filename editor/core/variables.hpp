@@ -1,0 +1,68 @@
+// Variable values, wherever they live: in the symbol, in a native variable, in a slot of a buffer or
+// console, in per-buffer bindings, behind handlers or under another name.
+#pragma once
+
+#include "core/define.hpp"
+
+struct buffer;
+struct console;
+
+// The heap records that may stand in a value cell; they and symbol_value_forward have their kind at
+// the same place.
+struct symbol_value_buffer_local {
+    lcrecord_head header;
+    value_kind kind;
+    Lisp_Object default_value;
+    Lisp_Object current_value; // or a symbol-value-forward record, when the variable is native too
+    Lisp_Object current_buffer;
+    Lisp_Object current_alist_element; // nil when that buffer sees the default
+    static record_type_pair type;
+};
+
+constexpr int value_handler_types = 6;
+
+struct symbol_value_lisp_magic {
+    lcrecord_head header;
+    value_kind kind;
+    Lisp_Object handler[value_handler_types];
+    Lisp_Object handler_argument[value_handler_types];
+    Lisp_Object shadowed;
+    static record_type_pair type;
+};
+
+struct symbol_value_varalias {
+    lcrecord_head header;
+    value_kind kind;
+    Lisp_Object aliasee;
+    Lisp_Object shadowed;
+    static record_type_pair type;
+};
+
+bool is_symbol_value_record(Lisp_Object x); // the unbound marker included
+
+// The value seen now; the unbound marker when void.
+Lisp_Object symbol_current_value(Lisp_Object symbol);
+Lisp_Object symbol_current_value_via_binding(Lisp_Object symbol_or_binding, bool is_binding);
+Lisp_Object symbol_value_seen_from_buffer(Lisp_Object symbol, Lisp_Object buffer_or_nil);
+Lisp_Object symbol_default_value(Lisp_Object symbol);
+Lisp_Object symbol_value_in_context(Lisp_Object symbol, buffer* b, console* c, bool swap_in,
+                                    Lisp_Object binding, bool find_binding);
+Lisp_Object read_forwarded_value(Lisp_Object contents, buffer* b, console* c);
+void store_forwarded_value(Lisp_Object symbol, Lisp_Object contents, Lisp_Object value);
+Lisp_Object value_cell_for_operation(Lisp_Object symbol, Lisp_Object operation);
+Lisp_Object* value_cell_address(Lisp_Object symbol);
+Lisp_Object follow_variable_alias(Lisp_Object symbol, Lisp_Object operation);
+Lisp_Object run_value_handler(Lisp_Object symbol, Lisp_Object operation, int count,
+                              Lisp_Object* values);
+
+// 0: no buffer-local value involved; positive: local in this buffer; negative: would become local
+// when set.
+int symbol_local_status(Lisp_Object symbol, buffer* b);
+
+Lisp_Object symbol_value(Lisp_Object symbol); // void-variable when void
+Lisp_Object set(Lisp_Object symbol, Lisp_Object value);
+Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value);
+Lisp_Object default_value(Lisp_Object symbol);
+Lisp_Object boundp(Lisp_Object symbol);
+Lisp_Object make_local_variable(Lisp_Object symbol);
+Lisp_Object kill_local_variable(Lisp_Object symbol);

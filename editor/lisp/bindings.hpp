@@ -1,0 +1,33 @@
+// The binding stack: what has to be undone when a dynamic extent ends, on a normal return and on a
+// throw alike. Bracket such work:
+//
+//     int depth = binding_depth();
+//     bind_dynamically(symbol, value);
+//     push_unwind_handler(restore_something, something);
+//     ...
+//     return unwind_to_depth(depth, result);
+//
+// Handlers run before C++ destructors do. A destructor in this program therefore only frees memory
+// or closes a descriptor; whatever Lisp can see is restored by a handler.
+#pragma once
+
+#include "core/object.hpp"
+
+using unwind_function = Lisp_Object (*)(Lisp_Object argument); // its value is ignored
+
+struct binding_stack_entry {
+    Lisp_Object symbol; // nil for a pure handler
+    Lisp_Object saved;  // the old value, or the handler's argument
+    unwind_function function;
+};
+
+extern binding_stack_entry* binding_stack;
+extern int binding_stack_depth;
+extern int max_specpdl_size;
+
+inline int binding_depth() { return binding_stack_depth; }
+void bind_dynamically(Lisp_Object symbol, Lisp_Object value);
+void push_unwind_handler(unwind_function function, Lisp_Object argument);
+Lisp_Object unwind_to_depth(int depth, Lisp_Object value = nil);
+Lisp_Object value_outside_bindings(Lisp_Object symbol);
+void eval_reset_state();

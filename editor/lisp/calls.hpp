@@ -1,0 +1,68 @@
+// Calls from native code into Lisp, hooks, and warnings shown later.
+#pragma once
+
+#include "core/collector.hpp"
+#include "core/format_arguments.hpp"
+#include "lisp/eval.hpp"
+
+struct buffer;
+
+template <class... Argument> Lisp_Object call_lisp(Lisp_Object function, Argument... argument)
+{
+    Lisp_Object args[] = {function, argument...};
+    gc_protect_array guard(args, int(sizeof...(argument)) + 1);
+    return funcall_core(int(sizeof...(argument)) + 1, args);
+}
+
+inline Lisp_Object call_lisp_0(Lisp_Object f) { return call_lisp(f); }
+inline Lisp_Object call_lisp_1(Lisp_Object f, Lisp_Object a) { return call_lisp(f, a); }
+inline Lisp_Object call_lisp_2(Lisp_Object f, Lisp_Object a, Lisp_Object b)
+{
+    return call_lisp(f, a, b);
+}
+inline Lisp_Object call_lisp_3(Lisp_Object f, Lisp_Object a, Lisp_Object b, Lisp_Object c)
+{
+    return call_lisp(f, a, b, c);
+}
+
+Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments);
+
+// With B current during the call.
+Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
+Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form);
+
+// An error becomes a queued warning that begins with WARNING_TEXT (may be null); the result is then
+// the unbound marker.
+Lisp_Object eval_in_buffer_trapping_errors(const char* warning_text, buffer* b, Lisp_Object form);
+Lisp_Object call_lisp_0_trapping_errors(const char* warning_text, Lisp_Object function);
+Lisp_Object call_lisp_1_trapping_errors(const char* warning_text, Lisp_Object function,
+                                        Lisp_Object argument);
+Lisp_Object call_lisp_2_trapping_errors(const char* warning_text, Lisp_Object function,
+                                        Lisp_Object first, Lisp_Object second);
+Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_symbol);
+Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
+                                        bool allow_quit);
+
+enum class hook_mode { all, until_success, until_failure };
+
+Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, hook_mode mode);
+Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
+                                    hook_mode mode);
+Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
+template <class... Argument> Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
+{
+    Lisp_Object args[] = {hook, argument...};
+    gc_protect_array guard(args, int(sizeof...(argument)) + 1);
+    return run_hook_args_with_mode(int(sizeof...(argument)) + 1, args, hook_mode::all);
+}
+
+// Shown by the next `eval' through `display-warning'.
+void queue_warning(Lisp_Object warning_class, Lisp_Object level, Lisp_Object message);
+void queue_warning_formatted_va(Lisp_Object warning_class, Lisp_Object level, const char* format,
+                                format_arguments arguments);
+template <class... T>
+void queue_warning_formatted(Lisp_Object warning_class, Lisp_Object level, const char* format,
+                             const T&... args)
+{
+    queue_warning_formatted_va(warning_class, level, format, packed_arguments(args...));
+}

@@ -1,0 +1,63 @@
+// Catches, throws and conditions.
+//
+// A throw finds its catch_frame, runs the binding stack's handlers down to it and restores the
+// chains; only then does it leave, by the C++ exception lisp_exit, which runs destructors on the way.
+// Code that must catch every C++ exception passes lisp_exit on.
+#pragma once
+
+#include "core/collector.hpp"
+#include "core/object.hpp"
+#include "lisp/eval.hpp"
+
+struct catch_frame {
+    Lisp_Object tag;
+    Lisp_Object value;
+    catch_frame* next;
+    gc_protect_frame* protection;
+    Lisp_Object* value_stack;
+    backtrace_record* backtrace;
+    int eval_depth;
+    int binding_depth;
+
+    explicit catch_frame(Lisp_Object tag); // becomes the innermost one
+    ~catch_frame();
+    catch_frame(const catch_frame&) = delete;
+    catch_frame& operator=(const catch_frame&) = delete;
+};
+
+struct lisp_exit {
+    const catch_frame* target;
+};
+
+extern catch_frame* catch_chain;
+extern Lisp_Object active_handlers;
+
+// Runs BODY under a catch for TAG; gives its value or the one thrown.
+template <class Body> Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
+{
+    catch_frame frame(tag);
+    if (threw)
+        *threw = false;
+    try {
+        return body();
+    } catch (const lisp_exit& exit) {
+        if (exit.target != &frame)
+            throw;
+        if (threw)
+            *threw = true;
+        return frame.value;
+    }
+}
+
+[[noreturn]] Lisp_Object throw_to(Lisp_Object tag, Lisp_Object value);
+
+// HANDLERS is a list of clauses, t (every condition, without the debugger) or the symbol `error'
+// (every condition, after the debugger had its chance). HANDLER gets (ERROR-SYMBOL . DATA), with a
+// list of clauses ((ERROR-SYMBOL . DATA) . BODY).
+Lisp_Object call_with_condition_case(Lisp_Object handlers, Lisp_Object (*body)(Lisp_Object),
+                                     Lisp_Object argument,
+                                     Lisp_Object (*handler)(Lisp_Object thrown, Lisp_Object data),
+                                     Lisp_Object data);
+
+Lisp_Object signal(Lisp_Object error_symbol, Lisp_Object data);
+void signal_quit_now();

@@ -1,0 +1,34 @@
+// Printing Lisp objects and plain text to a print target: a stream, buffer, marker, frame, a function
+// called with each character, or t and nil for standard output.
+#pragma once
+
+#include "core/object.hpp"
+
+#include <cstdio>
+
+void print_object(Lisp_Object object, Lisp_Object target, bool escape);
+void print_stream_emit(Lisp_Object target, const char* text, Lisp_Object string, int offset,
+                       int length);
+void print_c_text(const char* text, Lisp_Object target);
+void print_bytes(const char* text, int length, Lisp_Object target);
+void print_error_object(Lisp_Object error, Lisp_Object target);
+// A record without read syntax: "#<INTERNAL QUILL BUG ...>".
+void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
+void float_to_text(char* buffer, double value); // at least 330 bytes
+
+extern bool print_readably;
+extern Lisp_Object standard_output;
+extern int print_nesting;
+
+Lisp_Object prin1(Lisp_Object object, Lisp_Object stream);
+Lisp_Object princ(Lisp_Object object, Lisp_Object stream);
+Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape);
+Lisp_Object terpri(Lisp_Object stream);
+Lisp_Object error_message_string(Lisp_Object error);
+
+Lisp_Object call_with_output_to_temp_buffer(const char* buffer_name,
+                                            Lisp_Object (*function)(Lisp_Object),
+                                            Lisp_Object argument, Lisp_Object display_argument);
+
+void debug_print_object(Lisp_Object object);
+void debug_print_backtrace();

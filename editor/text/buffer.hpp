@@ -1,0 +1,76 @@
+// The buffer record: a text, its accessible region, its markers and the slots that hold the values of
+// per-buffer variables.
+#pragma once
+
+#include "core/object.hpp"
+
+struct marker;
+struct buffer_text_changes;
+struct buffer_change_record;
+
+// The gap lies at position gap_start; positions are 1-based. Markers and extents are kept as memory
+// indices, which count the gap.
+struct buffer_text_store {
+    unsigned char* data;
+    int32_t gap_start;
+    int32_t end_byte;
+    int32_t end_char;
+    int32_t gap_size;
+    int32_t modify_count;
+    int32_t save_count; // less than modify_count: modified
+    buffer_text_changes* changes;
+};
+
+// In the order that buffer-local-variables and the table of slot modes (buffer_slots.cpp) follow.
+struct buffer_slots {
+    Lisp_Object name; // nil once the buffer is killed
+    Lisp_Object file_name, directory, backed_up, saved_size, auto_save_file_name, read_only, mark,
+        local_variables, major_mode, mode_name, modeline_format, local_keymap, abbrev_table,
+        syntax_table, case_fold_search, tab_width, fill_column, left_margin, auto_fill_function,
+        file_type, case_down_table, case_up_table, case_canonical_table, case_equivalence_table,
+        truncate_lines, ctl_arrow, selective_display, selective_display_ellipses, overwrite_mode,
+        abbrev_mode, undo_list, dedicated_frame, file_format, point_marker, point_before_scroll,
+        file_truename, invisibility_spec, generated_modeline_string, modeline_extent_cache;
+};
+constexpr int buffer_slot_count = sizeof(buffer_slots) / sizeof(Lisp_Object);
+static_assert(buffer_slot_count == 40);
+
+struct buffer : lcrecord_head, buffer_slots {
+    buffer_text_store own_text;
+    buffer_text_store* text;
+    int32_t point_byte, point_char;
+    int32_t begv_byte, begv_char; // the accessible region
+    int32_t zv_byte, zv_char;
+    int32_t extent_change_count;
+    int32_t local_flags; // the masks of the slots that have a value of this buffer's own
+    buffer_change_record* change_record;
+    low_ptr<marker> marker_chain;
+    Lisp_Object extent_info;
+    low_ptr<buffer> base_buffer;
+    Lisp_Object indirect_children;
+    int64_t visited_modtime;
+    int64_t autosave_failure_time;
+    int32_t autosave_modify_count;
+    int32_t window_start_memo;
+    static record_type_pair type;
+
+    bool live() const { return name != nil; }
+};
+
+extern buffer* current_buffer_record;
+extern buffer* buffer_default_template;
+extern buffer buffer_local_slot_modes; // each slot holds its mode as an integer
+extern buffer* buffer_slot_symbols;
+extern Lisp_Object buffer_name_list;   // ((NAME . BUFFER) ...) of all live buffers
+
+inline Lisp_Object buffer_to_lisp(const buffer* b) { return b ? to_lisp(b) : nil; }
+
+void make_buffer_current(buffer* b);
+Lisp_Object lookup_buffer(Lisp_Object object, bool error);
+buffer* buffer_from_arg(Lisp_Object object, bool accept_name);
+void reset_buffer_local_slots(buffer* b, bool all);
+void fill_buffer_slots(buffer* b, Lisp_Object value);
+
+Lisp_Object current_buffer();
+Lisp_Object set_buffer(Lisp_Object object);
+Lisp_Object get_buffer_create(Lisp_Object name);
