@@ -38,7 +38,6 @@ Lisp_Object make_symbol(Lisp_Object name);
 Lisp_Object make_marker();
 Lisp_Object transient_marker(); // given back with release_marker
 Lisp_Object new_extent_record();
-Lisp_Object new_event_record();
 
 // The Lisp functions of several arguments.
 Lisp_Object list(int count, Lisp_Object* arguments);
@@ -48,7 +47,6 @@ Lisp_Object make_byte_code(int count, Lisp_Object* arguments);
 void release_cons(Lisp_Object cell);
 Lisp_Object release_list(Lisp_Object list); // returns nil
 void release_alist(Lisp_Object alist);
-struct marker;
 void release_marker(marker* m);
 
 // ---- Strings (string_storage.cpp)
@@ -80,15 +78,6 @@ Lisp_Object new_lcrecord_list(size_t size, const record_type_pair& type);
 Lisp_Object alloc_from_lcrecord_list(Lisp_Object list);
 void free_to_lcrecord_list(Lisp_Object list, Lisp_Object record);
 
-// ---- Pure space (pure_space.cpp): constants of the preloaded library, read-only after the dump
-
-extern bool purify_flag;
-bool is_pure_object(Lisp_Object x);
-Lisp_Object purecopy(Lisp_Object x);
-Lisp_Object pure_string_from_bytes(const char* text, int length, Lisp_Object plist, bool no_copy);
-Lisp_Object pure_symbol_name_string(const char* text, int length, bool no_copy);
-Lisp_Object cons_in_pure_space(Lisp_Object car, Lisp_Object cdr);
-Lisp_Object pure_list_from_array(int count, Lisp_Object* values);
-Lisp_Object pure_float(double value);
-Lisp_Object pure_vector_filled(int count, Lisp_Object init);
-void print_pure_space_report(bool report_impurities, bool die_if_over);
+// Held back so that the error about exhausted memory can still be handled.
+void refill_reserve_block();
+void free_reserve_block();

@@ -207,6 +207,36 @@ struct compiled_function {
     static record_type_pair type;
 };
 
+struct buffer;
+
+// A position that moves with the text around it (text/marker.hpp). Places in text are kept as memory
+// indices, which count the gap.
+struct marker {
+    record_head head;
+    low_ptr<marker> next, previous; // in the buffer's chain
+    low_ptr<buffer> owner;          // null: points nowhere
+    int32_t memory_index;
+    int32_t insertion_type; // 1: text inserted here goes before the marker
+    static record_type_pair type;
+};
+
+enum class glyph_layout : uint32_t { text, outside_margin, inside_margin, whitespace };
+
+// A range of text with properties (text/extent.hpp).
+struct extent {
+    record_head head;
+    int32_t start, end; // -1: detached
+    Lisp_Object object; // a buffer or string, nil, or t once destroyed
+    Lisp_Object face;
+    struct {
+        glyph_layout begin_glyph_layout : 2, end_glyph_layout : 2;
+        uint32_t has_parent : 1, has_aux : 1, start_open : 1, end_open : 1, : 1, unique : 1,
+            duplicable : 1, : 1, detachable : 1, internal : 1;
+    } flags;
+    Lisp_Object plist; // with has_aux, the extent-auxiliary record and then the list
+    static record_type_pair type;
+};
+
 inline lisp_cons& as_cons(Lisp_Object x) { return *x.address<lisp_cons>(); }
 inline lisp_string& as_string(Lisp_Object x) { return *x.address<lisp_string>(); }
 inline lisp_vector& as_vector(Lisp_Object x) { return *x.address<lisp_vector>(); }

@@ -1,0 +1,20 @@
+// The steps of the string storage that start-up, the collector and the dump run.
+#pragma once
+
+#include "core/object.hpp"
+
+void early_setup_string_storage();
+void define_string_storage_primitives();
+
+// Called after marking, in this order.
+void compact_string_text();
+struct string_statistics {
+    int live, free, short_count, text_blocks;
+    int64_t bytes, short_bytes;
+};
+string_statistics sweep_string_headers();
+
+void clear_free_string_text(); // so that a dump holds no stale text
+
+// The extents of STRING follow a change of DELTA bytes behind POSITION (text/extents).
+void adjust_string_extents(Lisp_Object string, int position, int new_size, int delta);

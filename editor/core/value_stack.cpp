@@ -1,0 +1,34 @@
+// The value stack's memory: reserved once at every start, touched only as far as it is used.
+
+#include "core/value_stack.hpp"
+
+#include "core/errors.hpp"
+#include "core/start_up.hpp"
+
+#include <sys/mman.h>
+
+Lisp_Object* value_stack_base;
+Lisp_Object* value_stack_top;
+Lisp_Object* value_stack_limit;
+
+constexpr size_t value_count = 16 << 20;
+constexpr size_t reserve = 1 << 16; // lets handlers of the overflow run
+
+void startup_value_stack()
+{
+    void* memory = mmap(nullptr, value_count * sizeof(Lisp_Object), PROT_READ | PROT_WRITE,
+                        MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (memory == MAP_FAILED)
+        exit_with_fatal_message("Cannot reserve memory for arguments\n");
+    value_stack_base = value_stack_top = static_cast<Lisp_Object*>(memory);
+    value_stack_limit = value_stack_base + value_count - reserve;
+}
+
+void value_stack_overflow()
+{
+    Lisp_Object* limit = value_stack_limit;
+    value_stack_limit = value_stack_base + value_count;
+    if (limit == value_stack_limit)
+        exit_with_fatal_message("Too many arguments while reporting too many arguments\n");
+    signal_error_formatted("Too many arguments on the value stack");
+}
