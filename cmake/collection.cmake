@@ -20,9 +20,11 @@ function(python_tests)
     foreach(script IN LISTS scripts)
         cmake_path(GET script STEM stem)
         if(NOT TEST ${folder}/${stem})
-            add_test(NAME ${folder}/${stem} COMMAND python3 -B ${script})
-            set_tests_properties(${folder}/${stem} PROPERTIES TIMEOUT 120 ENVIRONMENT
-                "PYTHONPATH=${CMAKE_SOURCE_DIR}/testing;COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin")
+            add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest ${stem})
+            set(environment LC_ALL=C.UTF-8 COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
+                PYTHONPATH=${CMAKE_SOURCE_DIR}/testing:${CMAKE_CURRENT_SOURCE_DIR}/test)
+            set_tests_properties(${folder}/${stem} PROPERTIES TIMEOUT 120
+                ENVIRONMENT "${environment}" FAIL_REGULAR_EXPRESSION "Ran 0 tests")
         endif()
     endforeach()
 endfunction()

@@ -1,11 +1,11 @@
-# What ./run and ./check share: the Debian packages and the configured build folder.
-# Sourced by them from the top of the tree.
+# install_packages, which ./run and ./check share; they source this file from the top of the tree.
 
+# Installs the Debian packages of packages.txt that are missing. A copy of the list in build/ tells
+# that all of them were there, so that this takes no time later.
 install_packages() {
     cmp -s packages.txt build/packages.installed && return
-    wanted=$(sed 's/#.*//' packages.txt | awk 'NF {print $1}')
     missing=
-    for package in $wanted; do
+    for package in $(sed 's/#.*//' packages.txt | awk 'NF {print $1}'); do
         dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q ' installed$' ||
             missing="$missing $package"
     done

@@ -24,7 +24,3 @@ class Hollin(unittest.TestCase):
 
     def test_status_is_the_command_s(self):
         self.assertEqual(run("hollin", "sh", "-c", "exit 7").returncode, 7)
-
-
-if __name__ == "__main__":
-    unittest.main()

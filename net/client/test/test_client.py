@@ -107,7 +107,3 @@ class Client(unittest.TestCase):
             result = run("client", "-p", cache.port, URL)
         self.assertEqual((result.returncode, result.stderr),
                          (1, b"client: ERROR: read: Connection reset by peer\n"))
-
-
-if __name__ == "__main__":
-    unittest.main()
