@@ -240,6 +240,12 @@ enum class value_kind : int32_t {
 // console concerned, or nil.
 using change_function = void (*)(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
 
+// The four types of record that may stand in a value cell, side by side, so that one range test tells
+// an ordinary value from them.
+extern struct symbol_value_types {
+    record_type_pair forward, buffer_local, lisp_magic, varalias;
+} symbol_value_types;
+
 // The kind stands where the heap records that share a value cell with these keep theirs.
 struct symbol_value_forward {
     record_head head;
@@ -247,7 +253,7 @@ struct symbol_value_forward {
     value_kind kind;
     void* target; // the native variable, or a slot of the buffers' or consoles' table of slot modes
     change_function change;
-    static record_type_pair type;
+    static constexpr record_type_pair& type = symbol_value_types.forward;
 };
 
 template <class T> struct read_only {

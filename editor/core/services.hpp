@@ -17,12 +17,14 @@ struct frame;
 // ---- console/: consoles, events, the command loop, the echo area
 
 extern Lisp_Object console_list;
-extern console* selected_console_or_null(); // null before start-up has finished
+console* selected_console_or_null(); // null before start-up has finished
+bool is_console(Lisp_Object x);
 extern Lisp_Object command_start_buffer;    // where the running command began
 extern int command_start_point;
 extern int next_event_count;
 
 [[noreturn]] void enter_first_command_loop(Lisp_Object load_file);
+void really_early_error_handler(Lisp_Object condition); // there is no command loop to go back to
 void create_terminal_console();
 void event_stream_init();
 void remove_every_console();

@@ -30,3 +30,5 @@ void register_symbols_alloc();
 void register_variables_alloc();
 void register_symbols_symbols();
 void register_variables_symbols();
+void register_symbols_general();
+void register_symbols_message_catalog();

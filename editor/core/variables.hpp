@@ -16,7 +16,7 @@ struct symbol_value_buffer_local {
     Lisp_Object current_value; // or a symbol-value-forward record, when the variable is native too
     Lisp_Object current_buffer;
     Lisp_Object current_alist_element; // nil when that buffer sees the default
-    static record_type_pair type;
+    static constexpr record_type_pair& type = symbol_value_types.buffer_local;
 };
 
 constexpr int value_handler_types = 6;
@@ -27,7 +27,7 @@ struct symbol_value_lisp_magic {
     Lisp_Object handler[value_handler_types];
     Lisp_Object handler_argument[value_handler_types];
     Lisp_Object shadowed;
-    static record_type_pair type;
+    static constexpr record_type_pair& type = symbol_value_types.lisp_magic;
 };
 
 struct symbol_value_varalias {
@@ -35,10 +35,42 @@ struct symbol_value_varalias {
     value_kind kind;
     Lisp_Object aliasee;
     Lisp_Object shadowed;
-    static record_type_pair type;
+    static constexpr record_type_pair& type = symbol_value_types.varalias;
 };
 
-bool is_symbol_value_record(Lisp_Object x); // the unbound marker included
+// The unbound marker included.
+inline bool is_symbol_value_record(Lisp_Object x)
+{
+    if (!is_record(x))
+        return false;
+    const record_type* type = x.address<record_head>()->type;
+    return reinterpret_cast<uintptr_t>(type) - reinterpret_cast<uintptr_t>(&symbol_value_types) <
+           sizeof symbol_value_types;
+}
+
+// A kind of record (buffers, consoles) with a run of slots that variables are forwarded into. A forward
+// record points at its slot in MODES; the slot lies at the same offset in every record of the family.
+// The mode is an integer: a positive one is the slot's bit in the record's local flags, which is set
+// while the record has a value of its own; otherwise it always has.
+struct slot_family {
+    void* modes;
+    void* defaults;
+    int flags_offset;
+    void (*for_each)(void (*function)(void* record, void* data), void* data); // live record
+
+    Lisp_Object& slot_in(void* record, const void* target) const
+    {
+        ptrdiff_t offset = static_cast<const char*>(target) - static_cast<char*>(modes);
+        return *reinterpret_cast<Lisp_Object*>(static_cast<char*>(record) + offset);
+    }
+    int32_t& flags_of(void* record) const
+    {
+        return *reinterpret_cast<int32_t*>(static_cast<char*>(record) + flags_offset);
+    }
+};
+
+extern slot_family buffer_slot_family;  // text/buffer.cpp
+extern slot_family console_slot_family; // console/
 
 // The value seen now; the unbound marker when void.
 Lisp_Object symbol_current_value(Lisp_Object symbol);
@@ -59,6 +91,8 @@ Lisp_Object run_value_handler(Lisp_Object symbol, Lisp_Object operation, int cou
 // when set.
 int symbol_local_status(Lisp_Object symbol, buffer* b);
 
+void kill_buffer_local_bindings(buffer* b); // but for permanent ones
+
 Lisp_Object symbol_value(Lisp_Object symbol); // void-variable when void
 Lisp_Object set(Lisp_Object symbol, Lisp_Object value);
 Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value);
@@ -66,3 +100,5 @@ Lisp_Object default_value(Lisp_Object symbol);
 Lisp_Object boundp(Lisp_Object symbol);
 Lisp_Object make_local_variable(Lisp_Object symbol);
 Lisp_Object kill_local_variable(Lisp_Object symbol);
+
+void define_variable_primitives();

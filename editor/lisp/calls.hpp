@@ -57,6 +57,8 @@ template <class... Argument> Lisp_Object run_hook_with_values(Lisp_Object hook, 
 }
 
 // Shown by the next `eval' through `display-warning'.
+extern Lisp_Object queued_warnings;
+void show_queued_warnings();
 void queue_warning(Lisp_Object warning_class, Lisp_Object level, Lisp_Object message);
 void queue_warning_formatted_va(Lisp_Object warning_class, Lisp_Object level, const char* format,
                                 format_arguments arguments);

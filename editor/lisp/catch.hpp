@@ -6,7 +6,8 @@
 #pragma once
 
 #include "core/collector.hpp"
-#include "core/object.hpp"
+#include "core/errors.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/eval.hpp"
 
 struct catch_frame {
@@ -58,6 +59,30 @@ Lisp_Object call_with_condition_case(Lisp_Object handlers, Lisp_Object (*body)(L
                                      Lisp_Object argument,
                                      Lisp_Object (*handler)(Lisp_Object thrown, Lisp_Object data),
                                      Lisp_Object data);
+
+// For call_with_every_error_caught: makes the handlers' entry, which is also the tag of the catch.
+Lisp_Object new_condition_case_entry(Lisp_Object handlers);
+void activate_condition_case_entry(Lisp_Object cell);
+
+// BODY's value, or (ERROR-SYMBOL . DATA) with THREW set.
+template <class Body> Lisp_Object call_with_handlers(Lisp_Object handlers, Body body, bool* threw)
+{
+    int depth = binding_depth();
+    Lisp_Object cell = new_condition_case_entry(handlers);
+    return call_under_catch(
+        cell,
+        [&] {
+            activate_condition_case_entry(cell);
+            return unwind_to_depth(depth, body());
+        },
+        threw);
+}
+template <class Body> Lisp_Object call_with_every_error_caught(Body body, bool* threw)
+{
+    return call_with_handlers(errors.error, body, threw);
+}
+
+Lisp_Object condition_case_core(Lisp_Object form, Lisp_Object variable, Lisp_Object handlers);
 
 Lisp_Object signal(Lisp_Object error_symbol, Lisp_Object data);
 void signal_quit_now();

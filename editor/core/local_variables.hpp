@@ -1,0 +1,27 @@
+// The buffer-local side of variables, for variables.cpp.
+#pragma once
+
+#include "core/variables.hpp"
+
+// The operations on variables by the names of their primitives.
+extern constinit struct variable_operations {
+    symbol_global symbol_value{"symbol-value"}, default_value{"default-value"},
+        symbol_value_in_buffer{"symbol-value-in-buffer"},
+        symbol_value_in_console{"symbol-value-in-console"}, set{"set"}, set_default{"set-default"},
+        boundp{"boundp"}, globally_boundp{"globally-boundp"}, default_boundp{"default-boundp"},
+        makunbound{"makunbound"}, local_variable_p{"local-variable-p"},
+        make_variable_buffer_local{"make-variable-buffer-local"},
+        make_local_variable{"make-local-variable"}, kill_local_variable{"kill-local-variable"},
+        kill_console_local_variable{"kill-console-local-variable"};
+} operations;
+
+// What B sees: a value, or the forward record that leads to it. With SWAP_IN, B gets cached.
+Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, buffer* b,
+                              bool swap_in, Lisp_Object binding, bool find_binding);
+void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value);
+void set_buffer_local_default(Lisp_Object symbol, symbol_value_buffer_local& local,
+                              Lisp_Object value);
+// Makes RECORD follow the slot's default again, if the slot has one to follow.
+void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
+                const symbol_value_forward& forward);
+void define_local_variable_primitives();

@@ -1,0 +1,180 @@
+// The binding stack (bindings.hpp).
+
+#include "lisp/bindings.hpp"
+
+#include "core/allocate.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "core/services.hpp"
+#include "core/variables.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/debugger.hpp"
+#include "text/buffer.hpp"
+
+#include <algorithm>
+
+binding_stack_entry* binding_stack;
+int binding_stack_depth;
+int max_specpdl_size = 3000;
+
+static int binding_stack_size;
+
+void setup_binding_stack()
+{
+    binding_stack_size = 50;
+    binding_stack = static_cast<binding_stack_entry*>(
+        checked_malloc(size_t(binding_stack_size) * sizeof(binding_stack_entry)));
+}
+
+static void make_room()
+{
+    if (binding_stack_size >= max_specpdl_size) {
+        max_specpdl_size = std::max(max_specpdl_size, 400);
+        if (binding_stack_size >= max_specpdl_size) {
+            if (debug_on_error != nil || debug_on_signal != nil)
+                max_specpdl_size = binding_stack_size + 100;
+            // A debugger may go on, but not with a limit that leaves no room.
+            do
+                signal_error_formatted_continuable(
+                    "Variable binding depth exceeds max-specpdl-size");
+            while (binding_stack_size >= max_specpdl_size);
+        }
+    }
+    int size = std::min(2 * binding_stack_size, max_specpdl_size);
+    binding_stack = static_cast<binding_stack_entry*>(
+        checked_realloc(binding_stack, size_t(size) * sizeof(binding_stack_entry)));
+    binding_stack_size = size;
+}
+
+static inline void push(Lisp_Object symbol, Lisp_Object saved, unwind_function function)
+{
+    if (binding_stack_depth == binding_stack_size)
+        make_room();
+    binding_stack[binding_stack_depth++] = {symbol, saved, function};
+}
+
+void push_unwind_handler(unwind_function function, Lisp_Object argument)
+{
+    push(nil, argument, function);
+}
+
+// ---- Buffer-local bindings
+
+static Lisp_Object popped_symbol; // of the entry whose handler runs
+
+static void in_buffer(Lisp_Object buffer, Lisp_Object (*change)(Lisp_Object, Lisp_Object),
+                      Lisp_Object symbol, Lisp_Object value)
+{
+    Lisp_Object previous = buffer_to_lisp(current_buffer_record);
+    gc_protect guard(previous, value);
+    if (buffer != previous)
+        set_buffer(buffer);
+    change(symbol, value);
+    if (buffer != previous && as<::buffer>(previous)->live())
+        set_buffer(previous);
+}
+
+static Lisp_Object restore_buffer_local_binding(Lisp_Object pair)
+{
+    Lisp_Object symbol = popped_symbol;
+    Lisp_Object value = car_of(pair), buffer = cdr_of(pair);
+    release_cons(pair);
+    buffer = lookup_buffer(buffer, false);
+    if (buffer != nil && symbol_local_status(symbol, as<::buffer>(buffer)) != 0)
+        in_buffer(buffer, set, symbol, value);
+    return nil;
+}
+
+static Lisp_Object kill_buffer_local_binding(Lisp_Object buffer)
+{
+    Lisp_Object symbol = popped_symbol;
+    buffer = lookup_buffer(buffer, false);
+    if (buffer != nil && symbol_local_status(symbol, as<::buffer>(buffer)) != 0)
+        in_buffer(
+            buffer, [](Lisp_Object s, Lisp_Object) { return kill_local_variable(s); }, symbol, nil);
+    return nil;
+}
+
+// ---- Binding and unwinding
+
+static inline bool has_ordinary_value(Lisp_Object symbol)
+{
+    Lisp_Object value = as_symbol(symbol).value;
+    return !is_symbol_value_record(value) || value == unbound_marker;
+}
+
+void bind_dynamically(Lisp_Object symbol, Lisp_Object value)
+{
+    check_symbol(symbol);
+    if (symbol == nil || symbol == t)
+        signal_condition_noreturn(errors.setting_constant, list_of_two(symbol, value));
+    if (has_ordinary_value(symbol)) {
+        push(symbol, as_symbol(symbol).value, nullptr);
+        as_symbol(symbol).value = value;
+        return;
+    }
+    buffer* b = current_buffer_record;
+    int status = symbol_local_status(symbol, b);
+    if (status == 0)
+        push(symbol, symbol_current_value(symbol), nullptr);
+    else if (status > 0)
+        push(symbol, transient_cons(symbol_current_value(symbol), buffer_to_lisp(b)),
+             restore_buffer_local_binding);
+    else
+        push(symbol, buffer_to_lisp(b), kill_buffer_local_binding);
+    // The entry is complete: an error in here is undone like any other.
+    set(symbol, value);
+}
+
+static void undo_newest()
+{
+    binding_stack_entry entry = binding_stack[--binding_stack_depth];
+    if (entry.function) {
+        popped_symbol = entry.symbol;
+        gc_protect guard(entry.symbol, entry.saved);
+        entry.function(entry.saved);
+    } else if (has_ordinary_value(entry.symbol)) {
+        as_symbol(entry.symbol).value = entry.saved;
+    } else {
+        set(entry.symbol, entry.saved);
+    }
+    while (catch_chain && catch_chain->binding_depth > binding_stack_depth)
+        catch_chain = catch_chain->next;
+}
+
+Lisp_Object unwind_to_depth(int depth, Lisp_Object value)
+{
+    if (async_event_pending)
+        quit_check_if_signalled();
+    if (binding_stack_depth == depth)
+        return value;
+    gc_protect guard(value);
+    bool quitting = quit_flag != nil;
+    quit_flag = nil;
+    while (binding_stack_depth > depth)
+        undo_newest();
+    if (quitting)
+        quit_flag = t;
+    return value;
+}
+
+Lisp_Object value_outside_bindings(Lisp_Object symbol)
+{
+    check_symbol(symbol);
+    for (int i = 0; i < binding_stack_depth; ++i)
+        if (binding_stack[i].symbol == symbol)
+            return binding_stack[i].saved;
+    return as_symbol(symbol).value;
+}
+
+void eval_reset_state()
+{
+    binding_stack_depth = 0;
+    catch_chain = nullptr;
+    active_handlers = nil;
+    backtrace_chain = nullptr;
+    quit_flag = nil;
+    debug_on_next_call = false;
+    eval_depth = 0;
+    debugger_active = false;
+}

@@ -1,0 +1,17 @@
+// The start-up steps of lisp/, and the parts that they are made of.
+#pragma once
+
+#include "core/object.hpp"
+
+void startup_native_stack_limit();
+void register_symbols_eval();
+void register_variables_eval();
+
+void setup_binding_stack();
+void define_special_forms();
+void define_signal_primitives();
+void define_call_primitives();
+void define_call_variables();
+
+// From signal.cpp, for calls.cpp.
+void push_handler_function(Lisp_Object handler);

@@ -1,0 +1,416 @@
+// The special forms: primitives that get their arguments unevaluated.
+//
+// `eval' keeps the form alive, but a form that changes its own list while it runs must not pull the
+// rest from under it: hence the protection of what is still to be evaluated.
+
+#include "core/allocate.hpp"
+#include "core/data.hpp"
+#include "core/equality.hpp"
+#include "core/errors.hpp"
+#include "core/lists.hpp"
+#include "core/pure_space.hpp"
+#include "core/quit.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "core/value_stack.hpp"
+#include "core/variables.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/loader.hpp"
+#include "lisp/phases.hpp"
+
+static constinit struct {
+    symbol_global lambda{"lambda"}, macro{"macro"}, autoload{"autoload"}, setq{"setq"},
+        variable_documentation{"variable-documentation"};
+} symbols;
+
+// What the collector has to keep while a form runs, on the value stack: plain data, as the evaluator's
+// frames need it.
+static inline Lisp_Object* keep(Lisp_Object x)
+{
+    Lisp_Object* place = value_stack_take(1);
+    *place = x;
+    return place;
+}
+
+// (quote OBJECT)
+// Return OBJECT, unevaluated.
+static Lisp_Object quote(Lisp_Object args) { return car(args); }
+
+// (function OBJECT)
+// Like `quote', for functions: the compiler compiles a lambda form in it.
+static Lisp_Object function(Lisp_Object args) { return car(args); }
+
+// (progn &rest FORMS)
+// Evaluate the forms in order. Return the value of the last one.
+Lisp_Object progn(Lisp_Object forms)
+{
+    if (!is_cons(forms))
+        return nil;
+    Lisp_Object* rest = keep(forms);
+    Lisp_Object value;
+    do {
+        Lisp_Object form = car_of(*rest);
+        *rest = cdr_of(*rest);
+        value = eval(form);
+    } while (is_cons(*rest));
+    value_stack_top = rest;
+    return value;
+}
+
+// Evaluates every form; the value is that of the one at INDEX.
+static Lisp_Object progn_keeping(Lisp_Object forms, int index)
+{
+    Lisp_Object* rest = keep(forms);
+    Lisp_Object* value = keep(nil);
+    for (int i = 0; is_cons(*rest); ++i) {
+        Lisp_Object form = car_of(*rest);
+        *rest = cdr_of(*rest);
+        Lisp_Object result = eval(form);
+        if (i == index)
+            *value = result;
+    }
+    value_stack_top = rest;
+    return *value;
+}
+
+// (prog1 FIRST &rest BODY)
+// Evaluate the forms in order. Return the value of FIRST.
+static Lisp_Object prog1(Lisp_Object args) { return progn_keeping(args, 0); }
+
+// (prog2 FIRST SECOND &rest BODY)
+// Evaluate the forms in order. Return the value of SECOND.
+static Lisp_Object prog2(Lisp_Object args) { return progn_keeping(args, 1); }
+
+// (and &rest FORMS)
+// Evaluate the forms until one gives nil. Return the last value; t without forms.
+static Lisp_Object and_form(Lisp_Object args)
+{
+    Lisp_Object* rest = keep(args);
+    Lisp_Object value = t;
+    while (is_cons(*rest) && value != nil) {
+        Lisp_Object form = car_of(*rest);
+        *rest = cdr_of(*rest);
+        value = eval(form);
+    }
+    value_stack_top = rest;
+    return value;
+}
+
+// (or &rest FORMS)
+// Evaluate the forms until one gives a value other than nil. Return the last value.
+static Lisp_Object or_form(Lisp_Object args)
+{
+    Lisp_Object* rest = keep(args);
+    Lisp_Object value = nil;
+    while (is_cons(*rest) && value == nil) {
+        Lisp_Object form = car_of(*rest);
+        *rest = cdr_of(*rest);
+        value = eval(form);
+    }
+    value_stack_top = rest;
+    return value;
+}
+
+// (if COND THEN &rest ELSE)
+// If COND is non-nil, return the value of THEN, else that of the last form of ELSE.
+static Lisp_Object if_form(Lisp_Object args)
+{
+    Lisp_Object* kept = keep(args);
+    Lisp_Object test = eval(car(args));
+    Lisp_Object branches = cdr(*kept);
+    Lisp_Object value = test != nil ? eval(car(branches)) : progn(cdr(branches));
+    value_stack_top = kept;
+    return value;
+}
+
+// (cond &rest CLAUSES)
+// Evaluate the first element of each clause until one is non-nil; then evaluate the rest of its clause.
+// Return the last value.
+static Lisp_Object cond(Lisp_Object args)
+{
+    Lisp_Object* rest = keep(args);
+    Lisp_Object value = nil;
+    while (is_cons(*rest)) {
+        Lisp_Object clause = car_of(*rest);
+        value = eval(car(clause));
+        if (value != nil) {
+            Lisp_Object body = cdr(clause);
+            if (body != nil)
+                value = progn(body);
+            break;
+        }
+        *rest = cdr_of(*rest);
+    }
+    value_stack_top = rest;
+    return value;
+}
+
+// (while TEST &rest BODY)
+// Evaluate BODY as long as TEST gives non-nil. Return nil.
+static Lisp_Object while_form(Lisp_Object args)
+{
+    Lisp_Object* kept = keep(args);
+    while (eval(car(*kept)) != nil) {
+        quit_check();
+        progn(cdr(*kept));
+    }
+    value_stack_top = kept;
+    return nil;
+}
+
+// (setq SYMBOL VALUE ...)
+// Set each SYMBOL, which is not evaluated, to its VALUE, which is. Return the last value.
+static Lisp_Object setq(Lisp_Object args)
+{
+    int count = unbox_int(length(args));
+    if (count % 2 != 0)
+        return signal(errors.wrong_number_of_arguments, list_of_two(symbols.setq, box_int(count)));
+    Lisp_Object* rest = keep(args);
+    Lisp_Object value = nil;
+    while (is_cons(*rest)) {
+        Lisp_Object symbol = car_of(*rest);
+        Lisp_Object form = cdr_of(*rest);
+        *rest = cdr(form);
+        value = eval(car(form));
+        set(symbol, value);
+    }
+    value_stack_top = rest;
+    return value;
+}
+
+// ---- Binding
+
+// The value of an element of a binding list: SYMBOL, (SYMBOL) or (SYMBOL FORM).
+static Lisp_Object binding_value(Lisp_Object element)
+{
+    if (is_symbol(element))
+        return nil;
+    Lisp_Object rest = cdr(element);
+    if (rest != nil && cdr(rest) != nil)
+        signal_error_with_object("`let' bindings can have only one value-form", element);
+    return eval(car(rest));
+}
+
+static Lisp_Object bound_symbol(Lisp_Object element)
+{
+    return is_symbol(element) ? element : car(element);
+}
+
+// (let* VARLIST &rest BODY)
+// Bind variables one after another, then evaluate BODY. Return the last value.
+// Each element of VARLIST is a symbol or (SYMBOL VALUEFORM).
+static Lisp_Object let_star(Lisp_Object args)
+{
+    int depth = binding_depth();
+    Lisp_Object* rest = keep(car(args));
+    for (; *rest != nil; *rest = cdr(*rest)) {
+        quit_check();
+        Lisp_Object element = car(*rest);
+        bind_dynamically(bound_symbol(element), binding_value(element));
+    }
+    value_stack_top = rest;
+    return unwind_to_depth(depth, progn(cdr(args)));
+}
+
+// (let VARLIST &rest BODY)
+// Bind variables, all after their values are known, then evaluate BODY. Return the last value.
+// Each element of VARLIST is a symbol or (SYMBOL VALUEFORM).
+static Lisp_Object let(Lisp_Object args)
+{
+    int depth = binding_depth();
+    Lisp_Object elements = car(args);
+    int count = unbox_int(length(elements));
+    Lisp_Object* kept = keep(elements);
+    Lisp_Object* values = value_stack_take(count);
+    Lisp_Object tail = elements;
+    for (int i = 0; i < count; ++i, tail = cdr(tail)) {
+        quit_check();
+        values[i] = binding_value(car(tail));
+    }
+    tail = elements;
+    for (int i = 0; i < count; ++i, tail = cdr(tail))
+        bind_dynamically(bound_symbol(car(tail)), values[i]);
+    value_stack_top = kept;
+    return unwind_to_depth(depth, progn(cdr(args)));
+}
+
+// ---- Definitions
+
+static Lisp_Object note_definition(Lisp_Object name)
+{
+    if (initialized)
+        current_load_list = cons(name, current_load_list);
+    return name;
+}
+
+static Lisp_Object define_function(Lisp_Object name, Lisp_Object definition)
+{
+    gc_protect guard(name);
+    fset(name, purecopy(definition));
+    return note_definition(name);
+}
+
+// (defun NAME ARGLIST &rest BODY)
+// Define NAME as a function. Return NAME.
+static Lisp_Object defun(Lisp_Object args)
+{
+    return define_function(car(args), cons(symbols.lambda, cdr(args)));
+}
+
+// (defmacro NAME ARGLIST &rest BODY)
+// Define NAME as a macro: a call of it is replaced by what BODY makes of its arguments. Return NAME.
+static Lisp_Object defmacro(Lisp_Object args)
+{
+    return define_function(car(args), cons(symbols.macro, cons(symbols.lambda, cdr(args))));
+}
+
+static Lisp_Object define_variable(Lisp_Object args, bool always)
+{
+    Lisp_Object symbol = car(args), rest = cdr(args);
+    gc_protect guard(symbol, rest);
+    if (rest != nil) {
+        if (cdr(rest) != nil && cdr(cdr(rest)) != nil)
+            signal_error_formatted("too many arguments");
+        if (always || symbol_default_value(symbol) == unbound_marker)
+            set_default(symbol, eval(car(rest)));
+        Lisp_Object documentation = car(cdr(rest));
+        if (documentation != nil)
+            put_with_purecopy(symbol, symbols.variable_documentation, documentation);
+    }
+    return note_definition(symbol);
+}
+
+// (defvar SYMBOL &optional INITVALUE DOCSTRING)
+// Define SYMBOL as a variable. INITVALUE is evaluated only when SYMBOL's value is void. Return SYMBOL.
+static Lisp_Object defvar(Lisp_Object args) { return define_variable(args, false); }
+
+// (defconst SYMBOL INITVALUE &optional DOCSTRING)
+// Define SYMBOL as a variable that programs do not change, and set it to INITVALUE. Return SYMBOL.
+static Lisp_Object defconst(Lisp_Object args) { return define_variable(args, true); }
+
+// (user-variable-p VARIABLE)
+// Return t if VARIABLE is meant to be set by users: its documentation begins with `*'.
+static Lisp_Object user_variable_p(Lisp_Object variable)
+{
+    Lisp_Object doc = get(variable, symbols.variable_documentation, nil);
+    bool negative = is_integer(doc) && unbox_int(doc) < 0;
+    bool starred = is_string(doc) && as_string(doc).size > 0 && as_string(doc).data[0] == '*';
+    bool in_file = is_cons(doc) && is_string(car_of(doc)) && is_integer(cdr_of(doc)) &&
+                   unbox_int(cdr_of(doc)) < 0;
+    return box_bool(negative || starred || in_file);
+}
+
+// ---- Exits
+
+// (catch TAG &rest BODY)
+// Evaluate BODY. Return the last value, or the one that (throw TAG VALUE) gave meanwhile.
+static Lisp_Object catch_form(Lisp_Object args)
+{
+    Lisp_Object tag = eval(car(args));
+    return call_under_catch(tag, [&] { return progn(cdr(args)); });
+}
+
+// (unwind-protect BODYFORM &rest UNWINDFORMS)
+// Evaluate BODYFORM, and then, however it is left, UNWINDFORMS. Return the value of BODYFORM.
+static Lisp_Object unwind_protect(Lisp_Object args)
+{
+    int depth = binding_depth();
+    push_unwind_handler(progn, cdr(args));
+    return unwind_to_depth(depth, eval(car(args)));
+}
+
+// (condition-case VAR BODYFORM &rest HANDLERS)
+// Evaluate BODYFORM; an error in it that a handler names is handled there.
+// Each handler is (CONDITION-NAME BODY...), or has a list of names or t in front. VAR, when not nil, is
+// bound to (ERROR-SYMBOL . DATA) while BODY is evaluated.
+static Lisp_Object condition_case(Lisp_Object args)
+{
+    Lisp_Object variable = car(args), rest = cdr(args);
+    return condition_case_core(car(rest), variable, cdr(rest));
+}
+
+// ---- Macros
+
+// The definition of SYMBOL as a macro sees it; ENTRY is set when ENVIRONMENT has one for it.
+static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment, Lisp_Object* entry)
+{
+    Lisp_Object definition = *symbol;
+    *entry = nil;
+    while (is_symbol(definition)) {
+        quit_check();
+        *symbol = definition;
+        *entry = assq(*symbol, environment);
+        if (*entry != nil)
+            break;
+        definition = as_symbol(*symbol).function;
+        if (definition == unbound_marker)
+            break;
+    }
+    return definition;
+}
+
+// (macroexpand-internal FORM &optional ENVIRONMENT)
+// Return FORM expanded until it is no macro call.
+// ENVIRONMENT is an alist of (SYMBOL . EXPANDER); a nil expander makes SYMBOL no macro.
+static Lisp_Object macroexpand_internal(Lisp_Object form, Lisp_Object environment)
+{
+    gc_protect guard(form);
+    while (is_cons(form)) {
+        Lisp_Object symbol = car_of(form), entry;
+        Lisp_Object definition = macro_definition(&symbol, environment, &entry), expander;
+        if (entry != nil) {
+            expander = cdr_of(entry);
+            if (expander == nil)
+                break;
+        } else {
+            if (!is_cons(definition))
+                break;
+            if (car_of(definition) == symbols.autoload) {
+                Lisp_Object type = nth(box_int(4), definition);
+                if (type != t && type != symbols.macro)
+                    break;
+                load_autoload_definition(definition, symbol);
+                continue;
+            }
+            if (car_of(definition) != symbols.macro)
+                break;
+            expander = cdr_of(definition);
+        }
+        form = apply_to_list(expander, cdr_of(form));
+    }
+    return form;
+}
+
+constinit primitive special_forms[] = {
+    {"quote", quote, special_form(1)},
+    {"function", function, special_form(1)},
+    {"progn", progn, special_form(0)},
+    {"prog1", prog1, special_form(1)},
+    {"prog2", prog2, special_form(2)},
+    {"and", and_form, special_form(0)},
+    {"or", or_form, special_form(0)},
+    {"if", if_form, special_form(2)},
+    {"cond", cond, special_form(0)},
+    {"while", while_form, special_form(1)},
+    {"setq", setq, special_form(0)},
+    {"let", let, special_form(1)},
+    {"let*", let_star, special_form(1)},
+    {"defun", defun, special_form(2)},
+    {"defmacro", defmacro, special_form(2)},
+    {"defvar", defvar, special_form(1)},
+    {"defconst", defconst, special_form(2)},
+    {"catch", catch_form, special_form(1)},
+    {"unwind-protect", unwind_protect, special_form(1)},
+    {"condition-case", condition_case, special_form(2)},
+    {"user-variable-p", user_variable_p},
+    {"macroexpand-internal", macroexpand_internal, required(1)},
+};
+
+void define_special_forms()
+{
+    define_symbol_globals(symbols);
+    define_primitives(special_forms);
+}
