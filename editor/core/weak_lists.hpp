@@ -1,0 +1,20 @@
+// Lists whose elements are not kept alive by them.
+#pragma once
+
+#include "core/object.hpp"
+
+enum class weak_list_kind : int32_t { simple, assoc, key_assoc, value_assoc };
+
+struct weak_list {
+    lcrecord_head header;
+    Lisp_Object list;
+    weak_list_kind kind;
+    Lisp_Object next; // in the chain of all weak lists
+    static record_type_pair type;
+};
+
+Lisp_Object new_weak_list(weak_list_kind kind);
+
+// The collector's passes. The first marks what has to stay and tells whether it marked anything.
+bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark);
+void weak_lists_prune(bool (*is_marked)(Lisp_Object));
