@@ -32,3 +32,9 @@ void register_symbols_symbols();
 void register_variables_symbols();
 void register_symbols_general();
 void register_symbols_message_catalog();
+void register_symbols_data();
+
+// Parts of these steps.
+void define_allocation_primitives();
+void define_arithmetic_primitives();
+void define_weak_list_primitives();
