@@ -1,0 +1,42 @@
+// A table from strings to pointers: open addressing, linear probing.
+//
+// Keys are not copied: the caller's string must live as long as its entry. Values are pointers
+// whose constness is the caller's business, as with strchr.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <vector>
+
+struct hash_entry {
+    const char* hash_string = nullptr; // nullptr: empty
+    void* hash_value = nullptr;
+    uint32_t h = 0; // code of the key, for the present size of the table
+};
+
+struct hash_control {
+    std::vector<hash_entry> hash_where;
+    int hash_sizelog;   // log2 of the number of slots
+    uint32_t hash_mask; // number of slots - 1
+    uint32_t hash_full; // the table is rebuilt before more slots than this are taken
+    uint32_t deleted;   // slots that hold only the mark of a deleted entry
+
+    // What hash_stat counts. Behind each number for reads stands that for writes.
+    enum { slot_count, accesses, collisions = 3, used_slots = 5, string_compares };
+    unsigned hash_stat[8];
+};
+
+hash_control hash_new();
+
+// Add a new key. Returns nullptr, or why not: "exists" leaves the table as it was.
+const char* hash_insert(hash_control& table, const char* key, const void* value);
+
+// Add a key or replace its value. Returns nullptr, or why the table could not grow.
+const char* hash_jam(hash_control& table, const char* key, const void* value);
+
+// These return the (former) value, or nullptr for a key that is not there.
+void* hash_find(hash_control& table, const char* key);
+void* hash_replace(hash_control& table, const char* key, const void* value);
+void* hash_delete(hash_control& table, const char* key);
+
+void hash_print_statistics(FILE* stream, const char* name, const hash_control& table);
