@@ -15,7 +15,7 @@ class Cache:
 
     def __init__(self, address=("127.0.0.1", 0), reset=False):
         self.listener = socket.create_server(address)
-        self.listener.settimeout(20)
+        self.listener.settimeout(10)
         self.port = str(self.listener.getsockname()[1])
         self.reset = reset
         self.request = b""
@@ -55,13 +55,13 @@ class Client(unittest.TestCase):
                 ("-i 1", get + since % "Thu, 01 Jan 1970 00:00:01"),
                 ("-i 4102444800", get + since % "Fri, 01 Jan 2100 00:00:00")]:
             with self.subTest(options), Cache() as cache:
-                result = run("client", "-p", cache.port, *options.split(), URL)
+                result = run("client", "-h", "127.0.0.1", "-p", cache.port, *options.split(), URL)
                 self.assertEqual((result.returncode, result.stdout, result.stderr), (0, REPLY, b""))
             self.assertEqual(cache.request.decode(), request + "\r\n")
 
     def test_silence_reads_the_whole_reply(self):
         with Cache() as cache:
-            result = run("client", "-s", "-p", cache.port, URL)
+            result = run("client", "-s", "-h", "127.0.0.1", "-p", cache.port, URL)
         self.assertEqual((result.returncode, result.stdout, result.stderr), (0, b"", b""))
 
     def test_port_that_is_no_port_gives_3128(self):
@@ -88,8 +88,8 @@ class Client(unittest.TestCase):
             unused.bind(("127.0.0.1", 0))
             port = str(unused.getsockname()[1])
             for arguments, message in [
-                    (["-p", port, URL],
-                     "Cannot connect to localhost:" + port + ": Connection refused"),
+                    (["-h", "127.0.0.1", "-p", port, URL],
+                     "Cannot connect to 127.0.0.1:" + port + ": Connection refused"),
                     (["-h", "no.such.invalid", URL],
                      "Cannot connect to no.such.invalid:3128: Host unknown."),
                     (["-h", "h" * 1024, URL], "The host name is longer than 1023 characters."),
@@ -101,9 +101,12 @@ class Client(unittest.TestCase):
                     result = run("client", *arguments)
                     self.assertEqual((result.returncode, result.stderr.decode()),
                                      (1, "client: ERROR: " + message + "\n"))
+            # Not every machine can look up its own name, so only the default host counts here.
+            self.assertIn(b"connect to localhost:" + port.encode(),
+                          run("client", "-p", port, URL).stderr)
 
     def test_broken_reply_is_no_success(self):
         with Cache(reset=True) as cache:
-            result = run("client", "-p", cache.port, URL)
+            result = run("client", "-h", "127.0.0.1", "-p", cache.port, URL)
         self.assertEqual((result.returncode, result.stderr),
                          (1, b"client: ERROR: read: Connection reset by peer\n"))
