@@ -2,6 +2,7 @@
 
 #include <cstring>
 #include <new>
+#include <utility>
 
 // The key of a deleted entry. Searches pass it, insertions take its slot.
 static const char _deleted_[] = "";
@@ -152,7 +153,7 @@ void* hash_delete(hash_control& table, const char* key)
     slot.hash_string = _deleted_;
     ++table.deleted;
     --table.hash_stat[table.used_slots];
-    return slot.hash_value;
+    return std::exchange(slot.hash_value, nullptr);
 }
 
 void hash_print_statistics(FILE* stream, const char* name, const hash_control& table)

@@ -10,8 +10,8 @@
 
 struct hash_entry {
     const char* hash_string = nullptr; // nullptr: empty
-    void* hash_value = nullptr;
-    uint32_t h = 0; // code of the key, for the present size of the table
+    void* hash_value = nullptr;        // nullptr too where an entry was deleted
+    uint32_t h = 0;                    // code of the key, for the present size of the table
 };
 
 struct hash_control {

@@ -1,0 +1,721 @@
+#include "macro.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <strings.h>
+
+namespace {
+
+// Macros by name. Replacing the table frees them.
+struct macro_table {
+    hash_control hash = hash_new();
+
+    ~macro_table()
+    {
+        for (hash_entry& entry : hash.hash_where)
+            delete static_cast<macro_struct*>(entry.hash_value);
+    }
+};
+
+} // namespace
+
+bool macro_defined;
+int macro_number;
+
+static std::unique_ptr<macro_table> macro_hash;
+static bool macro_alternate;
+static bool macro_mri;
+static macro_evaluator macro_expr;
+static int loccnt; // generated local labels
+
+void macro_init(bool alternate, bool mri, macro_evaluator expr)
+{
+    macro_hash = std::make_unique<macro_table>();
+    macro_defined = false;
+    macro_alternate = alternate;
+    macro_mri = mri;
+    macro_expr = expr;
+}
+
+static bool is_digit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+
+static bool is_name_beginner(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$';
+}
+
+static bool is_part_of_name(char c)
+{
+    return is_name_beginner(c) || is_digit(c);
+}
+
+static bool is_white(char c)
+{
+    return c == ' ' || c == '\t';
+}
+
+static void lower(sb& text)
+{
+    for (int i = 0; i < text.len; ++i)
+        if (text.ptr[i] >= 'A' && text.ptr[i] <= 'Z')
+            text.ptr[i] += 'a' - 'A';
+}
+
+// The byte at INDEX, or 0 behind the end.
+static char at(const sb& text, int index)
+{
+    return index < text.len ? text.ptr[index] : 0;
+}
+
+static int get_token(int index, const sb& in, sb& token)
+{
+    sb_reset(token);
+    if (!is_name_beginner(at(in, index)))
+        return index;
+    int start = index;
+    while (is_part_of_name(at(in, index)))
+        ++index;
+    sb_add_buffer(token, in.ptr + start, index - start);
+    return index;
+}
+
+// Bodies ------------------------------------------------------------------------------------------
+
+static std::string_view take_name(std::string_view& text)
+{
+    size_t length = std::find_if_not(text.begin(), text.end(), is_part_of_name) - text.begin();
+    std::string_view name = text.substr(0, length);
+    text.remove_prefix(length);
+    return name;
+}
+
+static void skip_white(std::string_view& text)
+{
+    text.remove_prefix(std::find_if_not(text.begin(), text.end(), is_white) - text.begin());
+}
+
+static void skip_label(std::string_view& text)
+{
+    take_name(text);
+    if (text.starts_with(':'))
+        text.remove_prefix(1);
+    skip_white(text);
+}
+
+namespace {
+
+struct directive {
+    std::string_view name;
+    bool has_dot;
+
+    bool is(std::string_view other) const { return name.size() == other.size() && begins(other); }
+    bool begins(std::string_view other) const
+    {
+        return name.size() >= other.size() &&
+               strncasecmp(name.data(), other.data(), other.size()) == 0;
+    }
+};
+
+} // namespace
+
+static directive take_directive(std::string_view text)
+{
+    skip_white(text);
+    bool has_dot = text.starts_with('.');
+    if (has_dot)
+        text.remove_prefix(1);
+    return {take_name(text), has_dot};
+}
+
+// An ENDR closes several kinds of repetition, so each of them opens a level.
+static bool opens_level(const directive& found, const char* from, const char* to)
+{
+    if (strcmp(to, "ENDR") != 0)
+        return found.begins(from);
+    // Without its dot, rep is an instruction.
+    return found.begins("REPT") || found.begins("IRP") || found.begins("IREP") ||
+           (found.has_dot && found.is("REP"));
+}
+
+// How LINE changes the depth of nesting.
+static int nesting(std::string_view line, const char* from, const char* to)
+{
+    if (!macro_alternate && !macro_mri) {
+        skip_white(line);
+        skip_label(line);
+        directive found = take_directive(line);
+        return found.has_dot ? opens_level(found, from, to) - found.begins(to) : 0;
+    }
+    directive found = take_directive(line);
+    if (int change = opens_level(found, from, to) - found.begins(to))
+        return change;
+    // What starts in the first column may be a label. Words that only begin like the directive
+    // are operands here.
+    if (line.empty() || !is_name_beginner(line[0]))
+        return 0;
+    skip_label(line);
+    found = take_directive(line);
+    return found.is(from) - found.is(to);
+}
+
+bool buffer_and_nest(const char* from, const char* to, sb& body, macro_line_source get_line)
+{
+    int depth = 1;
+    for (int line_start = body.len; get_line(body); line_start = body.len) {
+        depth += nesting(body.text().substr(line_start), from, to);
+        if (depth == 0) {
+            body.len = line_start;
+            return true;
+        }
+        sb_add_char(body, '\n');
+    }
+    return false;
+}
+
+// Arguments ---------------------------------------------------------------------------------------
+
+int copy_quoted(int index, const sb& in, sb& out, bool alternate)
+{
+    char quote = in.ptr[index++];
+    while (index < in.len) {
+        char c = in.ptr[index++];
+        if (alternate && c == '!' && index < in.len) {
+            c = in.ptr[index++];
+        } else if (c == quote) {
+            if (at(in, index) != quote)
+                break;
+            ++index;
+        }
+        sb_add_char(out, c);
+    }
+    return index;
+}
+
+int copy_bracketed(int index, const sb& in, sb& out)
+{
+    int depth = 1;
+    ++index;
+    while (index < in.len) {
+        char c = in.ptr[index++];
+        if (c == '!' && index < in.len)
+            c = in.ptr[index++];
+        else if (c == '<')
+            ++depth;
+        else if (c == '>' && --depth == 0)
+            break;
+        sb_add_char(out, c);
+    }
+    return index;
+}
+
+// <65> stands for one character. The evaluator does not get to see the '>', which could be an
+// operator to it.
+static int copy_character_code(int index, const sb& in, sb& out)
+{
+    sb code;
+    for (++index; index < in.len && in.ptr[index] != '>'; ++index)
+        sb_add_char(code, in.ptr[index]);
+    int value = 0;
+    macro_expr("character code in string must be absolute expression", 0, code, value);
+    sb_add_char(out, value);
+    return std::min(index + 1, in.len);
+}
+
+static bool starts_string(char c)
+{
+    return c == '"' || c == '<' || (macro_alternate && c == '\'');
+}
+
+static int getstring(int index, const sb& in, sb& out)
+{
+    while (starts_string(at(in, index))) {
+        if (in.ptr[index] != '<')
+            index = copy_quoted(index, in, out, macro_alternate);
+        else if (macro_alternate || macro_mri)
+            index = copy_bracketed(index, in, out);
+        else
+            index = copy_character_code(index, in, out);
+    }
+    return index;
+}
+
+// A string in double quotes, so that it can be read as one again.
+static int get_requoted_string(int index, const sb& in, sb& out)
+{
+    sb text;
+    index = getstring(index, in, text);
+    sb_add_char(out, '"');
+    for (char c : text.text()) {
+        if (c == '"')
+            sb_add_char(out, c);
+        sb_add_char(out, c);
+    }
+    sb_add_char(out, '"');
+    return index;
+}
+
+static int copy_until(const char* separators, int index, const sb& in, sb& out)
+{
+    while (index < in.len && !strchr(separators, in.ptr[index])) {
+        char c = in.ptr[index++];
+        sb_add_char(out, c);
+        if (c != '"' && c != '\'')
+            continue;
+        // A quoted part may hold separators.
+        while (index < in.len) {
+            sb_add_char(out, in.ptr[index]);
+            if (in.ptr[index++] == c)
+                break;
+        }
+    }
+    return index;
+}
+
+static int get_any_string(int index, sb& in, sb& out, bool expand)
+{
+    sb_reset(out);
+    index = sb_skip_white(index, in);
+    char c = at(in, index);
+    if (c && strchr("BDHQbdhq", c) && at(in, index + 1) == '\'') {
+        // A number with its base.
+        for (; index < in.len && !strchr(" \t\",;<>()", in.ptr[index]); ++index)
+            sb_add_char(out, in.ptr[index]);
+        return index;
+    }
+    if (macro_alternate && expand && c == '%') {
+        int value = 0;
+        index = macro_expr("% operator needs absolute expression", index + 1, in, value);
+        sb_add_string(out, std::to_string(value).c_str());
+        return index;
+    }
+    if (starts_string(c))
+        return macro_alternate && expand ? get_requoted_string(index, in, out)
+                                         : getstring(index, in, out);
+    return copy_until(" \t,<", index, in, out);
+}
+
+// Definitions -------------------------------------------------------------------------------------
+
+static formal_struct& add_formal(std::list<formal_struct>& formals, hash_control& hash, sb&& name,
+                                 int index)
+{
+    formal_struct& formal = formals.emplace_back(formal_struct{std::move(name), {}, {}, index});
+    hash_insert(hash, sb_terminate(formal.name), &formal);
+    return formal;
+}
+
+static int do_formals(macro_struct& macro, int index, sb& in)
+{
+    index = sb_skip_white(index, in);
+    for (;;) {
+        sb name;
+        index = sb_skip_white(get_token(index, in, name), in);
+        if (name.len == 0)
+            break;
+        formal_struct& formal =
+            add_formal(macro.formals, macro.formal_hash, std::move(name), macro.formal_count++);
+        if (at(in, index) == '=')
+            index = get_any_string(index + 1, in, formal.def, true);
+        index = sb_skip_comma(index, in);
+    }
+    if (macro_mri) {
+        sb name;
+        sb_add_string(name, "NARG");
+        add_formal(macro.formals, macro.formal_hash, std::move(name),
+                   formal_struct::argument_count);
+    }
+    return index;
+}
+
+const char* define_macro(int index, sb& line, const sb& label, macro_line_source get_line,
+                         const char*& name)
+{
+    auto macro = std::make_unique<macro_struct>();
+    if (!buffer_and_nest("MACRO", "ENDM", macro->sub, get_line))
+        return "unexpected end of file in macro definition";
+
+    index = sb_skip_white(index, line);
+    if (label.len == 0) {
+        index = get_token(index, line, macro->name);
+        if (macro->name.len == 0)
+            return "missing macro name";
+        do_formals(*macro, sb_skip_comma(index, line), line);
+    } else {
+        sb_add_sb(macro->name, label);
+        bool parentheses = at(line, index) == '(';
+        index = do_formals(*macro, index + parentheses, line);
+        if (parentheses && at(line, index) != ')')
+            return "missing ) after formals";
+    }
+    lower(macro->name);
+
+    name = sb_terminate(macro->name);
+    macro_struct* former = static_cast<macro_struct*>(hash_find(macro_hash->hash, name));
+    if (const char* failure = hash_jam(macro_hash->hash, name, macro.get()))
+        return failure;
+    macro.release();
+    delete former;
+    macro_defined = true;
+    return nullptr;
+}
+
+void delete_macro(const char* name)
+{
+    delete static_cast<macro_struct*>(hash_delete(macro_hash->hash, name));
+}
+
+// Expansion ---------------------------------------------------------------------------------------
+
+namespace {
+
+// One pass over a body that replaces the formals by their values.
+class body_expansion {
+public:
+    body_expansion(const sb& body, sb& out, const std::list<formal_struct>& formals,
+                   hash_control& formal_hash, char comment_char, bool allow_locals)
+        : in(body), out(out), formals(formals), formal_hash(formal_hash),
+          comment_char(comment_char), allow_locals(allow_locals)
+    {
+    }
+
+    ~body_expansion()
+    {
+        for (formal_struct& local : locals)
+            if (find(local.name) == &local)
+                hash_delete(formal_hash, sb_terminate(local.name));
+    }
+
+    const char* run()
+    {
+        while (index < in.len) {
+            char c = in.ptr[index];
+            bool words = macro_alternate || macro_mri;
+            if (c == '&') {
+                ampersand();
+            } else if (c == '\\') {
+                if (const char* error = backslash())
+                    return error;
+            } else if (words && is_name_beginner(c)) {
+                word();
+            } else if (words && is_digit(c)) {
+                // The letters of 1b or 10h are no words.
+                while (is_part_of_name(at(in, index)))
+                    copy();
+            } else if (comment_char && c == comment_char && next() == c && !quoted) {
+                drop_line();
+            } else if (macro_mri && c == '=' && next() == '=') {
+                presence();
+            } else {
+                if (c == '"' || (macro_mri && c == '\''))
+                    quoted = !quoted;
+                else if (c == '\n')
+                    quoted = false;
+                copy();
+            }
+        }
+        return nullptr;
+    }
+
+private:
+    const sb& in;
+    sb& out;
+    const std::list<formal_struct>& formals;
+    hash_control& formal_hash;
+    const char comment_char;
+    const bool allow_locals;
+    std::list<formal_struct> locals;
+    int index = 0;
+    bool quoted = false;
+
+    char next() const { return at(in, index + 1); }
+    void copy() { sb_add_char(out, in.ptr[index++]); }
+
+    void drop_line()
+    {
+        while (index < in.len && in.ptr[index] != '\n')
+            ++index;
+    }
+
+    formal_struct* find(sb& name)
+    {
+        return name.len ? static_cast<formal_struct*>(hash_find(formal_hash, sb_terminate(name)))
+                        : nullptr;
+    }
+
+    void add_value(const formal_struct& formal)
+    {
+        sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
+    }
+
+    // Replace the PREFIX bytes here and the name behind them, along with a JOINT that only parts
+    // the name from what follows. What names no formal stays as it is: it may be an operator, or
+    // meant for a macro that this body defines.
+    void reference(int prefix, char joint)
+    {
+        sb name;
+        int end = get_token(index + prefix, in, name);
+        if (const formal_struct* formal = find(name)) {
+            add_value(*formal);
+            index = end + (joint && at(in, end) == joint);
+        } else {
+            sb_add_buffer(out, in.ptr + index, end - index);
+            index = end;
+        }
+    }
+
+    void ampersand()
+    {
+        if (!macro_mri)
+            reference(1, '&');
+        else if (next() == '&')
+            reference(2, 0);
+        else
+            copy();
+    }
+
+    const char* backslash()
+    {
+        char c = next();
+        if (comment_char && c == comment_char) {
+            drop_line();
+        } else if (c == '(') {
+            const char* text = in.ptr + index + 2;
+            const void* end = memchr(text, ')', in.len - index - 2);
+            if (!end)
+                return "missplaced )";
+            int length = static_cast<const char*>(end) - text;
+            sb_add_buffer(out, text, length);
+            index += 2 + length + 1;
+        } else if (c == '@') {
+            char number[16];
+            snprintf(number, sizeof number, "%05d", macro_number);
+            sb_add_string(out, number);
+            index += 2;
+        } else if (c == '&') {
+            copy();
+            copy();
+        } else if (macro_mri && is_part_of_name(c) && c != '_' && c != '$') {
+            int position = is_digit(c) ? c - '0' : (c | 0x20) - 'a' + 10;
+            for (const formal_struct& formal : formals)
+                if (formal.index == position - 1)
+                    add_value(formal);
+            index += 2;
+        } else {
+            reference(1, macro_mri ? 0 : '\'');
+        }
+        return nullptr;
+    }
+
+    // In the alternate and MRI syntax a formal needs no mark.
+    void word()
+    {
+        sb name;
+        int end = get_token(index, in, name);
+        bool is_local = allow_locals && !quoted && name.len == 5 && is_white(at(in, end)) &&
+                        strncasecmp(name.ptr, "LOCAL", 5) == 0;
+        if (is_local) {
+            declare_locals(end);
+        } else if (const formal_struct* formal = find(name)) {
+            add_value(*formal);
+            bool joint = at(in, end) == '\'' || (macro_alternate && at(in, end) == '&');
+            index = end + joint;
+        } else {
+            sb_add_sb(out, name);
+            index = end;
+        }
+    }
+
+    void declare_locals(int from)
+    {
+        index = sb_skip_white(from, in);
+        for (;;) {
+            sb name;
+            index = get_token(index, in, name);
+            if (name.len == 0)
+                break;
+            formal_struct& local =
+                add_formal(locals, formal_hash, std::move(name), formal_struct::local);
+            char label[16];
+            snprintf(label, sizeof label, "LL%04x", ++loccnt);
+            sb_add_string(local.actual, label);
+            index = sb_skip_comma(index, in);
+        }
+        drop_line();
+    }
+
+    // "==name" tells whether the formal has a value.
+    void presence()
+    {
+        sb name;
+        int end = get_token(index + 2, in, name);
+        if (const formal_struct* formal = find(name)) {
+            sb_add_string(out, formal->actual.len ? "-1" : "0");
+            index = end;
+        } else {
+            copy();
+            copy();
+        }
+    }
+};
+
+} // namespace
+
+static bool is_keyword_argument(int index, const sb& in)
+{
+    while (index < in.len && in.ptr[index] != '=' && !strchr(" \t\"(),;<>", in.ptr[index]))
+        ++index;
+    return at(in, index) == '=';
+}
+
+// The formal that the positional argument after LAST belongs to, or nullptr.
+static formal_struct* next_positional(std::list<formal_struct>& formals, int last)
+{
+    for (formal_struct& formal : formals)
+        if (formal.index == last + 1)
+            return &formal;
+    if (!macro_mri)
+        return nullptr;
+    return &formals.emplace_back(formal_struct{{}, {}, {}, last + 1});
+}
+
+// Give the formals their values; COUNT is the number of those that are not empty.
+static const char* read_arguments(int index, sb& in, macro_struct& macro, char comment_char,
+                                  int& count)
+{
+    int positional = -1;
+    bool keywords = false;
+    index = sb_skip_white(index, in);
+    while (index < in.len && !(comment_char && in.ptr[index] == comment_char)) {
+        formal_struct* formal;
+        bool keyword = !macro_alternate && !macro_mri && is_keyword_argument(index, in);
+        if (keyword ? positional >= 0 : keywords)
+            return "can't mix positional and keyword arguments";
+        if (keyword) {
+            keywords = true;
+            sb name;
+            index = get_token(index, in, name);
+            if (at(in, index) != '=')
+                return "confusion in formal parameters";
+            formal = static_cast<formal_struct*>(hash_find(macro.formal_hash, sb_terminate(name)));
+            if (!formal)
+                return "macro formal argument does not exist";
+            ++index;
+        } else {
+            formal = next_positional(macro.formals, positional++);
+            if (!formal)
+                return "too many positional arguments";
+        }
+        index = get_any_string(index, in, formal->actual, !keyword);
+        count += formal->actual.len > 0;
+
+        if (!macro_mri) {
+            index = sb_skip_comma(index, in);
+            continue;
+        }
+        index += at(in, index) == ',';
+        if (is_white(at(in, index)))
+            break; // the rest is a comment
+    }
+    return nullptr;
+}
+
+static const char* macro_expand(int index, sb& in, macro_struct& macro, sb& out, char comment_char)
+{
+    for (formal_struct& formal : macro.formals)
+        sb_reset(formal.actual);
+    if (macro_mri && at(in, index) == '.') {
+        formal_struct& size =
+            macro.formals.emplace_front(formal_struct{{}, {}, {}, formal_struct::size_qualifier});
+        for (++index; index < in.len && !is_white(in.ptr[index]); ++index)
+            sb_add_char(size.actual, in.ptr[index]);
+    }
+
+    int count = 0;
+    const char* error = read_arguments(index, in, macro, comment_char, count);
+    if (!error) {
+        for (formal_struct& formal : macro.formals)
+            if (formal.index == formal_struct::argument_count)
+                sb_add_string(formal.actual, std::to_string(count).c_str());
+        error = body_expansion(macro.sub, out, macro.formals, macro.formal_hash, comment_char, true)
+                    .run();
+    }
+    // Those without a name were made for this call.
+    macro.formals.remove_if([](const formal_struct& formal) { return formal.name.len == 0; });
+    macro_number += !error;
+    return error;
+}
+
+bool check_macro(const char* line, sb& out, char comment_char, const char*& error)
+{
+    if (!is_name_beginner(*line) && !(macro_mri && *line == '.'))
+        return false;
+    const char* end = line + 1;
+    while (is_part_of_name(*end))
+        ++end;
+    sb name;
+    sb_add_buffer(name, line, end - line);
+    lower(name);
+    auto macro = static_cast<macro_struct*>(hash_find(macro_hash->hash, sb_terminate(name)));
+    if (!macro)
+        return false;
+
+    sb arguments;
+    sb_add_buffer(arguments, end, strcspn(end, "\n\r"));
+    sb_reset(out);
+    error = macro_expand(0, arguments, *macro, out, comment_char);
+    return true;
+}
+
+const char* expand_irp(bool irpc, int index, sb& line, sb& out, macro_line_source get_line,
+                       char comment_char)
+{
+    sb body;
+    if (!buffer_and_nest(irpc ? "IRPC" : "IRP", "ENDR", body, get_line))
+        return "unexpected end of file in irp or irpc";
+
+    sb name;
+    index = get_token(sb_skip_white(index, line), line, name);
+    if (name.len == 0)
+        return "missing model parameter";
+    std::list<formal_struct> formals;
+    hash_control formal_hash = hash_new();
+    formal_struct& formal = add_formal(formals, formal_hash, std::move(name), 1);
+
+    auto expand = [&] {
+        return body_expansion(body, out, formals, formal_hash, comment_char, false).run();
+    };
+    auto at_end = [&] {
+        return index >= line.len || (comment_char && line.ptr[index] == comment_char);
+    };
+    sb_reset(out);
+    index = sb_skip_comma(index, line);
+    if (at_end())
+        return expand();
+
+    bool quoted = irpc && line.ptr[index] == '"';
+    index += quoted;
+    const char* error = nullptr;
+    while (!error && (quoted ? index < line.len : !at_end())) {
+        if (irpc) {
+            char c = line.ptr[index++];
+            if (c == '"') {
+                int rest = sb_skip_white(index, line);
+                if (rest >= line.len || (comment_char && line.ptr[rest] == comment_char))
+                    break;
+            }
+            sb_reset(formal.actual);
+            sb_add_char(formal.actual, c);
+            index = sb_skip_white(index, line);
+        } else {
+            index = get_any_string(index, line, formal.actual, true);
+            index = sb_skip_comma(index, line);
+        }
+        error = expand();
+    }
+    return error;
+}
