@@ -7,6 +7,7 @@ enum class hash_weakness : int32_t { none, key, value, key_car, value_car, both 
 enum class hash_test { eq, eql, equal };
 
 Lisp_Object new_hashtable(int size, hash_weakness weakness, hash_test test);
+bool is_hashtable(Lisp_Object x);
 Lisp_Object gethash(Lisp_Object key, Lisp_Object table, Lisp_Object default_value);
 Lisp_Object puthash(Lisp_Object key, Lisp_Object value, Lisp_Object table);
 Lisp_Object remhash(Lisp_Object key, Lisp_Object table);

@@ -20,6 +20,10 @@ struct start_up_table {
 };
 [[noreturn]] void run_editor(const start_up_table& table, int argc, char** argv, char** environment);
 
+// The environment variable NAME split at its colons, an empty part being nil; DEFAULT_TEXT when it is
+// not set.
+Lisp_Object path_list_from_env(const char* name, const char* default_text);
+
 // The steps of core/; the other layers have their own phases.hpp.
 void startup_value_stack();
 void early_setup_alloc();
@@ -38,3 +42,6 @@ void register_symbols_data();
 void define_allocation_primitives();
 void define_arithmetic_primitives();
 void define_weak_list_primitives();
+void register_symbols_fns();
+void define_equality_primitives();
+void define_feature_primitives();

@@ -18,3 +18,4 @@ extern Lisp_Object load_path;
 extern Lisp_Object load_file_name;
 extern Lisp_Object current_load_list;
 void close_files_being_loaded(); // in a child process, before it runs another program
+Lisp_Object loaded_file_annotation(); // for the functions that the file being loaded defines

@@ -15,3 +15,15 @@ void define_call_variables();
 
 // From signal.cpp, for calls.cpp.
 void push_handler_function(Lisp_Object handler);
+
+void opaque_pointer_list_create();
+void register_variables_lstream();
+void structure_type_registry_create();
+void register_symbols_print();
+void register_variables_print();
+void register_symbols_lread();
+void register_variables_lread();
+void lread_init_load_path(); // at every start
+
+void define_reader_primitives();
+void define_reader_variables();

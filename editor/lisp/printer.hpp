@@ -14,6 +14,9 @@ void print_bytes(const char* text, int length, Lisp_Object target);
 void print_error_object(Lisp_Object error, Lisp_Object target);
 // A record without read syntax: "#<INTERNAL QUILL BUG ...>".
 void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
+void print_symbol(Lisp_Object symbol, Lisp_Object target, bool escape);
+void print_float(Lisp_Object number, Lisp_Object target, bool escape);
+void print_compiled_function(Lisp_Object function, Lisp_Object target, bool escape);
 void float_to_text(char* buffer, double value); // at least 330 bytes
 
 extern bool print_readably;
@@ -21,6 +24,7 @@ extern Lisp_Object standard_output;
 extern int print_nesting;
 
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream);
+Lisp_Object print(Lisp_Object object, Lisp_Object stream);
 Lisp_Object princ(Lisp_Object object, Lisp_Object stream);
 Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape);
 Lisp_Object terpri(Lisp_Object stream);

@@ -3,15 +3,33 @@
 
 #include "core/errors.hpp"
 
+struct lstream;
+
 // SOURCE: a buffer, marker or stream record, or a function that gives the characters.
 Lisp_Object read_object(Lisp_Object source);
+int reader_get_char(Lisp_Object source); // -1 at the end
+void reader_unget_char(Lisp_Object source, int character);
+// (OBJECT . INDEX) with the index behind what was read.
 Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object end);
+
+// ---- What the loader shares with the reader
+
+extern Lisp_Object current_load_file;            // what #$ stands for
+extern Lisp_Object pending_doc_references;       // to resolve when the load ends
+extern Lisp_Object pending_function_annotation;  // the name that a function read now will bear
+extern Lisp_Object standard_input;
+extern bool load_force_doc_strings;
+void startup_reader();
 
 // ---- #s(TYPE KEYWORD VALUE ...)
 
-void define_structure_type(Lisp_Object type,
-                           bool (*validate)(Lisp_Object data, errb_mode behaviour),
-                           Lisp_Object (*instantiate)(Lisp_Object data));
-void define_structure_type_keyword(Lisp_Object type, Lisp_Object keyword,
-                                   bool (*validate)(Lisp_Object keyword, Lisp_Object value,
-                                                    errb_mode behaviour));
+using structure_validator = bool (*)(Lisp_Object whole, errb_mode behaviour);
+using structure_value_validator = bool (*)(Lisp_Object keyword, Lisp_Object value,
+                                           errb_mode behaviour);
+
+struct structure_type;
+// INSTANTIATE gets the list of keywords and values. Either validator may be null.
+structure_type* register_structure_type(Lisp_Object type, structure_validator validate,
+                                        Lisp_Object (*instantiate)(Lisp_Object data));
+void register_structure_keyword(structure_type* type, Lisp_Object keyword,
+                                structure_value_validator validate);

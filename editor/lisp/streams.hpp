@@ -45,7 +45,7 @@ struct lstream {
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }
 };
 
-enum stream_flag { stream_open = 1, stream_reading = 2, stream_writing = 4, stream_c_mode = 8 };
+enum stream_flag { stream_open = 1, stream_reading = 2, stream_writing = 4, stream_c_mode = 8, stream_failed = 16 };
 
 Lisp_Object lstream_create(lstream_implementation& kind, const char* mode);
 void lstream_release(Lisp_Object stream);
@@ -62,6 +62,9 @@ int lstream_read_bytes(lstream* stream, void* data, int size);
 int lstream_get_byte(lstream* stream); // -1 at the end or on an error
 void lstream_unget_byte(lstream* stream, int byte);
 void lstream_unread_bytes(lstream* stream, const void* data, int size);
+
+// Tells an error from the end of the input, which both end a reader's text.
+inline bool stream_input_failed(const lstream* stream) { return stream->status_flags & stream_failed; }
 
 int lstream_rewind(lstream* stream);
 int lstream_seekable_p(lstream* stream);
