@@ -14,6 +14,7 @@
 #include "core/string_storage.hpp"
 #include "core/symbols.hpp"
 #include "core/typed_blocks.hpp"
+#include "text/string_extents.hpp"
 #include "core/value_stack.hpp"
 #include "core/weak_lists.hpp"
 #include "lisp/bindings.hpp"

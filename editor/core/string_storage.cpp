@@ -6,6 +6,7 @@
 
 #include "core/errors.hpp"
 #include "core/typed_blocks.hpp"
+#include "text/string_extents.hpp"
 
 #include <algorithm>
 #include <cstdlib>

@@ -16,5 +16,3 @@ string_statistics sweep_string_headers();
 
 void clear_free_string_text(); // so that a dump holds no stale text
 
-// The extents of STRING follow a change of DELTA bytes behind POSITION (text/extents).
-void adjust_string_extents(Lisp_Object string, int position, int new_size, int delta);

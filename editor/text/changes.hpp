@@ -1,0 +1,41 @@
+// Changing buffer text. Every change, from wherever, goes through these operations, which run the checks,
+// hooks, undo records and updates of markers and extents in one fixed order.
+#pragma once
+
+#include "core/object.hpp"
+
+struct buffer;
+
+enum insertion_flag {
+    insert_before_markers_flag = 0x1, // markers at the position end up behind the new text
+    insert_no_lock = 0x2              // the first change does not lock the visited file
+};
+
+// POSITION -1 is point. The number of characters inserted; 0 for a killed buffer.
+int insert_text_at(buffer* b, int position, const unsigned char* bytes, Lisp_Object string,
+                   int offset, int length, int flags);
+int insert_bytes_at(buffer* b, int position, const unsigned char* bytes, int length, int flags);
+int insert_lisp_string_at(buffer* b, int position, Lisp_Object string, int flags);
+int insert_cstring_at(buffer* b, int position, const char* text, int flags);
+int insert_byte_char_at(buffer* b, int position, int character, int flags);
+int insert_buffer_substring_at(buffer* b, int position, buffer* source, int start, int length,
+                               int flags);
+void delete_text_range(buffer* b, int from, int to, int flags);
+void replace_char_at(buffer* b, int position, int character, bool not_a_real_change,
+                     bool force_lock);
+
+void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: the buffer as a whole
+Lisp_Object erase_buffer(Lisp_Object buffer);
+
+// Several changes that are announced as one: before the first, and after the last when the scope ends.
+int open_change_group(buffer* b, int start, int end);
+void close_change_group(buffer* b, int depth);
+
+// What changed since redisplay last looked; -1: nothing recorded.
+struct buffer_change_record {
+    int32_t unchanged_at_start, unchanged_at_end;
+    int32_t newline_deleted;
+    int32_t extent_unchanged_at_start, extent_unchanged_at_end;
+};
+void reset_buffer_change_record(buffer* b);
+void record_extent_change_region(buffer* b, int start, int end);

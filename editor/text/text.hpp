@@ -1,0 +1,55 @@
+// The gap-buffer text of a buffer.
+//
+// Readers go over the text as contiguous runs of bytes, at most two for any range; nothing that scans
+// tests for the gap at each byte. Runs and addresses are good only until the next change or allocation
+// of buffer text, and Lisp may run in any quit check.
+#pragma once
+
+#include "core/object.hpp"
+#include "text/buffer.hpp"
+
+#include <cstddef>
+#include <span>
+
+using text_run = std::span<const unsigned char>;
+
+// The range [from, to): the second run is empty when the gap does not divide it.
+struct text_runs {
+    text_run first, second;
+};
+
+inline unsigned char* text_address(const buffer_text_store* text, int position)
+{
+    return text->data + position - 1 + (position < text->gap_start ? 0 : text->gap_size);
+}
+inline int text_byte(const buffer* b, int position) { return *text_address(b->text, position); }
+
+inline text_runs runs_between(const buffer* b, int from, int to)
+{
+    const buffer_text_store* text = b->text;
+    auto run = [text](int start, int end) {
+        return text_run(text_address(text, start), size_t(end - start));
+    };
+    if (to <= text->gap_start || from >= text->gap_start)
+        return {run(from, to), {}};
+    return {run(from, text->gap_start), run(text->gap_start, to)};
+}
+
+// Markers and extents keep memory indices, which count the gap.
+inline int position_to_memory_index(const buffer_text_store* text, int position)
+{
+    return position <= text->gap_start ? position : position + text->gap_size;
+}
+inline int memory_index_to_position(const buffer_text_store* text, int index)
+{
+    return index <= text->gap_start ? index : index - text->gap_size;
+}
+int adjust_memory_index(int index, int from, int to, int amount);
+
+void set_up_buffer_text(buffer* b);
+void release_buffer_text(buffer* b);
+void move_gap(buffer* b, int position);
+void grow_gap(buffer* b, int needed);
+void move_buffer_point(buffer* b, int position);
+void copy_text(const buffer* b, int from, int to, void* destination);
+Lisp_Object buffer_range_to_string(buffer* b, int start, int length); // with its text properties
