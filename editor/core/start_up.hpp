@@ -1,47 +1,77 @@
 // The state of the run, the ways it ends, and the phases of start-up.
 //
-// Each program has a table of the steps that its modules take (tquill.cpp). Steps that build the Lisp
-// world run in the undumped program only; a dumped one finds their results in its data.
+// Each program has a table of the steps that its modules take, in their order (tquill.cpp). The steps
+// that build the Lisp world run in the undumped program only; a dumped one finds their results in its
+// data.
 #pragma once
 
 #include "core/object.hpp"
 
-extern int initialized;    // 1 once start-up is over, and so in every dumped image
+#include <span>
+
+extern int initialized;     // 1 once start-up is over, and so in every dumped image
 extern bool noninteractive; // batch mode
 extern int preparing_for_armageddon; // the program is ending: no Lisp hooks, no collection
+extern const char* initial_console_type; // "stream", "tty" or "x"
+extern bool display_arg_given;
 
 [[noreturn]] void exit_with_fatal_message(const char* format, ...)
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
+Lisp_Object kill_quill(Lisp_Object status);
+void prepare_for_exit(int signal_number, Lisp_Object message);
+void fatal_signal_handler(int signal_number);
 
+using start_up_step = void (*)();
 struct start_up_table {
-    void (*const* undumped)(); // the steps that build the Lisp world, ended by a null pointer
+    std::span<const start_up_step> first;    // at every start, before there is any Lisp
+    std::span<const start_up_step> undumped; // builds the Lisp world
+    std::span<const start_up_step> dumped;   // finds it in place
+    std::span<const start_up_step> last;     // at every start
 };
-[[noreturn]] void run_editor(const start_up_table& table, int argc, char** argv, char** environment);
+[[noreturn]] void run_editor(const start_up_table& table, int argc, char** argv);
 
 // The environment variable NAME split at its colons, an empty part being nil; DEFAULT_TEXT when it is
 // not set.
 Lisp_Object path_list_from_env(const char* name, const char* default_text);
+void sort_command_line_args(int argc, char** argv);
 
-// The steps of core/; the other layers have their own phases.hpp.
+// ---- The steps of core/; the other layers have their own phases.hpp
+
 void startup_value_stack();
 void early_setup_alloc();
 void early_setup_symbols();
 void define_standard_errors();
 void reinit_after_dump_alloc();
+void set_command_line_args();
+void set_invocation_names();
+
 void register_symbols_alloc();
-void register_variables_alloc();
-void register_symbols_symbols();
-void register_variables_symbols();
-void register_symbols_general();
-void register_symbols_message_catalog();
 void register_symbols_data();
+void register_symbols_elhash();
+void register_symbols_floats();
+void register_symbols_fns();
+void register_symbols_general();
+void register_symbols_md5();
+void register_symbols_message_catalog();
+void register_symbols_quill();
+void register_symbols_rangetab();
+void register_symbols_symbols();
+void register_structure_types_rangetab();
+
+void register_variables_alloc();
+void register_variables_data();
+void register_variables_elhash();
+void register_variables_floats();
+void register_variables_fns();
+void register_variables_md5();
+void register_variables_quill();
+void register_variables_symbols();
 
 // Parts of these steps.
 void define_allocation_primitives();
 void define_arithmetic_primitives();
 void define_weak_list_primitives();
-void register_symbols_fns();
 void define_equality_primitives();
 void define_feature_primitives();

@@ -1,0 +1,197 @@
+// The main body: sorts the command line, runs the steps of the program's table, and hands over to the
+// command loop.
+
+#include "core/start_up.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/command_line.hpp"
+#include "core/errors.hpp"
+#include "core/heap.hpp"
+#include "core/pure_space.hpp"
+#include "core/services.hpp"
+#include "core/symbols.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/loader.hpp"
+
+#include <cstdio>
+#include <string>
+#include <vector>
+
+int initialized;
+bool noninteractive;
+
+// 0 in the first run of the undumped program, N + 1 after run-quill-from-tquill with N arguments, -1
+// later and in a dumped program.
+static int restart_argc;
+static char** restart_argv;
+
+static command_line current_line;
+static Lisp_Object command_line_args, system_type, system_configuration;
+static bool suppress_early_backtrace;
+static int quill_priority;
+
+// ---- The command line as Lisp sees it
+
+void set_command_line_args()
+{
+    Lisp_Object arguments = nil;
+    for (int i = current_line.argc - 1; i > current_line.consumed; --i)
+        arguments = cons(string_from_external_text(current_line.argv[i]), arguments);
+    command_line_args = cons(string_from_external_text(current_line.argv[0]), arguments);
+}
+
+void set_invocation_names(Lisp_Object name, Lisp_Object directory);
+
+void set_invocation_names()
+{
+    Lisp_Object name = car_of(command_line_args), found = nil;
+    gc_protect guard(name, found);
+    if (file_name_directory(name) == nil)
+        search_path_for_file(exec_path_list(), name, "", &found, 1);
+    else
+        found = expand_file_name(name);
+    if (found != nil)
+        name = found;
+    Lisp_Object directory = file_name_directory(name);
+    set_invocation_names(file_name_nondirectory(name), directory);
+}
+
+Lisp_Object path_list_from_env(const char* name, const char* default_text)
+{
+    const char* value = name ? environment_lookup(name) : nullptr;
+    if (!value)
+        value = default_text;
+    if (!value)
+        return nil;
+    std::string text(value);
+    Lisp_Object result = nil;
+    for (size_t end = text.size();;) {
+        size_t colon = end == 0 ? text.npos : text.rfind(':', end - 1);
+        size_t start = colon == text.npos ? 0 : colon + 1;
+        result = cons(start == end ? nil
+                                   : string_from_external_bytes(text.data() + start,
+                                                                int(end - start)),
+                      result);
+        if (colon == text.npos)
+            return result;
+        end = colon;
+    }
+}
+
+// ---- The main body
+
+static void run_steps(std::span<const start_up_step> steps)
+{
+    for (start_up_step step : steps)
+        step();
+}
+
+[[noreturn]] static void run_main_body(const start_up_table& table, int argc, char** argv)
+{
+    noninteractive = false;
+    sort_command_line_args(argc, argv);
+    std::clearerr(stdin);
+    current_line = handle_early_options(argc, argv);
+
+    run_steps(table.first);
+    run_steps(initialized ? table.dumped : table.undumped);
+    run_steps(table.last);
+
+    // The undumped program has no Lisp that could read the command line.
+    Lisp_Object load_file = nil;
+    int next = current_line.consumed + 1;
+    if (!initialized && next + 1 < current_line.argc &&
+        std::strcmp(current_line.argv[next], "-l") == 0)
+        load_file = string_from_external_text(current_line.argv[next + 1]);
+    initialized = 1;
+    enter_first_command_loop(load_file);
+}
+
+// Leaves the first run for another one in the same Lisp world.
+struct restart {};
+
+void run_editor(const start_up_table& table, int argc, char** argv)
+{
+    suppress_early_backtrace = false;
+    if (!initialized) {
+        restart_argc = 0;
+        try {
+            run_main_body(table, argc, argv);
+        } catch (const restart&) {
+            argc = restart_argc;
+            argv = restart_argv;
+        }
+    }
+    restart_argc = -1;
+    run_main_body(table, argc, argv);
+}
+
+// (running-tquill-p)
+// Return t in the undumped program.
+static Lisp_Object running_tquill_p() { return box_bool(restart_argc >= 0); }
+
+// (run-quill-from-tquill &rest ARGS)
+// Start over with ARGS as the command line, in the Lisp world that has been built so far.
+static Lisp_Object run_quill_from_tquill(int count, Lisp_Object* args)
+{
+    lisp_assert(!gc_in_progress);
+    if (restart_argc < 0)
+        signal_error_formatted("I've lost my tquill-hood.");
+    restart_argv = static_cast<char**>(checked_malloc_zeroed(size_t(count + 2) * sizeof(char*)));
+    restart_argv[0] = checked_strdup(as_string(car_of(command_line_args)).data);
+    for (int i = 0; i < count; ++i) {
+        check_string(args[i]);
+        restart_argv[i + 1] = checked_strdup(as_string(args[i]).data);
+    }
+    catch_chain = nullptr;
+    unwind_to_depth(0);
+    purify_flag = false;
+    restart_argc = count + 1;
+    print_pure_space_report(true, false);
+    throw restart{};
+}
+
+// (noninteractive)
+// Return t in batch mode.
+static Lisp_Object noninteractive_p() { return box_bool(noninteractive); }
+
+constinit primitive start_up_primitives[] = {
+    {"running-tquill-p", running_tquill_p},
+    {"run-quill-from-tquill", run_quill_from_tquill},
+    {"noninteractive", noninteractive_p},
+};
+
+constinit forwarded_variable start_up_variables[] = {
+    // Non-nil means that an error during start-up shows no backtrace.
+    {"suppress-early-error-handler-backtrace", suppress_early_backtrace},
+    // The words of the command line, the program's name first.
+    {"command-line-args", command_line_args},
+    // The kind of operating system.
+    {"system-type", system_type},
+    // The kind of machine and system that this program was built for.
+    {"system-configuration", system_configuration},
+    // Non-nil in batch mode.
+    {"noninteractive", noninteractive},
+    // The scheduling priority to run at. It has no effect.
+    {"quill-priority", quill_priority},
+};
+
+void define_exit_primitives();
+void define_exit_variables();
+
+void register_symbols_quill()
+{
+    define_primitives(start_up_primitives);
+    define_exit_primitives();
+}
+
+void register_variables_quill()
+{
+    command_line_args = nil;
+    system_type = intern_zstring("Orbel 3.2v5");
+    system_configuration = purecopy(string_from_zstring("i486-unknown-orbel3.2v5.0"));
+    define_forwarded_variables(start_up_variables);
+    define_exit_variables();
+}
