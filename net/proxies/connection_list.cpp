@@ -1,0 +1,184 @@
+#include "connection_list.hpp"
+
+#include "log.hpp"
+
+#include <algorithm>
+#include <sys/socket.h>
+
+// How long the loop waits while it has no connection but the nexus.
+constexpr timeval idleLimit{300, 0};
+
+void ConnectionList::add(std::unique_ptr<SelectAction> action)
+{
+    const int fd = action->getFD();
+    actionList.push_back(std::move(action));
+    FD_SET(fd, &connectionBits);
+    fd_count = std::max(fd_count, fd + 1);
+}
+
+std::unique_ptr<SelectAction> ConnectionList::remove(SelectAction* action)
+{
+    auto found = std::find_if(actionList.begin(), actionList.end(),
+                              [action](const auto& owned) { return owned.get() == action; });
+    std::unique_ptr<SelectAction> removed = std::move(*found);
+    actionList.erase(found);
+    FD_CLR(removed->getFD(), &connectionBits);
+    return removed;
+}
+
+void ConnectionList::listen()
+{
+    bool done = false;
+    while (!done) {
+        fd_set readable = connectionBits;
+        fd_set exceptional = connectionBits;
+        timeval limit = idleLimit;
+        int ready = select(fd_count, &readable, nullptr, &exceptional,
+                           actionList.size() <= 2 ? &limit : nullptr);
+        if (ready <= 0)
+            return;
+
+        // Actions added on the way are at the end, with descriptors that are in neither set.
+        for (auto next = actionList.begin(); next != actionList.end() && ready > 0;) {
+            SelectAction* action = (next++)->get();
+            const int fd = action->getFD();
+            if (!FD_ISSET(fd, &readable) && !FD_ISSET(fd, &exceptional))
+                continue;
+            --ready;
+            int result = FD_ISSET(fd, &readable) ? action->readAction() : NO_ACTION;
+            if (result != NO_ACTION || FD_ISSET(fd, &exceptional))
+                result = action->errorAction();
+            if (result == TERM_CONN)
+                remove(action);
+            else if (result == TERM_ALL)
+                done = true;
+        }
+    }
+}
+
+// Blocks until all of it has come; false when the connection ends or fails before.
+static bool readWhole(int fd, void* data, std::size_t length)
+{
+    return recv(fd, data, length, MSG_WAITALL) == static_cast<ssize_t>(length);
+}
+
+int readNetInt(int fd, std::int32_t& value)
+{
+    std::uint32_t bytes;
+    if (!readWhole(fd, &bytes, sizeof bytes))
+        return 1;
+    value = static_cast<std::int32_t>(ntohl(bytes));
+    return 0;
+}
+
+static void logRefusal(const char* who, const char* why)
+{
+    logLine(std::string("proxy_vortad: refused a connection for ") + who + ": " + why);
+}
+
+NexusConnector::NexusConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener,
+                               Multiplexor* multiplexor, std::optional<in_addr> host)
+    : SelectAction(list), sock(std::move(listener)), mux(multiplexor), remoteHost(host)
+{
+}
+
+int NexusConnector::readAction()
+{
+    logLine("Trying to accept!");
+    try {
+        std::unique_ptr<Socket> connection = sock->accept();
+        if (!connection)
+            return TERM_ALL;
+        if (remoteHost && !connection->isFrom(*remoteHost) && !connection->isFromLoopback())
+            logRefusal("jvortad", "it is not from the remote client");
+        else if (mux->addNexus(connection.get()))
+            containingList->add(
+                std::make_unique<NexusReader>(containingList, std::move(connection), mux));
+    } catch (const SocketException&) {
+        // Without a nexus there is nothing to keep the proxy for.
+        if (!mux->hasNexus())
+            return TERM_ALL;
+        logRefusal("jvortad", "accept failed");
+    } catch (const Throwable&) {
+        logRefusal("jvortad", "its host is unknown");
+    }
+    return NO_ACTION;
+}
+
+NexusReader::NexusReader(ConnectionList* list, std::unique_ptr<Socket> nexus,
+                         Multiplexor* multiplexor)
+    : SelectAction(list), sock(std::move(nexus)), mux(multiplexor)
+{
+}
+
+// Reads one whole frame.
+int NexusReader::readAction()
+{
+    std::int32_t channel, remaining;
+    if (readNetInt(getFD(), channel) != 0 || readNetInt(getFD(), remaining) != 0)
+        return TERM_ALL;
+    while (remaining > 0) {
+        const int length = std::min(remaining, DBUFSIZE);
+        if (!readWhole(getFD(), buf, length))
+            return TERM_ALL;
+        mux->deliverNexusInput(channel, buf, length);
+        remaining -= length;
+    }
+    return NO_ACTION;
+}
+
+int NexusReader::errorAction()
+{
+    mux->removeNexus();
+    return TERM_ALL;
+}
+
+ClientConnector::ClientConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener,
+                                 Multiplexor* multiplexor)
+    : SelectAction(list), sock(std::move(listener)), mux(multiplexor)
+{
+}
+
+int ClientConnector::readAction()
+{
+    try {
+        std::unique_ptr<Socket> connection = sock->accept();
+        if (!connection)
+            return TERM_CONN;
+        if (!connection->isFromThisHost()) {
+            logRefusal("vorta", "it is not from this host");
+        } else if (!ConnectionList::canWatch(connection->getFD())) {
+            logRefusal("vorta", "there are too many");
+        } else {
+            mux->addClient(connection.get());
+            containingList->add(
+                std::make_unique<ClientReader>(containingList, std::move(connection), mux));
+        }
+    } catch (const SocketException&) {
+        logRefusal("vorta", "accept failed");
+    } catch (const Throwable&) {
+        logRefusal("vorta", "its host is unknown");
+    }
+    return NO_ACTION;
+}
+
+ClientReader::ClientReader(ConnectionList* list, std::unique_ptr<Socket> client,
+                           Multiplexor* multiplexor)
+    : SelectAction(list), sock(std::move(client)), mux(multiplexor)
+{
+}
+
+int ClientReader::readAction()
+{
+    ssize_t length = read(getFD(), buf, sizeof buf);
+    if (length <= 0)
+        return TERM_CONN;
+    mux->deliverClientInput(sock.get(), buf, length);
+    return NO_ACTION;
+}
+
+int ClientReader::errorAction()
+{
+    mux->removeClient(sock.get());
+    return TERM_CONN;
+}

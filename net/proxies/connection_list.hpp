@@ -1,0 +1,111 @@
+// The proxy's one loop, and what it does for each kind of descriptor that becomes readable.
+
+#pragma once
+
+#include "multiplexor.hpp"
+#include "sockets.hpp"
+
+#include <list>
+#include <memory>
+#include <optional>
+#include <sys/select.h>
+
+class ConnectionList;
+
+constexpr int DBUFSIZE = 1024;
+
+enum ActionResult {
+    NO_ACTION = 0, // keep going
+    TERM_CONN = 1, // remove and destroy this action
+    TERM_ALL = 2,  // end the loop
+};
+
+class SelectAction {
+public:
+    explicit SelectAction(ConnectionList* list) : containingList(list) {}
+    virtual ~SelectAction() = default;
+    virtual int readAction() = 0;
+    virtual int writeAction() { return NO_ACTION; } // the loop never waits for writing
+    // Called for an exceptional condition, and after a readAction that did not answer NO_ACTION.
+    virtual int errorAction() = 0;
+    virtual int getFD() const = 0;
+
+protected:
+    ConnectionList* containingList;
+};
+
+class ConnectionList {
+public:
+    ConnectionList() { FD_ZERO(&connectionBits); }
+
+    // Whether select can watch this descriptor.
+    static bool canWatch(int fd) { return fd < FD_SETSIZE; }
+
+    void add(std::unique_ptr<SelectAction> action);
+    std::unique_ptr<SelectAction> remove(SelectAction* action);
+    void listen();
+
+private:
+    using ActionList = std::list<std::unique_ptr<SelectAction>>;
+
+    ActionList actionList;
+    fd_set connectionBits;
+    int fd_count = 0; // one more than the highest descriptor ever added
+};
+
+// Reads four bytes, the most significant first; 0 on success, 1 when they do not all come.
+int readNetInt(int fd, std::int32_t& value);
+
+// Takes the first connection of the remote daemon as the nexus and closes all others.
+class NexusConnector : public SelectAction {
+public:
+    // With a remote host given, only that one and this machine itself may become the nexus.
+    NexusConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener, Multiplexor* mux,
+                   std::optional<in_addr> remoteHost);
+    int readAction() override;
+    int errorAction() override { return TERM_ALL; }
+    int getFD() const override { return sock->getFD(); }
+
+private:
+    std::unique_ptr<ServerSocket> sock;
+    Multiplexor* mux;
+    std::optional<in_addr> remoteHost;
+};
+
+class NexusReader : public SelectAction {
+public:
+    NexusReader(ConnectionList* list, std::unique_ptr<Socket> nexus, Multiplexor* mux);
+    int readAction() override;
+    int errorAction() override;
+    int getFD() const override { return sock->getFD(); }
+
+private:
+    std::unique_ptr<Socket> sock;
+    Multiplexor* mux;
+    char buf[DBUFSIZE];
+};
+
+class ClientConnector : public SelectAction {
+public:
+    ClientConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener, Multiplexor* mux);
+    int readAction() override;
+    int errorAction() override { return TERM_CONN; }
+    int getFD() const override { return sock->getFD(); }
+
+private:
+    std::unique_ptr<ServerSocket> sock;
+    Multiplexor* mux;
+};
+
+class ClientReader : public SelectAction {
+public:
+    ClientReader(ConnectionList* list, std::unique_ptr<Socket> client, Multiplexor* mux);
+    int readAction() override;
+    int errorAction() override;
+    int getFD() const override { return sock->getFD(); }
+
+private:
+    std::unique_ptr<Socket> sock;
+    Multiplexor* mux;
+    char buf[DBUFSIZE];
+};

@@ -1,0 +1,102 @@
+#include "multiplexor.hpp"
+
+#include "log.hpp"
+#include "proxy_args.hpp"
+
+#include <cstring>
+#include <sys/socket.h>
+
+// Whoever has gone is noticed when its connection is read; until then its data is lost.
+static void deliver(Socket* receiver, const char* data, std::size_t length)
+{
+    send(receiver->getFD(), data, length, MSG_NOSIGNAL);
+}
+
+int Multiplexor::getAvailableChannel()
+{
+    if (recycleBin.empty())
+        return nextAvailableChannel++;
+    int channel = recycleBin.front();
+    recycleBin.pop_front();
+    return channel;
+}
+
+void Multiplexor::addClient(Socket* client)
+{
+    int channel = getAvailableChannel();
+    chanMap[channel] = client;
+    sockMap[client] = channel;
+}
+
+void Multiplexor::removeClient(Socket* client)
+{
+    auto found = sockMap.find(client);
+    if (found == sockMap.end())
+        return;
+    recycleBin.push_back(found->second);
+    chanMap.erase(found->second);
+    sockMap.erase(found);
+}
+
+bool Multiplexor::addNexus(Socket* socket)
+{
+    if (nexus)
+        return false;
+    nexus = socket;
+    return true;
+}
+
+void Multiplexor::addControl(Socket* socket)
+{
+    chanMap[DCONTROL] = socket;
+    sockMap[socket] = DCONTROL;
+}
+
+void Multiplexor::removeControl()
+{
+    auto found = chanMap.find(DCONTROL);
+    if (found == chanMap.end())
+        return;
+    sockMap.erase(found->second);
+    chanMap.erase(found);
+}
+
+void Multiplexor::deliverNexusInput(int channel, const char* data, int length)
+{
+    auto found = chanMap.find(channel);
+    if (found == chanMap.end()) {
+        if (args.debug_flag)
+            logLine("mux: jvortad has " + std::to_string(length) + " bytes for vorta on channel" +
+                    std::to_string(channel) + " but there's no vorta");
+        return;
+    }
+    if (args.debug_flag)
+        logLine("mux: delivering " + std::to_string(length) +
+                " bytes from jvorta to vorta on channel " + std::to_string(channel));
+    deliver(found->second, data, length);
+}
+
+void Multiplexor::deliverClientInput(Socket* client, const char* data, int length)
+{
+    auto found = sockMap.find(client);
+    if (found == sockMap.end())
+        return;
+    const int channel = found->second;
+    if (!nexus) {
+        if (args.debug_flag)
+            logLine("mux: vorta has " + std::to_string(length) + " bytes for jvortad on channel " +
+                    std::to_string(channel) + " but there's no jvortad");
+        return;
+    }
+    if (args.debug_flag)
+        logLine("mux: delivering " + std::to_string(length) +
+                " bytes from vorta to jvortad on channel " + std::to_string(channel));
+
+    // One write for the whole frame: a small packet for each part would wait for the peer's answer
+    // to the one before.
+    const std::uint32_t header[] = {htonl(channel), htonl(length)};
+    frame.resize(sizeof header + length);
+    std::memcpy(frame.data(), header, sizeof header);
+    std::memcpy(frame.data() + sizeof header, data, length);
+    deliver(nexus, frame.data(), frame.size());
+}

@@ -1,0 +1,44 @@
+// Carries many client connections over the one nexus connection, each as a numbered channel.
+// It writes to sockets but owns none of them.
+//
+// A frame on the nexus is the channel, the length of the payload (both signed, 32 bits, big-endian)
+// and the payload. No frame opens or closes a channel.
+
+#pragma once
+
+#include "sockets.hpp"
+
+#include <list>
+#include <map>
+#include <vector>
+
+constexpr int DCONTROL = 0; // the control channel, never given to a client
+
+class Multiplexor {
+public:
+    int getAvailableChannel();
+    void addClient(Socket* client);
+    void removeClient(Socket* client);
+
+    // False when there is a nexus already.
+    bool addNexus(Socket* socket);
+    void removeNexus() { nexus = nullptr; }
+    bool hasNexus() const { return nexus != nullptr; }
+
+    void addControl(Socket* socket);
+    void removeControl();
+
+    void deliverNexusInput(int channel, const char* data, int length);
+    void deliverClientInput(Socket* client, const char* data, int length);
+
+private:
+    using ChannelToSocketMap = std::map<int, Socket*>;
+    using SocketToChannelMap = std::map<Socket*, int>;
+
+    ChannelToSocketMap chanMap;
+    SocketToChannelMap sockMap;
+    Socket* nexus = nullptr;
+    std::list<int> recycleBin; // released channels, the oldest release first
+    int nextAvailableChannel = 1;
+    std::vector<char> frame; // kept for its memory
+};

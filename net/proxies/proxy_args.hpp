@@ -1,0 +1,17 @@
+// The options of proxy_vortad.
+
+#pragma once
+
+#include <ostream>
+
+struct ProxyArgs {
+    bool debug_flag = false;
+    bool bg_flag = true;
+    bool mux_flag = true; // shown only: the proxy always multiplexes
+
+    void parseArgs(int argc, char** argv);
+};
+
+std::ostream& operator<<(std::ostream& out, const ProxyArgs& shown);
+
+extern ProxyArgs args;

@@ -1,0 +1,118 @@
+// proxy_vortad: joins any number of local clients to the daemon of one remote user interface.
+// It prints its two ports (for the daemon, for the clients), then relays until the daemon leaves.
+
+#include "connection_list.hpp"
+#include "log.hpp"
+#include "proxy_args.hpp"
+
+#include <arpa/inet.h>
+#include <csignal>
+#include <cstdlib>
+#include <iostream>
+#include <sstream>
+
+static void debugLine(const std::string& line)
+{
+    if (args.debug_flag)
+        logLine("DEBUG: " + line);
+}
+
+static bool openLogOf(const std::string& remoteAddress)
+{
+    // The address is a part of the file's name, never of its path.
+    return remoteAddress.find('/') == std::string::npos &&
+           openLog("/var/jvortad/proxy_vortad_log" + remoteAddress, 0644);
+}
+
+// The address as one that the peer of a connection can be compared with, if it is one.
+static std::optional<in_addr> numericAddress(std::string text)
+{
+    if (text.starts_with("::ffff:"))
+        text.erase(0, 7);
+    in_addr address;
+    if (inet_pton(AF_INET, text.c_str(), &address) != 1)
+        return std::nullopt;
+    return address;
+}
+
+static std::unique_ptr<TCPServerSocket> makeListener(const char* peer, int failureStatus)
+{
+    try {
+        return std::make_unique<TCPServerSocket>();
+    } catch (...) {
+        logLine(std::string("proxy_vortad: unable to create server socket for ") + peer);
+        std::exit(failureStatus);
+    }
+}
+
+int main(int argc, char** argv)
+{
+    std::signal(SIGPIPE, SIG_IGN);
+    args.parseArgs(argc, argv);
+    if (args.debug_flag) {
+        std::ostringstream dump;
+        dump << "DEBUG: args are: " << args;
+        logText(dump.str());
+    }
+    const char* remoteAddress = std::getenv("REMOTE_ADDR");
+    if (!remoteAddress) {
+        logLine("proxy_vortad: no remote address");
+        return 1;
+    }
+    cleanupFileDescriptors();
+    if (!openLogOf(remoteAddress)) {
+        logLine("proxy_vortad: no log file");
+        return 1;
+    }
+    logLine("------------ proxy_vortad startup --------------");
+    debugLine(std::string("client is ") + remoteAddress);
+
+    auto nexusListener = makeListener("jvortad", 2);
+    debugLine("1st socket creation, fd is " + std::to_string(nexusListener->getFD()));
+    auto clientListener = makeListener("vorta", 3);
+    debugLine("2nd socket creation, fd is " + std::to_string(clientListener->getFD()));
+    std::cout << nexusListener->getLocalPort() << ' ' << clientListener->getLocalPort()
+              << std::endl;
+
+    if (args.bg_flag) {
+        if (fork() > 0) {
+            logLine("DEBUG: exiting in parent");
+            return 0;
+        }
+        setsid();
+    }
+    debugLine("in what would have been child");
+    releaseStandardStreams();
+
+    debugLine("about to make a ConnectionList");
+    auto list = std::make_unique<ConnectionList>();
+    debugLine("made ConnectionList, about to make Multiplexor");
+    Multiplexor mux;
+    debugLine("made Multiplexor, about to make NexusConnector");
+    auto nexusConnector = std::make_unique<NexusConnector>(list.get(), std::move(nexusListener),
+                                                           &mux, numericAddress(remoteAddress));
+    debugLine("made NexusConnector, about to make ClientConnector");
+    auto clientConnector =
+        std::make_unique<ClientConnector>(list.get(), std::move(clientListener), &mux);
+    debugLine("made ClientConnector, about to add to listenList");
+    NexusConnector& nexus = *nexusConnector;
+    list->add(std::move(nexusConnector));
+    list->add(std::move(clientConnector));
+    debugLine("added both to listenList, about to listen");
+
+    // Connections that may not become the nexus are refused; the wait goes on.
+    while (!mux.hasNexus()) {
+        if (nexus.readAction() != NO_ACTION) {
+            logLine("proxy_vortad: failed to obtain jvortad connection");
+            return 1;
+        }
+    }
+    if (args.debug_flag)
+        logLine("proxy_vortad: DEBUG: past jvortad connection");
+    list->listen();
+
+    debugLine("after listen, about to delete and exit");
+    list.reset();
+    logLine("------------ proxy_vortad shutdown --------------");
+    return 0;
+}

@@ -1,0 +1,406 @@
+// relay_keeper: prints the ports of the proxy that serves the client in REMOTE_ADDR.
+//
+// One process, the master, keeps the list of proxies and starts new ones. Every later run asks it
+// over a local socket; a run that finds no master becomes the master. Each proxy is the child of a
+// waiting process, which tells the master when the proxy has ended.
+
+#include "log.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iostream>
+#include <memory>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <vector>
+
+constexpr const char* masterPath = "/var/jvortad/proxy_vortad_master";
+constexpr const char* logPath = "/var/jvortad/relay_keeper_log";
+constexpr const char* proxyProgram = "/usr/lib/vorta/jvortad/proxy_vortad";
+
+struct RkArgs {
+    bool debug = false;
+    bool background = true; // accepted like the proxy's, without an effect
+    bool multiplexed = true;
+
+    void parse(int argc, char** argv);
+    std::string proxyArgument() const
+    {
+        return std::string("-f") + (debug ? "d" : "") + (multiplexed ? "m" : "n");
+    }
+};
+
+static RkArgs rkArgs;
+
+void RkArgs::parse(int argc, char** argv)
+{
+    int letter;
+    while ((letter = getopt(argc, argv, "bdfmn")) != -1) {
+        switch (letter) {
+        case 'b':
+        case 'f':
+            background = letter == 'b';
+            break;
+        case 'd':
+            debug = true;
+            break;
+        case 'm':
+        case 'n':
+            multiplexed = letter == 'm';
+            break;
+        }
+    }
+}
+
+enum RequestCode : std::int32_t { getProxy = 0, noAction = 1, proxyEnded = 4 };
+enum ReplyStatus : std::int32_t { done = 0, failed = 1, newProxy = 2, knownProxy = 3 };
+
+struct Request {
+    std::int32_t code;
+    std::int32_t pid;
+    char address[128]; // ends with a zero byte
+};
+static_assert(sizeof(Request) == 136);
+
+struct Reply {
+    std::int32_t code;
+    std::int32_t status;
+    std::int32_t proxyPort;
+    std::int32_t vortaPort;
+};
+static_assert(sizeof(Reply) == 16);
+
+constexpr std::size_t longestAddress = sizeof Request::address - 1;
+
+template <typename Record> static bool sendRecord(int fd, const Record& record)
+{
+    return send(fd, &record, sizeof record, MSG_NOSIGNAL) == sizeof record;
+}
+
+template <typename Record> static bool receiveRecord(int fd, Record& record)
+{
+    errno = 0; // stays 0 when the peer has closed too early
+    return recv(fd, &record, sizeof record, MSG_WAITALL) == sizeof record;
+}
+
+static sockaddr_un masterAddress()
+{
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    std::strcpy(address.sun_path, masterPath);
+    return address;
+}
+
+static Descriptor makeLocalSocket()
+{
+    Descriptor local(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!local) {
+        logLine("error getting socket");
+        std::exit(3);
+    }
+    return local;
+}
+
+static bool connectToMaster(const Descriptor& local)
+{
+    const sockaddr_un address = masterAddress();
+    return connect(local.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+}
+
+// A connection to the master.
+class KeeperClient {
+public:
+    explicit KeeperClient(Descriptor connected) : connection(std::move(connected)) {}
+
+    bool requestProxy(const std::string& address, int& proxyPort, int& vortaPort, int& status)
+    {
+        Request request{};
+        if (address.size() > longestAddress)
+            return false;
+        address.copy(request.address, longestAddress);
+        Reply reply;
+        if (!sendRecord(connection.get(), request) || !receiveRecord(connection.get(), reply) ||
+            reply.status == failed)
+            return false;
+        status = reply.status;
+        proxyPort = reply.proxyPort;
+        vortaPort = reply.vortaPort;
+        return true;
+    }
+
+    void notifyExit(pid_t pid)
+    {
+        Request request{};
+        request.code = proxyEnded;
+        request.pid = pid;
+        sendRecord(connection.get(), request);
+    }
+
+private:
+    Descriptor connection;
+};
+
+struct ProxyRecord {
+    std::string address;
+    pid_t pid; // of the waiting process
+    int proxyPort;
+    int vortaPort;
+};
+
+// The master.
+class KeeperServer {
+public:
+    KeeperServer(Descriptor local, const sockaddr_un& address);
+
+    // Answers the pid of the new proxy's waiting process, or -1.
+    pid_t startProxy(const std::string& address, int& proxyPort, int& vortaPort);
+    void addProxy(const std::string& address, pid_t pid, int proxyPort, int vortaPort);
+    void removeProxy(pid_t pid);
+    const ProxyRecord* findProxy(const std::string& address) const;
+    // Returns only when no more connections can be accepted.
+    void serve();
+
+private:
+    Reply answer(const Request& request);
+
+    Descriptor listener;
+    std::vector<ProxyRecord> proxyList;
+};
+
+KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
+    : listener(std::move(local))
+{
+    if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
+        std::perror("bind to relay_keeper server socket failed!");
+    listen(listener.get(), 10);
+}
+
+// The process that waits for a proxy. The proxy's standard output is the given pipe.
+[[noreturn]] static void runProxy(const std::string& address, int output)
+{
+    dup2(output, 1);
+    // Also the master's sockets: a listener kept open here would outlive the master, and launchers
+    // would wait for its answers.
+    cleanupFileDescriptors();
+    setsid();
+    const pid_t proxy = fork();
+    if (proxy == 0) {
+        if (rkArgs.debug)
+            logLine(" about to exec in child");
+        const int null = open("/dev/null", O_RDONLY | O_CLOEXEC);
+        dup2(null, 0);
+        setenv("REMOTE_ADDR", address.c_str(), 1);
+        execlp(proxyProgram, proxyProgram, rkArgs.proxyArgument().c_str(), nullptr);
+        _exit(0);
+    }
+    // The pipe ends with the proxy's side of it.
+    releaseStandardStreams();
+    waitpid(proxy, nullptr, 0);
+
+    Descriptor local = makeLocalSocket();
+    if (connectToMaster(local))
+        KeeperClient(std::move(local)).notifyExit(getpid());
+    _exit(0);
+}
+
+pid_t KeeperServer::startProxy(const std::string& address, int& proxyPort, int& vortaPort)
+{
+    // Nobody could ask for it again: a request has no room for the address.
+    if (address.size() > longestAddress)
+        return -1;
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) < 0) {
+        std::perror("can't create pipe for proxy_vortad startup");
+        return -1;
+    }
+    Descriptor readEnd(ends[0]);
+    Descriptor writeEnd(ends[1]);
+    const pid_t pid = fork();
+    if (pid < 0) {
+        std::perror("can't create process for proxy_vortad");
+        return -1;
+    }
+    if (pid == 0)
+        runProxy(address, writeEnd.get());
+    writeEnd.reset();
+
+    std::string line;
+    char piece[64];
+    ssize_t size;
+    while (line.find('\n') == std::string::npos &&
+           (size = read(readEnd.get(), piece, sizeof piece)) > 0)
+        line.append(piece, size);
+    // A proxy that ended early, or could not be started, has printed nothing.
+    if (std::sscanf(line.c_str(), "%d %d", &proxyPort, &vortaPort) != 2)
+        return -1;
+    logLine("relay_keeper: starting proxy, pid " + std::to_string(pid) + ", with ports (re: " +
+            std::to_string(proxyPort) + ", vorta: " + std::to_string(vortaPort) + ")");
+    return pid;
+}
+
+void KeeperServer::addProxy(const std::string& address, pid_t pid, int proxyPort, int vortaPort)
+{
+    proxyList.push_back({address, pid, proxyPort, vortaPort});
+}
+
+void KeeperServer::removeProxy(pid_t pid)
+{
+    if (rkArgs.debug)
+        logText("relay_keeper: trying to erase pid " + std::to_string(pid) + " from proxyList");
+    auto found = std::find_if(proxyList.begin(), proxyList.end(),
+                              [pid](const ProxyRecord& record) { return record.pid == pid; });
+    if (found == proxyList.end()) {
+        if (rkArgs.debug)
+            logLine(" ... no matching entry found.");
+        return;
+    }
+    if (rkArgs.debug)
+        logText(" ... found element, about to delete it");
+    proxyList.erase(found);
+    logLine(" ... deleted.");
+}
+
+const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
+{
+    auto found = std::find_if(proxyList.begin(), proxyList.end(),
+                              [&](const ProxyRecord& record) { return record.address == address; });
+    return found == proxyList.end() ? nullptr : &*found;
+}
+
+Reply KeeperServer::answer(const Request& request)
+{
+    Reply reply{request.code, failed, 0, 0};
+    switch (request.code) {
+    case getProxy: {
+        const std::string address(request.address, strnlen(request.address, longestAddress));
+        if (const ProxyRecord* known = findProxy(address))
+            return {request.code, knownProxy, known->proxyPort, known->vortaPort};
+        const pid_t pid = startProxy(address, reply.proxyPort, reply.vortaPort);
+        if (pid < 0) {
+            logLine("relay_keeper: server failed to start proxy_vortad");
+            break;
+        }
+        logLine("relay_keeper: server started proxy_vortad, pid " + std::to_string(pid));
+        addProxy(address, pid, reply.proxyPort, reply.vortaPort);
+        reply.status = newProxy;
+        break;
+    }
+    case noAction:
+        reply.status = done;
+        break;
+    case proxyEnded:
+        removeProxy(request.pid);
+        reply.status = done;
+        break;
+    }
+    return reply;
+}
+
+void KeeperServer::serve()
+{
+    const auto logError = [](const char* what) {
+        logLine("relay_keeper: server error " + std::to_string(errno) + what);
+    };
+    while (true) {
+        // Waiting processes end right after their notice; collect those of earlier requests.
+        while (waitpid(-1, nullptr, WNOHANG) > 0) {
+        }
+        Descriptor client(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (!client) {
+            if (errno == EINTR)
+                continue;
+            logError(" trying to accept client connection, bailing out");
+            return;
+        }
+        // A client that vanished before its request was complete is no reason to leave the others.
+        Request request;
+        if (!receiveRecord(client.get(), request))
+            logError(" trying to read client request");
+        else if (!sendRecord(client.get(), answer(request)))
+            logError(" while replying to client request");
+    }
+}
+
+static void printPorts(bool isNew, int proxyPort, int vortaPort)
+{
+    std::cout << (isNew ? "newProxy=yes " : "newProxy=no ") << "proxyPort=" << proxyPort
+              << " vortaPort=" << vortaPort << std::endl;
+}
+
+// Removes the socket file of a master that has ended, but not that of another one: two launchers
+// may have become master at the same moment.
+static void removeSocketFile()
+{
+    if (!connectToMaster(makeLocalSocket()))
+        unlink(masterPath);
+}
+
+static int becomeMaster(Descriptor local, const std::string& address)
+{
+    auto server = std::make_unique<KeeperServer>(std::move(local), masterAddress());
+    const auto retire = [&server](int status, const std::string& message) {
+        server.reset();
+        removeSocketFile();
+        logLine(message);
+        return status;
+    };
+
+    int proxyPort, vortaPort;
+    pid_t pid = server->startProxy(address, proxyPort, vortaPort);
+    if (pid < 0)
+        return retire(6, "relay_keeper failed to start proxy_vortad (master start).");
+    server->addProxy(address, pid, proxyPort, vortaPort);
+    printPorts(true, proxyPort, vortaPort);
+
+    pid = fork();
+    if (pid < 0)
+        return retire(5, "relay_keeper unable to detach to become daemon.");
+    if (pid > 0) {
+        logLine("relay_keeper parent exiting during daemon detach.");
+        return 0;
+    }
+    const std::string name = "relay_keeper: pid " + std::to_string(getpid());
+    setsid();
+    releaseStandardStreams();
+    logLine(name + " assuming master role.");
+    server->serve();
+    return retire(0, name + " done servicing requests, exiting normally.");
+}
+
+int main(int argc, char** argv)
+{
+    std::signal(SIGPIPE, SIG_IGN);
+    rkArgs.parse(argc, argv);
+    cleanupFileDescriptors();
+    if (!openLog(logPath, 0666)) {
+        logLine("no log file");
+        return 1;
+    }
+    logLine("---------- relay_keeper startup -----------");
+    const char* address = std::getenv("REMOTE_ADDR");
+    if (!address) {
+        logLine("no remote address in environment (REMOTE_ADDR not set)");
+        return 2;
+    }
+
+    Descriptor local = makeLocalSocket();
+    if (connectToMaster(local)) {
+        int proxyPort, vortaPort, status;
+        if (!KeeperClient(std::move(local)).requestProxy(address, proxyPort, vortaPort, status)) {
+            logLine("relay_keeper reports error getting a proxy");
+            return 7;
+        }
+        printPorts(status == newProxy, proxyPort, vortaPort);
+        return 0;
+    }
+    if (errno == ECONNREFUSED || errno == ENOENT)
+        return becomeMaster(std::move(local), address);
+    logLine("error connecting to relay_keeper, errno " + std::to_string(errno));
+    return 4;
+}

@@ -1,0 +1,156 @@
+#include "sockets.hpp"
+
+#include "log.hpp"
+
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <netinet/tcp.h>
+#include <new>
+#include <sys/socket.h>
+
+constexpr unsigned acceptSeconds = 300;
+
+TCPSocket::TCPSocket(Descriptor connection, const sockaddr_in& peer)
+try : remoteAddr(peer) {
+    const hostent* entry = gethostbyaddr(&peer.sin_addr, sizeof peer.sin_addr, AF_INET);
+    if (!entry)
+        throw UnknownHostException();
+    saveDNSInfo(*entry);
+    remoteHost = remoteHostDNSInfo.name;
+    socketFd = std::move(connection);
+    queryLocalAddress();
+    isConnected = true;
+} catch (const std::bad_alloc&) {
+    throw OutOfMemoryError();
+}
+
+TCPSocket::TCPSocket(const std::string& host, int port)
+try : remoteHost(host) {
+    const hostent* entry = gethostbyname(host.c_str());
+    if (!entry || entry->h_addrtype != AF_INET)
+        throw UnknownHostException();
+    saveDNSInfo(*entry);
+
+    remoteAddr.sin_family = AF_INET;
+    remoteAddr.sin_port = htons(port);
+    for (const std::string& address : remoteHostDNSInfo.addresses) {
+        // A socket that failed to connect cannot be used for the next address.
+        socketFd.reset(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        if (!socketFd)
+            throw SocketException();
+        std::memcpy(&remoteAddr.sin_addr, address.data(), sizeof remoteAddr.sin_addr);
+        isConnected = connect(getFD(), reinterpret_cast<const sockaddr*>(&remoteAddr),
+                              sizeof remoteAddr) == 0;
+        if (isConnected)
+            break;
+    }
+    if (!isConnected)
+        throw SocketException();
+    queryLocalAddress();
+} catch (const std::bad_alloc&) {
+    throw OutOfMemoryError();
+}
+
+int TCPSocket::saveDNSInfo(const hostent& entry)
+{
+    HostInfo& info = remoteHostDNSInfo;
+    info.name = entry.h_name;
+    info.addressType = entry.h_addrtype;
+    for (char** alias = entry.h_aliases; *alias; ++alias)
+        info.aliases.emplace_back(*alias);
+    for (char** address = entry.h_addr_list; *address; ++address)
+        info.addresses.emplace_back(*address, entry.h_length);
+    return info.addresses.size();
+}
+
+void TCPSocket::queryLocalAddress()
+{
+    socklen_t size = sizeof localAddr;
+    if (getsockname(getFD(), reinterpret_cast<sockaddr*>(&localAddr), &size) < 0)
+        throw SocketException();
+}
+
+void TCPSocket::close()
+{
+    if (isConnected)
+        shutdown(getFD(), SHUT_RDWR);
+    isConnected = false;
+    socketFd.reset();
+}
+
+void TCPSocket::setTcpNoDelay(bool on)
+{
+    int value = on;
+    setsockopt(getFD(), IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
+}
+
+bool TCPSocket::isFrom(in_addr host) const
+{
+    return remoteAddr.sin_addr.s_addr == host.s_addr;
+}
+
+bool TCPSocket::isFromLoopback() const
+{
+    return ntohl(remoteAddr.sin_addr.s_addr) >> 24 == IN_LOOPBACKNET;
+}
+
+bool TCPSocket::isFromThisHost() const
+{
+    return isFromLoopback() || isFrom(localAddr.sin_addr);
+}
+
+TCPServerSocket::TCPServerSocket(int port, int qDepth, bool blocking)
+    : spare(open("/dev/null", O_RDONLY | O_CLOEXEC))
+{
+    serverAddr.sin_family = AF_INET;
+    serverAddr.sin_addr.s_addr = htonl(INADDR_ANY);
+    serverAddr.sin_port = htons(port);
+    auto* address = reinterpret_cast<sockaddr*>(&serverAddr);
+    socklen_t size = sizeof serverAddr;
+
+    int flags = SOCK_STREAM | SOCK_CLOEXEC | (blocking ? 0 : SOCK_NONBLOCK);
+    socketFd.reset(socket(AF_INET, flags, 0));
+    if (!socketFd || bind(getFD(), address, size) < 0 || getsockname(getFD(), address, &size) < 0)
+        throw SocketException();
+    listen(getFD(), qDepth);
+}
+
+static void Exit(int)
+{
+    _exit(1);
+}
+
+std::unique_ptr<Socket> TCPServerSocket::accept()
+{
+    alarm(acceptSeconds);
+    std::signal(SIGALRM, Exit);
+    logLine("Starting to accept socket connections");
+
+    sockaddr_in peer{};
+    socklen_t size = sizeof peer;
+    Descriptor connection(
+        accept4(getFD(), reinterpret_cast<sockaddr*>(&peer), &size, SOCK_CLOEXEC));
+    const int error = errno;
+    // Also after a failure: the deadline is that of this call only.
+    std::signal(SIGALRM, SIG_IGN);
+
+    if (!connection) {
+        if (error == EAGAIN)
+            return nullptr;
+        if (error == EMFILE || error == ENFILE)
+            refuseNext();
+        throw SocketException();
+    }
+    logLine("Accepting socket connections");
+    return std::make_unique<TCPSocket>(std::move(connection), peer);
+}
+
+// A connection that stays in the queue would be reported as ready for ever.
+void TCPServerSocket::refuseNext()
+{
+    spare.reset();
+    Descriptor refused(accept4(getFD(), nullptr, nullptr, SOCK_CLOEXEC));
+    refused.reset();
+    spare.reset(open("/dev/null", O_RDONLY | O_CLOEXEC));
+}

@@ -1,0 +1,114 @@
+// TCP sockets, connected and listening. Failures are thrown; every socket closes itself.
+
+#pragma once
+
+#include "descriptor.hpp"
+
+#include <cstdint>
+#include <memory>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <string>
+#include <vector>
+
+struct Throwable {};
+struct Error : Throwable {};
+struct VirtualMachineError : Error {};
+struct OutOfMemoryError : VirtualMachineError {};
+struct Exception : Throwable {};
+struct IOException : Exception {};
+struct SocketException : IOException {};
+struct UnknownHostException : IOException {};
+
+class Socket {
+public:
+    virtual ~Socket() = default;
+    virtual void close() = 0;
+    virtual void setTcpNoDelay(bool on) = 0;
+    virtual bool isFrom(in_addr host) const = 0;
+    virtual bool isFromLoopback() const = 0;
+    virtual bool isFromThisHost() const = 0;
+
+    void setFD(int fd) { socketFd.reset(fd); }
+    int getFD() const { return socketFd.get(); }
+
+protected:
+    Descriptor socketFd;
+};
+
+// A copy of what the resolver said about a host; its own answer lives until the next question.
+struct HostInfo {
+    std::string name;
+    std::vector<std::string> aliases;
+    int addressType = 0;
+    std::vector<std::string> addresses; // the bytes of each address
+};
+
+class TCPSocket : public Socket {
+public:
+    // An accepted connection. A peer without a host entry is refused (UnknownHostException).
+    TCPSocket(Descriptor connection, const sockaddr_in& peer);
+    TCPSocket(const std::string& host, int port);
+    ~TCPSocket() override { TCPSocket::close(); }
+
+    void close() override;
+    void setTcpNoDelay(bool on) override;
+    bool isFrom(in_addr host) const override;
+    bool isFromLoopback() const override;
+    bool isFromThisHost() const override;
+
+    const std::string& getHostName() const { return remoteHost; }
+    int getPort() const { return ntohs(remoteAddr.sin_port); }
+    int getLocalPort() const { return ntohs(localAddr.sin_port); }
+    const sockaddr_in& getInetAddress() const { return remoteAddr; }
+
+private:
+    int saveDNSInfo(const hostent& entry);
+    void queryLocalAddress();
+
+    std::string remoteHost;
+    sockaddr_in remoteAddr{};
+    sockaddr_in localAddr{};
+    HostInfo remoteHostDNSInfo;
+    bool isConnected = false;
+};
+
+class ServerSocket {
+public:
+    virtual ~ServerSocket() = default;
+    // The next connection; none when the socket does not block and nobody waits.
+    virtual std::unique_ptr<Socket> accept() = 0;
+    virtual void close() = 0;
+
+    void setFD(int fd) { socketFd.reset(fd); }
+    int getFD() const { return socketFd.get(); }
+
+protected:
+    Descriptor socketFd;
+};
+
+class TCPServerSocket : public ServerSocket {
+public:
+    static constexpr int defaultDepth = 50;
+
+    // Port 0 lets the system choose a free one.
+    TCPServerSocket() : TCPServerSocket(0) {}
+    explicit TCPServerSocket(bool blocking) : TCPServerSocket(0, blocking) {}
+    explicit TCPServerSocket(int port) : TCPServerSocket(port, true) {}
+    TCPServerSocket(int port, bool blocking) : TCPServerSocket(port, defaultDepth, blocking) {}
+    TCPServerSocket(int port, int qDepth) : TCPServerSocket(port, qDepth, true) {}
+    TCPServerSocket(int port, int qDepth, bool blocking);
+
+    // Ends the process with status 1 when nobody connects for 300 seconds.
+    std::unique_ptr<Socket> accept() override;
+    void close() override { socketFd.reset(); }
+
+    int getLocalPort() const { return ntohs(serverAddr.sin_port); }
+    const sockaddr_in& getInetAddress() const { return serverAddr; }
+
+private:
+    void refuseNext();
+
+    sockaddr_in serverAddr{};
+    Descriptor spare; // given up for a moment to refuse a connection when none is left
+};

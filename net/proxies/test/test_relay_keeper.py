@@ -1,0 +1,119 @@
+import os
+import re
+import signal
+import socket
+import struct
+import unittest
+
+import isolated
+from collection import run
+from isolated import STATE, needs_namespaces, wait_until
+
+MASTER = STATE + "/proxy_vortad_master"
+
+
+def setUpModule():
+    isolated.enter()
+
+
+def ask(request):
+    """The master's reply to the bytes of a request."""
+    with socket.socket(socket.AF_UNIX) as connection:
+        connection.settimeout(20)
+        connection.connect(MASTER)
+        connection.sendall(request)
+        connection.shutdown(socket.SHUT_WR)
+        reply = connection.recv(100)
+        return struct.unpack("4i", reply) if reply else None
+
+
+def request(code, pid=0, address=b""):
+    return struct.pack("ii128s", code, pid, address)
+
+
+@needs_namespaces
+class RelayKeeper(unittest.TestCase):
+    def setUp(self):
+        isolated.fresh_directories()
+
+    def launch(self, address, *options):
+        """What the launcher says of its proxy: (new, nexus port, client port)."""
+        result = run("relay_keeper", *options, env={"REMOTE_ADDR": address})
+        self.assertEqual(result.returncode, 0)
+        line = re.fullmatch(rb"newProxy=(yes|no) proxyPort=(\d+) vortaPort=(\d+)\n", result.stdout)
+        self.assertTrue(line, result.stdout)
+        return line[1] == b"yes", int(line[2]), int(line[3])
+
+    def test_each_address_has_its_proxy(self):
+        first = self.launch("192.0.2.1")
+        self.assertTrue(first[0])
+        self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
+        # This one is started by the master, not by the launcher.
+        second = self.launch("192.0.2.2")
+        self.assertTrue(second[0])
+        self.assertNotEqual(second[1:], first[1:])
+
+        with socket.create_connection(("127.0.0.1", second[1]), 20) as nexus, \
+                socket.create_connection(("127.0.0.1", second[2]), 20) as client:
+            client.sendall(b"x")
+            self.assertEqual(nexus.recv(9, socket.MSG_WAITALL), b"\0\0\0\1\0\0\0\1x")
+        wait_until(lambda: "... deleted.\n" in isolated.read("relay_keeper_log"))
+        self.assertIn("shutdown", isolated.read("proxy_vortad_log192.0.2.2"))
+        self.assertTrue(self.launch("192.0.2.2")[0])
+        self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
+
+    def test_requests_to_the_master(self):
+        self.launch("192.0.2.1")
+        for code, status in (7, 1), (-1, 1), (2, 1), (4, 0):
+            self.assertEqual(ask(request(code, 99999))[:2], (code, status))
+        self.assertEqual(ask(request(1))[0], 1)
+        self.assertIsNone(ask(b"cut short"))
+        # Without its zero byte the address has 127 characters.
+        code, status, *ports = ask(request(0, 0, b"a" * 128))
+        self.assertEqual((code, status), (0, 2))
+        self.assertEqual(self.launch("a" * 127), (False, *ports))
+        self.assertEqual(run("relay_keeper", env={"REMOTE_ADDR": "a" * 128}).returncode, 7)
+
+    def test_next_master(self):
+        self.launch("192.0.2.1")
+        master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
+        os.kill(int(master), signal.SIGKILL)
+        # The socket file that was left makes this launcher's own master end soon.
+        self.assertTrue(self.launch("192.0.2.1")[0])
+        wait_until(lambda: not os.path.exists(MASTER))
+        third = self.launch("192.0.2.1")
+        self.assertTrue(third[0])
+        self.assertEqual(self.launch("192.0.2.1"), (False, *third[1:]))
+
+    def test_debug_and_mode_reach_the_proxy(self):
+        self.launch("192.0.2.1", "-dn")
+        self.assertIn("\tbackground mode is 0\n\tmultiplexed mode is 0\n",
+                      isolated.read("relay_keeper_log"))
+
+    def test_failures(self):
+        def no_log():
+            os.mkdir(STATE + "/relay_keeper_log")
+
+        def no_proxy():
+            os.remove(isolated.INSTALLED + "/proxy_vortad")
+
+        def endless_link():
+            os.symlink(MASTER, MASTER)
+
+        for prepare, environment, status, message in [
+                (no_log, {}, 1, None),
+                (lambda: None, {}, 2, "no remote address in environment (REMOTE_ADDR not set)\n"),
+                (endless_link, {"REMOTE_ADDR": "a"}, 4, "error connecting to relay_keeper, errno "),
+                (no_proxy, {"REMOTE_ADDR": "a"}, 6,
+                 "relay_keeper failed to start proxy_vortad (master start).\n")]:
+            with self.subTest(status):
+                isolated.fresh_directories()
+                prepare()
+                result = run("relay_keeper", env=environment)
+                self.assertEqual((result.returncode, result.stdout), (status, b""))
+                if message:
+                    self.assertIn(message, isolated.read("relay_keeper_log"))
+                else:
+                    self.assertEqual(result.stderr, b"no log file\n")
+        # A master that could not start leaves nothing behind.
+        self.assertFalse(os.path.exists(MASTER))
