@@ -394,7 +394,7 @@ Lisp_Object restore_gc_forbidden(Lisp_Object saved)
 static void show_collecting(const char* ending)
 {
     const char* text = is_string(gc_message) ? as_string(gc_message).data : "Garbage collecting";
-    echo_area_show_labelled(selected_frame(), format_to_lisp_string("%s%s", text, ending),
+    echo_area_show(selected_frame(), format_to_lisp_string("%s%s", text, ending),
                             symbols.garbage_collecting);
 }
 

@@ -66,6 +66,7 @@ extern int gc_forbidden; // no collection starts while it is set
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();
+Lisp_Object garbage_collect(); // and tell what there is
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);
 bool object_is_marked(Lisp_Object x); // the liveness test of weak structures

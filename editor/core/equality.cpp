@@ -12,6 +12,7 @@
 #include "core/value_stack.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
 #include "text/string_extents.hpp"
 
 // ---- equal

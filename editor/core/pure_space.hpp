@@ -9,6 +9,7 @@
 extern bool purify_flag; // while it is set, purecopy copies
 extern char pure_space[];
 extern const int pure_space_size;
+extern const int pure_space_base_size; // before the build adjusted it
 
 inline bool is_pure_address(const void* address)
 {

@@ -16,17 +16,15 @@ struct frame;
 
 // ---- console/: consoles, events, the command loop, the echo area
 
-extern Lisp_Object console_list;
 console* selected_console_or_null(); // null before start-up has finished
 bool is_console(Lisp_Object x);
+FILE* device_output_file(Lisp_Object device, bool standard_output); // of a terminal or stream device
 extern Lisp_Object command_start_buffer;    // where the running command began
 extern int command_start_point;
 extern int next_event_count;
 
 [[noreturn]] void enter_first_command_loop(Lisp_Object load_file);
 void really_early_error_handler(Lisp_Object condition); // there is no command loop to go back to
-void create_terminal_console();
-void event_stream_init();
 void remove_every_console();
 void all_consoles_restore_modes();
 void empty_event_resource();
@@ -39,6 +37,7 @@ template <class... T> void echo_message(const char* format, const T&... argument
     echo_message_va(format, packed_arguments(arguments...));
 }
 void echo_message_clear();
+void echo_area_show(Lisp_Object frame, Lisp_Object string, Lisp_Object label);
 void echo_area_add_text(Lisp_Object frame, const char* text, Lisp_Object string, int offset,
                         int length, Lisp_Object label);
 Lisp_Object echo_area_clear(Lisp_Object frame, Lisp_Object label, bool no_restore);
@@ -65,7 +64,6 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
 void reset_syntax_cache_for_buffer(buffer* b);
 void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object display_argument);
 void invalidate_pixel_location_caches();
-void startup_redisplay();
 
 // ---- system/: files, processes, signals
 
@@ -99,7 +97,7 @@ int random_28_bits();
 
 const char* environment_lookup(const char* name); // in process-environment; null when absent
 void call_process_init_paths();
-void process_init();
+Lisp_Object exec_path_list();
 void hang_up_buffer_processes(Lisp_Object buffer_or_nil);
 void mark_profiling_table(mark_function mark);
 void compute_system_name();
@@ -122,6 +120,5 @@ void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);
 void unlock_all_buffer_files();
 
-Lisp_Object time_to_lisp_list(time_t seconds);
 size_t format_broken_down_time(char* destination, size_t size, const char* format,
                                const struct tm* time);

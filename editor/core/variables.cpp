@@ -8,6 +8,7 @@
 #include "core/lists.hpp"
 #include "core/local_variables.hpp"
 #include "core/services.hpp"
+#include "core/symbols.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"

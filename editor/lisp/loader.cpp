@@ -12,6 +12,7 @@
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
+#include "core/symbols.hpp"
 #include "core/variables.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
@@ -24,6 +25,7 @@
 #include "text/excursions.hpp"
 #include "text/marker.hpp"
 #include "text/positions.hpp"
+#include "text/text.hpp"
 
 #include <algorithm>
 #include <fcntl.h>

@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
 
 Lisp_Object standard_output;
 int stdout_line_unfinished;

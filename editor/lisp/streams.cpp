@@ -55,8 +55,10 @@ constinit record_type_pair lstream::type{{.type_name = "stream",
 
 static int index_of_kind(const lstream_implementation& kind)
 {
-    const auto* end = lstream_types + lstream_type_count;
-    return int(std::find(lstream_types, end, &kind) - lstream_types);
+    int index = 0;
+    while (index < lstream_type_count && lstream_types[index] != &kind)
+        ++index;
+    return index;
 }
 
 static Lisp_Object take_record(const lstream_implementation& kind)

@@ -1,0 +1,92 @@
+// The first command loop: it evaluates `top-level', which in batch mode is all there is to do.
+
+#include "core/allocate.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "console/phases.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/debugger.hpp"
+#include "lisp/printer.hpp"
+
+#include <string>
+
+static Lisp_Object top_level;
+
+static constinit struct {
+    symbol_global top_level{"top-level"}, load{"load"}, command_error{"command-error"},
+        external_debugging_output{"external-debugging-output"};
+} symbols;
+
+// (really-early-error-handler DATA)
+// Report the error DATA that nothing could handle, with a backtrace, and end the program.
+static Lisp_Object report_early_error(Lisp_Object condition)
+{
+    print_to_stderr("*** Error in Tessel initialization");
+    print(condition, symbols.external_debugging_output);
+    print_to_stderr("*** Backtrace\n");
+    backtrace(symbols.external_debugging_output, t);
+    print_to_stderr("*** Killing Tessel\n");
+    return kill_quill(box_int(-1));
+}
+
+void really_early_error_handler(Lisp_Object condition) { report_early_error(condition); }
+
+static std::string message_of(Lisp_Object condition)
+{
+    // The report must survive data that cannot be printed.
+    bool threw;
+    Lisp_Object text = call_with_every_error_caught(
+        [&] { return error_message_string(condition); }, &threw);
+    return threw ? "(an error whose data cannot be printed)" : as_string(text).data;
+}
+
+// A batch run that fails says so, and in its status too.
+[[noreturn]] static void end_failed_batch_run(Lisp_Object condition)
+{
+    print_to_stderr("%s\n", message_of(condition).c_str());
+    kill_quill(box_int(1));
+    exit_with_fatal_message("kill-quill returned");
+}
+
+void enter_first_command_loop(Lisp_Object load_file)
+{
+    if (load_file != nil)
+        top_level = list_of_two(symbols.load, load_file);
+    if (top_level == nil) {
+        echo_message("\ntquill can only be run in -batch mode.");
+        noninteractive = true;
+        kill_quill(box_int(-1));
+    }
+    bool failed = false;
+    Lisp_Object value = call_under_catch(symbols.top_level, [&] {
+        return call_with_every_error_caught([] { return eval(top_level); }, &failed);
+    });
+    if (failed)
+        end_failed_batch_run(value);
+    kill_quill(noninteractive ? t : box_int(-1));
+    exit_with_fatal_message("kill-quill returned");
+}
+
+constinit primitive command_loop_primitives[] = {
+    {"really-early-error-handler", report_early_error},
+};
+
+constinit forwarded_variable command_loop_variables[] = {
+    // The form that is evaluated when the program has started.
+    {"top-level", top_level},
+};
+
+void register_symbols_command_loop()
+{
+    define_symbol_globals(symbols);
+    define_primitives(command_loop_primitives);
+}
+
+void register_variables_command_loop()
+{
+    top_level = nil;
+    define_forwarded_variables(command_loop_variables);
+}

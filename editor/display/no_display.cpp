@@ -1,0 +1,23 @@
+// What the layers below are told while nothing is displayed: there are no frames, and changes need not be
+// remembered for redisplay.
+
+#include "core/services.hpp"
+
+int in_display;
+
+void mark_changed_everywhere(change_kind) {}
+void mark_clip_changed_everywhere(Lisp_Object, Lisp_Object*, Lisp_Object, int) {}
+
+Lisp_Object selected_frame() { return nil; }
+bool is_frame(Lisp_Object) { return false; }
+bool is_glyph(Lisp_Object) { return false; }
+bool display_object_is_dead(Lisp_Object) { return false; }
+void mark_window_shadows(mark_function) {}
+void remove_dead_specifier_locales() {}
+void sweep_specifier_chain(bool (*)(Lisp_Object)) {}
+void remove_buffer_specifications(Lisp_Object) {}
+void replace_buffer_in_windows(Lisp_Object) {}
+void adjust_syntax_cache_after_change(buffer*, int, int, int) {}
+void reset_syntax_cache_for_buffer(buffer*) {}
+void display_temp_output_buffer(Lisp_Object, Lisp_Object) {}
+void invalidate_pixel_location_caches() {}

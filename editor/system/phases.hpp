@@ -1,0 +1,6 @@
+// The start-up steps of system/.
+#pragma once
+
+void register_variables_call_process();
+void register_symbols_file_io();
+void register_variables_file_io();

@@ -1,0 +1,150 @@
+// The thin layer over the operating system: calls that go on after a signal interrupted them.
+
+#include "core/quit.hpp"
+#include "core/services.hpp"
+
+#include <cerrno>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <sys/time.h>
+#include <sys/times.h>
+#include <unistd.h>
+
+template <class Call> static auto retried(Call call)
+{
+    decltype(call()) result;
+    do
+        result = call();
+    while (result < 0 && errno == EINTR);
+    return result;
+}
+
+int os_open(const char* path, int flags, int mode)
+{
+    return retried([=] { return open(path, flags, mode); });
+}
+
+int os_close(int descriptor)
+{
+    // An interrupted close has closed the descriptor all the same.
+    int result = close(descriptor);
+    return result < 0 && errno == EINTR ? 0 : result;
+}
+
+ptrdiff_t os_read(int descriptor, void* buffer, size_t size)
+{
+    return retried([=] { return read(descriptor, buffer, size); });
+}
+
+ptrdiff_t read_allowing_quit(int descriptor, void* buffer, size_t size)
+{
+    ptrdiff_t result;
+    do {
+        quit_check();
+        result = read(descriptor, buffer, size);
+    } while (result < 0 && errno == EINTR);
+    return result;
+}
+
+static ptrdiff_t write_everything(int descriptor, const void* data, size_t size, bool allow_quit)
+{
+    const char* bytes = static_cast<const char*>(data);
+    size_t written = 0;
+    while (written < size) {
+        if (allow_quit)
+            quit_check();
+        ptrdiff_t count = write(descriptor, bytes + written, size - written);
+        if (count >= 0)
+            written += size_t(count);
+        else if (errno != EINTR)
+            return written ? ptrdiff_t(written) : -1;
+    }
+    return ptrdiff_t(written);
+}
+
+ptrdiff_t os_write_all(int descriptor, const void* data, size_t size)
+{
+    return write_everything(descriptor, data, size, false);
+}
+ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size)
+{
+    return write_everything(descriptor, data, size, true);
+}
+
+int os_access(const char* path, int mode) { return access(path, mode); }
+int os_stat(const char* path, struct stat* result) { return stat(path, result); }
+
+// ---- stdio
+
+FILE* os_fopen(const char* path, const char* mode)
+{
+    FILE* file;
+    do
+        file = std::fopen(path, mode);
+    while (!file && errno == EINTR);
+    return file;
+}
+
+int os_fclose(FILE* file) { return std::fclose(file); }
+
+template <class Transfer> static size_t transfer_all(size_t count, FILE* file, Transfer transfer)
+{
+    size_t done = 0;
+    while (done < count) {
+        errno = 0;
+        done += transfer(done, count - done);
+        if (done < count && !(std::ferror(file) && errno == EINTR))
+            break;
+        if (done < count)
+            std::clearerr(file);
+    }
+    return done;
+}
+
+size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file)
+{
+    return transfer_all(count, file, [&](size_t done, size_t rest) {
+        return std::fread(static_cast<char*>(buffer) + done * item_size, item_size, rest, file);
+    });
+}
+
+size_t os_fwrite_all(const void* data, size_t item_size, size_t count, FILE* file)
+{
+    return transfer_all(count, file, [&](size_t done, size_t rest) {
+        return std::fwrite(static_cast<const char*>(data) + done * item_size, item_size, rest, file);
+    });
+}
+
+// ---- Times
+
+static struct {
+    double ticks_per_second;
+    tms used;
+    timeval clock;
+} start;
+
+void process_times_init()
+{
+    start.ticks_per_second = double(sysconf(_SC_CLK_TCK));
+    times(&start.used);
+    gettimeofday(&start.clock, nullptr);
+}
+
+void process_times_since_start(double* user, double* system, double* real)
+{
+    tms used;
+    timeval clock;
+    times(&used);
+    gettimeofday(&clock, nullptr);
+    *user = double(used.tms_utime - start.used.tms_utime) / start.ticks_per_second;
+    *system = double(used.tms_stime - start.used.tms_stime) / start.ticks_per_second;
+    *real = double(clock.tv_sec - start.clock.tv_sec) +
+            double(clock.tv_usec - start.clock.tv_usec) / 1e6;
+}
+
+
+// ---- Chance
+
+void seed_random_generator(int seed) { srandom(unsigned(seed)); }
+int random_28_bits() { return int(random() & value_mask); }

@@ -1,0 +1,85 @@
+// tquill: the editor without its Lisp library. It loads the library and writes itself out as tessel.
+
+#include "core/start_up.hpp"
+#include "console/phases.hpp"
+#include "core/services.hpp"
+#include "lisp/phases.hpp"
+#include "system/phases.hpp"
+#include "text/phases.hpp"
+
+constexpr start_up_step first_steps[] = {
+    startup_value_stack,
+    startup_native_stack_limit,
+    install_fatal_signal_handlers,
+    process_times_init,
+};
+
+// The order matters: a module uses the symbols and tables of those before it.
+constexpr start_up_step undumped_steps[] = {
+    early_setup_alloc,
+    early_setup_symbols,
+    define_standard_errors,
+    opaque_pointer_list_create,
+
+    register_symbols_alloc,
+    register_symbols_buffer,
+    register_symbols_command_loop,
+    register_symbols_data,
+    register_symbols_elhash,
+    register_symbols_quill,
+    register_symbols_eval,
+    register_symbols_file_io,
+    register_symbols_floats,
+    register_symbols_fns,
+    register_symbols_general,
+    register_symbols_message_catalog,
+    register_symbols_lread,
+    register_symbols_marker,
+    register_symbols_md5,
+    register_symbols_minibuffer,
+    register_symbols_print,
+    register_symbols_rangetab,
+    register_symbols_symbols,
+    register_symbols_undo,
+
+    structure_type_registry_create,
+    register_structure_types_rangetab,
+
+    register_variables_fns,
+    register_variables_alloc,
+    register_variables_buffer,
+    register_variables_call_process,
+    register_variables_command_loop,
+    register_variables_data,
+    register_variables_elhash,
+    register_variables_quill,
+    register_variables_eval,
+    register_variables_file_io,
+    register_variables_floats,
+    register_variables_insdel,
+    register_variables_lread,
+    register_variables_lstream,
+    register_variables_md5,
+    register_variables_print,
+    register_variables_symbols,
+    register_variables_undo,
+
+    late_setup_buffer,
+};
+
+constexpr start_up_step dumped_steps[] = {
+    reinit_after_dump_alloc,
+    eval_reset_state,
+};
+
+constexpr start_up_step last_steps[] = {
+    call_process_init_paths,
+    lread_init_load_path,
+    set_command_line_args,
+    startup_buffer,
+    set_invocation_names,
+};
+
+constexpr start_up_table table{first_steps, undumped_steps, dumped_steps, last_steps};
+
+int main(int argc, char** argv) { run_editor(table, argc, argv); }
