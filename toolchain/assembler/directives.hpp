@@ -1,0 +1,30 @@
+// The standard directives. Each handler gets the number that its row of the table names.
+#pragma once
+
+#include "read.hpp"
+
+#include <span>
+
+extern const std::span<const pseudo_typeS> standard_directives;
+
+// Symbols, sections, control.
+void s_data(int);
+void s_end(int);
+void s_globl(int);
+void s_text(int);
+void add_include_dir(const char* path);
+void do_org(segT segment, const expressionS* target, int fill);
+
+// Data.
+void cons(int size);
+void emit_expr(expressionS* value, int size);
+void float_cons(int type);
+void stringer(int zero);
+void s_rva(int size);
+void s_space(int size);
+void s_float_space(int type);
+void s_fill(int);
+void s_align_bytes(int fill_width);
+void s_align_ptwo(int fill_width);
+void do_align(int power, const char* fill, int length, unsigned max);
+int next_char_of_string(); // above 255: the closing quote

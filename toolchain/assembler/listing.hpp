@@ -1,0 +1,23 @@
+// The assembly listing: recorded line by line during the pass, printed at the end.
+#pragma once
+
+struct fragS;
+struct list_info_struct;
+
+extern list_info_struct* listing_tail; // the line being read
+
+void listing_file(const char* name);
+void listing_newline(const char* position); // at each statement
+void listing_warning(const char* text);
+void listing_error(const char* text);
+void listing_source_line(unsigned line); // what the debugging directives tell about the source
+void listing_source_file(const char* name);
+void listing_print(const char* name); // no name: the standard output
+
+// Directives.
+void listing_eject(int);
+void listing_flags(int);
+void listing_list(int on); // 0, 1; 2: off from the next line on
+void listing_nopage(int);
+void listing_psize(int width_only);
+void listing_title(int subtitle);

@@ -1,0 +1,209 @@
+// Messages name the place in the source that is being read, as input-scrub.cpp knows it.
+#include "messages.hpp"
+
+#include "arena.hpp"
+#include "input-scrub.hpp"
+#include "listing.hpp"
+#include "objects.hpp"
+#include "options.hpp"
+
+#include <cerrno>
+#include <string>
+
+static int warning_count;
+static int error_count;
+static bool identified; // the heading was printed
+
+int had_warnings()
+{
+    return warning_count;
+}
+
+int had_errors()
+{
+    return error_count;
+}
+
+static std::string text_of(const char* format, va_list arguments)
+{
+    va_list again;
+    va_copy(again, arguments);
+    std::string text(size_t(vsnprintf(nullptr, 0, format, again)), '\0');
+    va_end(again);
+    vsnprintf(text.data(), text.size() + 1, format, arguments);
+    return text;
+}
+
+static void identify(const char* file)
+{
+    if (identified)
+        return;
+    identified = true;
+    if (file)
+        fprintf(stderr, "%s: ", file);
+    fputs("Assembler messages:\n", stderr);
+}
+
+static void show_place(const char* file, unsigned line)
+{
+    identify(file);
+    if (file)
+        fprintf(stderr, "%s:%u: ", file, line);
+}
+
+static void koda_show_where()
+{
+    const char* file;
+    unsigned line;
+    koda_where(&file, &line);
+    show_place(file, line);
+}
+
+static void report(const char* file, unsigned line, bool error, const char* format,
+                   va_list arguments)
+{
+    if (!error && flag_no_warnings)
+        return;
+    ++(error ? error_count : warning_count);
+    if (!file)
+        koda_where(&file, &line);
+    std::string text = text_of(format, arguments);
+    show_place(file, line);
+    fprintf(stderr, "%s%s\n", error ? "Error: " : "Warning: ", text.c_str());
+    (error ? listing_error : listing_warning)(text.c_str());
+}
+
+void koda_warn(const char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    report(nullptr, 0, false, format, arguments);
+    va_end(arguments);
+}
+
+void koda_warn_where(const char* file, unsigned line, const char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    report(file, line, false, format, arguments);
+    va_end(arguments);
+}
+
+void koda_bad(const char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    report(nullptr, 0, true, format, arguments);
+    va_end(arguments);
+}
+
+void koda_bad_where(const char* file, unsigned line, const char* format, ...)
+{
+    va_list arguments;
+    va_start(arguments, format);
+    report(file, line, true, format, arguments);
+    va_end(arguments);
+}
+
+void koda_tsktsk(const char* format, ...)
+{
+    koda_show_where();
+    va_list arguments;
+    va_start(arguments, format);
+    vfprintf(stderr, format, arguments);
+    va_end(arguments);
+    fputc('\n', stderr);
+}
+
+void koda_perror(const char* format, const char* filename)
+{
+    // The library's reason may be the system's, which printing could change.
+    std::string reason = bfd_errmsg(bfd_get_error());
+    koda_show_where();
+    fprintf(stderr, format, filename);
+    fprintf(stderr, ": %s\n", reason.c_str());
+    errno = 0;
+    bfd_set_error(bfd_error_no_error);
+}
+
+void koda_fatal(const char* format, ...)
+{
+    koda_show_where();
+    fputs("Fatal error: ", stderr);
+    va_list arguments;
+    va_start(arguments, format);
+    vfprintf(stderr, format, arguments);
+    va_end(arguments);
+    fputc('\n', stderr);
+    xexit(1);
+}
+
+void koda_assert(const char* file, int line, const char* function)
+{
+    koda_show_where();
+    fputs("Internal error!\nAssertion failure", stderr);
+    if (function)
+        fprintf(stderr, " in %s", function);
+    fprintf(stderr, " at %s line %d.\nPlease report this bug.\n", file, line);
+    xexit(1);
+}
+
+void koda_abort(const char* file, int line, const char* function)
+{
+    koda_show_where();
+    fprintf(stderr, "Internal error, aborting at %s line %d", file, line);
+    if (function)
+        fprintf(stderr, " in %s", function);
+    fputs("\nPlease report this bug.\n", stderr);
+    xexit(1);
+}
+
+// The library's formats know two conversions more than printf: %pA, a section, and %pB, a file.
+static void library_message(const char* format, va_list arguments)
+{
+    std::string text;
+    va_list rest;
+    va_copy(rest, arguments);
+    for (const char* p = format; *p;) {
+        if (*p != '%') {
+            text += *p++;
+            continue;
+        }
+        if (p[1] == 'p' && (p[2] == 'A' || p[2] == 'B')) {
+            const void* what = va_arg(rest, const void*);
+            text += p[2] == 'A' ? static_cast<const asection*>(what)->name
+                                : bfd_get_filename(static_cast<const bfd*>(what));
+            p += 3;
+            continue;
+        }
+        size_t length = strcspn(p + 1, "diouxXcsp%") + 2;
+        std::string conversion(p, length);
+        char piece[256];
+        switch (conversion.back()) {
+        case 's':
+            text += va_arg(rest, const char*);
+            break;
+        case '%':
+            text += '%';
+            break;
+        case 'p':
+            snprintf(piece, sizeof piece, "%p", va_arg(rest, void*));
+            text += piece;
+            break;
+        default: {
+            bool wide = conversion.find('l') != conversion.npos;
+            long number = wide ? va_arg(rest, long) : va_arg(rest, int);
+            snprintf(piece, sizeof piece, strchr("xX", conversion.back()) ? "%lx" : "%ld", number);
+            text += piece;
+        }
+        }
+        p += length;
+    }
+    va_end(rest);
+    koda_warn("%s", text.c_str());
+}
+
+void catch_library_messages()
+{
+    bfd_set_error_handler(library_message);
+}

@@ -1,0 +1,36 @@
+// Everything the assembler has to say goes to standard error in one form and is counted.
+#pragma once
+
+#include <cstdarg>
+#include <cstdio>
+#include <source_location>
+
+[[gnu::format(printf, 1, 2)]] void koda_warn(const char* format, ...);
+[[gnu::format(printf, 3, 4)]] void koda_warn_where(const char* file, unsigned line,
+                                                   const char* format, ...);
+[[gnu::format(printf, 1, 2)]] void koda_bad(const char* format, ...);
+[[gnu::format(printf, 3, 4)]] void koda_bad_where(const char* file, unsigned line,
+                                                  const char* format, ...);
+
+// These are not counted.
+[[gnu::format(printf, 1, 2)]] void koda_tsktsk(const char* format, ...);
+// FORMAT takes the file name; the object library's reason follows.
+[[gnu::format(printf, 1, 0)]] void koda_perror(const char* format, const char* filename);
+
+// These end the run with status 1.
+[[noreturn, gnu::format(printf, 1, 2)]] void koda_fatal(const char* format, ...);
+[[noreturn]] void koda_assert(const char* file, int line, const char* function);
+[[noreturn]] void koda_abort(const char* file, int line, const char* function);
+
+// Stops the run when something that always holds does not.
+inline void koda_check(bool sound, std::source_location at = std::source_location::current())
+{
+    if (!sound) [[unlikely]]
+        koda_assert(at.file_name(), int(at.line()), at.function_name());
+}
+
+int had_warnings();
+int had_errors();
+
+// The object library's own remarks take the same way as ours.
+void catch_library_messages();

@@ -1,0 +1,43 @@
+// The object-file library, and the numbers of a 32-bit target.
+//
+// The library counts addresses in 64 bits. Everything here keeps 32: sums wrap as they do on the
+// machine that the object is for.
+#pragma once
+
+#ifndef PACKAGE // the library's header asks for both
+#define PACKAGE "koda"
+#define PACKAGE_VERSION ""
+#endif
+#include <bfd.h>
+
+#include <cstdint>
+
+using segT = asection*;
+using addressT = uint32_t;
+using offsetT = int32_t;
+
+// Sums that wrap instead of overflowing.
+constexpr offsetT wrapping_add(offsetT a, offsetT b)
+{
+    return offsetT(uint32_t(a) + uint32_t(b));
+}
+
+constexpr offsetT wrapping_subtract(offsetT a, offsetT b)
+{
+    return offsetT(uint32_t(a) - uint32_t(b));
+}
+
+extern bfd* stdoutput; // the object being written
+
+extern segT text_section, data_section, bss_section;
+extern segT reg_section;  // holds the symbols that name registers
+extern segT expr_section; // holds the symbols that stand for expressions
+inline const segT absolute_section = bfd_abs_section_ptr;
+inline const segT undefined_section = bfd_und_section_ptr;
+
+// Whether addresses in SEGMENT are those of real bytes.
+inline bool is_normal_section(segT segment)
+{
+    return segment != absolute_section && segment != undefined_section && segment != reg_section &&
+           segment != expr_section && !bfd_is_com_section(segment);
+}

@@ -1,0 +1,28 @@
+// What the command line asked for. `.mri` changes one of these later; nothing else does.
+#pragma once
+
+extern bool flag_debug;                  // -D
+extern bool flag_signed_overflow_ok;     // -J
+extern bool flag_warn_displacement;      // -K: tell about .word values that need a jump table
+extern bool flag_keep_locals;            // -L
+extern bool flag_mri;                    // -M
+extern bool flag_readonly_data_in_text;  // -R
+extern bool flag_no_warnings;            // -W
+extern bool flag_always_generate_output; // -Z
+extern bool flag_no_comments;            // -f: the input needs no scrubbing
+extern bool flag_print_statistics;       // --statistics
+extern int listing;                      // -a: a sum of the letters' bits
+
+enum listing_letter {
+    LISTING_LISTING = 0x01, // l: assembly
+    LISTING_SYMBOLS = 0x02, // s: symbols
+    LISTING_NOFORM = 0x04,  // n: no page headers
+    LISTING_HLL = 0x08,     // h: high-level source
+    LISTING_NODEBUG = 0x10, // d: no debugging directives
+    LISTING_NOCOND = 0x20,  // c: no false conditionals
+    LISTING_DEFAULT = LISTING_HLL | LISTING_LISTING | LISTING_SYMBOLS,
+};
+
+constexpr int max_macro_nest = 100; // the deepest nesting of macros and repetitions
+
+void print_version_id(); // once in a run

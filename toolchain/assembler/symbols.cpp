@@ -1,0 +1,567 @@
+#include "symbols.hpp"
+
+#include "config/obj-elf.hpp"
+#include "config/tc-i386.hpp"
+#include "input-scrub.hpp"
+#include "options.hpp"
+#include "subsegs.hpp"
+#include "write.hpp"
+
+#include <unordered_map>
+
+arena notes;
+symbolS* symbol_rootP;
+symbolS* symbol_lastP;
+symbolS abs_symbol;
+bool symbol_table_frozen;
+hash_control sy_hash;
+
+// The generated names of numbered labels hold one of these bytes between the label's number and
+// that of its instance.
+constexpr char dollar_separator = 1;
+constexpr char fb_separator = 2;
+
+struct dollar_label {
+    int instance = 0;
+    unsigned scope = 0; // in which it was defined last
+};
+static std::unordered_map<int, int> fb_labels; // instances so far
+static std::unordered_map<int, dollar_label> dollar_labels;
+static unsigned dollar_scope = 1;
+
+void symbol_begin()
+{
+    symbol_rootP = symbol_lastP = nullptr;
+    sy_hash = hash_new();
+    abs_symbol.bsym = absolute_section->symbol;
+    abs_symbol.sy_value.X_op = O_constant;
+    abs_symbol.sy_frag = &zero_address_frag;
+    abs_symbol.sy_resolved = true;
+}
+
+symbolS* symbol_create(const char* name, segT segment, offsetT value, fragS* fragment)
+{
+    auto symbol = notes.make<symbolS>();
+    symbol->bsym = bfd_make_empty_symbol(stdoutput);
+    if (!symbol->bsym) {
+        koda_perror("%s", "bfd_make_empty_symbol");
+        xexit(1);
+    }
+    S_SET_NAME(symbol, notes.copy(name));
+    S_SET_SEGMENT(symbol, segment);
+    S_SET_VALUE(symbol, value);
+    symbol->sy_frag = fragment;
+    return symbol;
+}
+
+symbolS* symbol_new(const char* name, segT segment, offsetT value, fragS* fragment)
+{
+    koda_check(!symbol_table_frozen);
+    symbolS* symbol = symbol_create(name, segment, value, fragment);
+    symbol_append(symbol, symbol_lastP, &symbol_rootP, &symbol_lastP);
+    return symbol;
+}
+
+symbolS* symbol_make(const char* name)
+{
+    if (symbolS* symbol = md_undefined_symbol(name))
+        return symbol;
+    return symbol_new(name, undefined_section, 0, &zero_address_frag);
+}
+
+symbolS* symbol_find(const char* name)
+{
+    return static_cast<symbolS*>(hash_find(sy_hash, name));
+}
+
+symbolS* symbol_find_or_make(const char* name)
+{
+    symbolS* symbol = symbol_find(name);
+    if (!symbol) {
+        symbol = symbol_make(name);
+        symbol_table_insert(symbol);
+    }
+    return symbol;
+}
+
+void symbol_table_insert(symbolS* symbol)
+{
+    if (const char* failure = hash_jam(sy_hash, S_GET_NAME(symbol), symbol))
+        koda_fatal("Inserting \"%s\" into symbol table failed: %s", S_GET_NAME(symbol), failure);
+}
+
+void symbol_append(symbolS* addme, symbolS* target, symbolS** rootP, symbolS** lastP)
+{
+    addme->sy_previous = target;
+    addme->sy_next = target ? target->sy_next : nullptr;
+    (target ? target->sy_next : *rootP) = addme;
+    if (addme->sy_next)
+        addme->sy_next->sy_previous = addme;
+    else
+        *lastP = addme;
+}
+
+void symbol_insert(symbolS* addme, symbolS* target, symbolS** rootP)
+{
+    addme->sy_next = target;
+    addme->sy_previous = target->sy_previous;
+    (target->sy_previous ? target->sy_previous->sy_next : *rootP) = addme;
+    target->sy_previous = addme;
+}
+
+void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP)
+{
+    // The symbol keeps its own links, so that a walk can go on from it.
+    (symbol->sy_previous ? symbol->sy_previous->sy_next : *rootP) = symbol->sy_next;
+    (symbol->sy_next ? symbol->sy_next->sy_previous : *lastP) = symbol->sy_previous;
+}
+
+static void place_here(symbolS* symbol)
+{
+    symbol->sy_frag = frag_now;
+    S_SET_VALUE(symbol, offsetT(frag_now_fix()));
+    S_SET_SEGMENT(symbol, now_seg);
+}
+
+[[noreturn]] static void already_defined(symbolS* symbol)
+{
+    koda_fatal("Symbol \"%s\" is already defined as \"%s\"/%ld.", S_GET_NAME(symbol),
+               S_GET_SEGMENT(symbol)->name, long(S_GET_VALUE(symbol)));
+}
+
+// A common symbol, or one in .bss that grows with its labels, is defined after all.
+static void define_sized_symbol(symbolS* symbol)
+{
+    bool free = !S_IS_DEBUG(symbol) && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol)) &&
+                S_IS_EXTERNAL(symbol);
+    if (!free && S_GET_SEGMENT(symbol) != bss_section)
+        already_defined(symbol);
+    if (now_seg == data_section) {
+        place_here(symbol);
+    } else {
+        if (now_seg != S_GET_SEGMENT(symbol))
+            already_defined(symbol);
+        if (S_GET_VALUE(symbol) < offsetT(frag_now_fix()))
+            S_SET_VALUE(symbol, offsetT(frag_now_fix()));
+    }
+}
+
+symbolS* colon(const char* name)
+{
+    if (!dollar_labels.empty() && !bfd_is_local_label_name(stdoutput, name))
+        ++dollar_scope;
+    reserve_broken_words();
+
+    symbolS* symbol = symbol_find(name);
+    if (!symbol) {
+        symbol = symbol_new(name, now_seg, offsetT(frag_now_fix()), frag_now);
+        symbol_table_insert(symbol);
+    } else if (S_IS_DEFINED(symbol) && !S_IS_COMMON(symbol)) {
+        if (symbol->sy_frag != frag_now || S_GET_SEGMENT(symbol) != now_seg ||
+            S_GET_VALUE(symbol) != offsetT(frag_now_fix()))
+            koda_fatal("Symbol %s already defined.", name);
+    } else if (S_GET_VALUE(symbol) == 0) {
+        place_here(symbol);
+    } else {
+        define_sized_symbol(symbol);
+    }
+
+    if (mri_common_symbol) {
+        symbol->sy_value = {};
+        symbol->sy_value.X_op = O_symbol;
+        symbol->sy_value.X_add_symbol = mri_common_symbol;
+        symbol->sy_value.X_add_number = S_GET_VALUE(mri_common_symbol);
+        symbol->sy_frag = &zero_address_frag;
+        S_SET_SEGMENT(symbol, expr_section);
+        symbol->sy_mri_common = true;
+    }
+    return symbol;
+}
+
+// Neither number is written when it is 0.
+static const char* label_name(int label, char separator, int instance)
+{
+    static char name[32];
+    char* p = name;
+    *p++ = 'L';
+    if (label)
+        p += sprintf(p, "%d", label);
+    *p++ = separator;
+    *p = '\0';
+    if (instance)
+        sprintf(p, "%d", instance);
+    return name;
+}
+
+void fb_label_instance_inc(int label)
+{
+    ++fb_labels[label];
+}
+
+const char* fb_label_name(int label, int augend)
+{
+    auto found = fb_labels.find(label);
+    return label_name(label, fb_separator, (found == fb_labels.end() ? 0 : found->second) + augend);
+}
+
+void define_dollar_label(int label)
+{
+    dollar_label& known = dollar_labels[label];
+    ++known.instance;
+    known.scope = dollar_scope;
+}
+
+bool dollar_label_defined(int label)
+{
+    auto found = dollar_labels.find(label);
+    return found != dollar_labels.end() && found->second.scope == dollar_scope;
+}
+
+const char* dollar_label_name(int label, int augend)
+{
+    auto found = dollar_labels.find(label);
+    int instance = found == dollar_labels.end() ? 0 : found->second.instance;
+    return label_name(label, dollar_separator, instance + augend);
+}
+
+const char* decode_local_label_name(const char* name)
+{
+    if (name[0] != 'L')
+        return name;
+    const char* separator = name + 1 + strspn(name + 1, "0123456789");
+    if (*separator != dollar_separator && *separator != fb_separator)
+        return name;
+    char text[100];
+    snprintf(text, sizeof text, "\"%d\" (instance number %d of a %s label)", atoi(name + 1),
+             atoi(separator + 1), *separator == fb_separator ? "fb" : "dollar");
+    return notes.copy(text);
+}
+
+// The parts of an operator's value do not fit together.
+static void report_operation(const symbolS* symbol, const symbolS* left, const symbolS* right)
+{
+    const char* file;
+    unsigned line;
+    bool placed = expr_symbol_where(symbol, &file, &line);
+    bool undefined = false;
+    for (const symbolS* operand : {left, right}) {
+        if (S_IS_DEFINED(operand))
+            continue;
+        undefined = true;
+        if (placed)
+            koda_bad_where(file, line, "undefined symbol %s in operation", S_GET_NAME(operand));
+        else
+            koda_bad("undefined symbol %s in operation setting %s", S_GET_NAME(operand),
+                     S_GET_NAME(symbol));
+    }
+    if (undefined)
+        return;
+    if (placed)
+        koda_bad_where(file, line, "invalid section for operation");
+    else
+        koda_bad("invalid section for operation setting %s", S_GET_NAME(symbol));
+}
+
+// An expression gets the section that its value turns out to be in.
+static void settle_section(symbolS* symbol, segT segment)
+{
+    if (S_GET_SEGMENT(symbol) == expr_section || !S_IS_DEFINED(symbol))
+        S_SET_SEGMENT(symbol, segment);
+}
+
+// A sum with an absolute part is a symbol and a number.
+static void fold_absolute_part(expressionS& value)
+{
+    if (value.X_op != O_add && value.X_op != O_subtract)
+        return;
+    resolve_symbol_value(value.X_add_symbol);
+    resolve_symbol_value(value.X_op_symbol);
+    if (S_GET_SEGMENT(value.X_op_symbol) == absolute_section) {
+        offsetT number = S_GET_VALUE(value.X_op_symbol);
+        value.X_add_number = value.X_op == O_add ? wrapping_add(value.X_add_number, number)
+                                                 : wrapping_subtract(value.X_add_number, number);
+        value.X_op = O_symbol;
+    } else if (value.X_op == O_add && S_GET_SEGMENT(value.X_add_symbol) == absolute_section) {
+        value.X_add_number = wrapping_add(value.X_add_number, S_GET_VALUE(value.X_add_symbol));
+        value.X_add_symbol = value.X_op_symbol;
+        value.X_op = O_symbol;
+    }
+}
+
+// Returns whether the value is final. *RESULT is what it stands for, unless the symbol stays
+// equated to one that other files define.
+static bool resolve_expression(symbolS* symbol, offsetT* result)
+{
+    fold_absolute_part(symbol->sy_value);
+    const expressionS value = symbol->sy_value;
+    symbolS* left = value.X_add_symbol;
+    symbolS* right = value.X_op_symbol;
+    offsetT own = wrapping_add(value.X_add_number, offsetT(symbol->sy_frag->fr_address));
+
+    switch (value.X_op) {
+    case O_absent:
+    case O_constant:
+        *result = value.X_op == O_absent ? offsetT(symbol->sy_frag->fr_address) : own;
+        if (S_GET_SEGMENT(symbol) == expr_section)
+            S_SET_SEGMENT(symbol, absolute_section);
+        return true;
+
+    case O_symbol:
+        resolve_symbol_value(left);
+        if (symbol->sy_mri_common) {
+            *result = value.X_add_number;
+            return left->sy_resolved;
+        }
+        if (value.X_add_number == 0)
+            copy_symbol_attributes(symbol, left);
+        if (!S_IS_DEFINED(left) || S_IS_COMMON(left)) {
+            S_SET_SEGMENT(symbol, S_GET_SEGMENT(left));
+            return left->sy_resolved;
+        }
+        *result = wrapping_add(own, S_GET_VALUE(left));
+        settle_section(symbol, S_GET_SEGMENT(left));
+        return left->sy_resolved;
+
+    case O_uminus:
+    case O_bit_not:
+    case O_logical_not: {
+        resolve_symbol_value(left);
+        offsetT operand = S_GET_VALUE(left);
+        operand = value.X_op == O_uminus    ? wrapping_subtract(0, operand)
+                  : value.X_op == O_bit_not ? ~operand
+                                            : !operand;
+        *result = wrapping_add(own, operand);
+        settle_section(symbol, absolute_section);
+        return left->sy_resolved;
+    }
+    case O_illegal:
+    case O_symbol_rva:
+    case O_register:
+    case O_big:
+    case O_max:
+        return false;
+    default:
+        break;
+    }
+
+    resolve_symbol_value(left);
+    resolve_symbol_value(right);
+    segT segment = S_GET_SEGMENT(left);
+    bool absolute = segment == absolute_section && S_GET_SEGMENT(right) == absolute_section;
+    bool distance =
+        value.X_op == O_subtract && segment == S_GET_SEGMENT(right) && is_normal_section(segment);
+    if (!absolute && !distance)
+        report_operation(symbol, left, right);
+    *result = wrapping_add(own, operate(value.X_op, S_GET_VALUE(left), S_GET_VALUE(right)));
+    settle_section(symbol, absolute_section);
+    return left->sy_resolved && right->sy_resolved;
+}
+
+void resolve_symbol_value(symbolS* symbol)
+{
+    if (symbol->sy_resolved)
+        return;
+    if (symbol->sy_resolving) {
+        koda_bad("Symbol definition loop encountered at %s", S_GET_NAME(symbol));
+        S_SET_VALUE(symbol, 0);
+        symbol->sy_resolved = true;
+        return;
+    }
+    symbol->sy_resolving = true;
+    offsetT value = 0;
+    bool resolved = resolve_expression(symbol, &value);
+    if (!is_equated_to_undefined(symbol))
+        S_SET_VALUE(symbol, value);
+    symbol->sy_resolving = false;
+    if (resolved) {
+        symbol->sy_resolved = true;
+    } else if (S_GET_SEGMENT(symbol) != expr_section) {
+        koda_bad("can't resolve value for symbol \"%s\"", S_GET_NAME(symbol));
+        symbol->sy_resolved = true;
+    }
+}
+
+offsetT S_GET_VALUE(symbolS* symbol)
+{
+    static symbolS* reported; // so that its name can be asked for its value
+    if (!symbol->sy_resolved && !symbol->sy_resolving && symbol->sy_value.X_op != O_constant)
+        resolve_symbol_value(symbol);
+    if (symbol->sy_value.X_op != O_constant && symbol != reported &&
+        !(symbol->sy_resolved && is_equated_to_undefined(symbol))) {
+        reported = symbol;
+        koda_bad("Attempt to get value of unresolved symbol %s", S_GET_NAME(symbol));
+        reported = nullptr;
+    }
+    return symbol->sy_value.X_add_number;
+}
+
+void S_SET_VALUE(symbolS* symbol, offsetT value)
+{
+    symbol->sy_value = {};
+    symbol->sy_value.X_op = O_constant;
+    symbol->sy_value.X_add_number = value;
+}
+
+void S_SET_SEGMENT(symbolS* symbol, segT segment)
+{
+    symbol->bsym->section = segment;
+}
+
+static void check_binding(const symbolS* symbol)
+{
+    constexpr flagword both = BSF_LOCAL | BSF_GLOBAL;
+    koda_check((symbol->bsym->flags & both) != both);
+}
+
+bool S_IS_EXTERNAL(const symbolS* symbol)
+{
+    check_binding(symbol);
+    return symbol->bsym->flags & BSF_GLOBAL;
+}
+
+bool S_IS_LOCAL(const symbolS* symbol)
+{
+    check_binding(symbol);
+    const char* name = S_GET_NAME(symbol);
+    if (S_GET_SEGMENT(symbol) == reg_section)
+        return true;
+    if (!name || S_IS_DEBUG(symbol))
+        return false;
+    constexpr char separators[] = {dollar_separator, fb_separator, 0};
+    if (strpbrk(name, separators))
+        return true;
+    return !flag_keep_locals && (bfd_is_local_label(stdoutput, symbol->bsym) ||
+                                 (flag_mri && name[0] == '?' && name[1] == '?'));
+}
+
+void S_SET_EXTERNAL(symbolS* symbol)
+{
+    if (!S_IS_WEAK(symbol))
+        symbol->bsym->flags = (symbol->bsym->flags | BSF_GLOBAL) & ~flagword(BSF_LOCAL);
+}
+
+void S_CLEAR_EXTERNAL(symbolS* symbol)
+{
+    if (!S_IS_WEAK(symbol))
+        symbol->bsym->flags = (symbol->bsym->flags | BSF_LOCAL) & ~flagword(BSF_GLOBAL);
+}
+
+void S_SET_WEAK(symbolS* symbol)
+{
+    symbol->bsym->flags = (symbol->bsym->flags | BSF_WEAK) & ~flagword(BSF_GLOBAL | BSF_LOCAL);
+}
+
+void copy_symbol_attributes(symbolS* destination, const symbolS* source)
+{
+    destination->bsym->flags |= source->bsym->flags & BSF_FUNCTION;
+    elf_copy_symbol_attributes(destination, source);
+}
+
+// Dumps for -D and for a debugger.
+
+static const char* const operator_names[] = {
+    "illegal", "absent", "constant", "symbol",      "symbol_rva", "register",
+    "big",     "uminus", "bit_not",  "logical_not", "multiply",   "divide",
+    "modulus", "lshift", "rshift",   "bit_ior",     nullptr,      "bit_xor",
+    "bit_and", "add",    "subtract", "eq",          "ne",         "lt",
+    "le",      "ge",     "gt",       "logical_and", "logical_or"};
+
+constexpr int columns_per_level = 4;
+constexpr int deepest_dump = 7;
+
+static void print_symbol_value_1(FILE* file, const symbolS* symbol, int level);
+
+static void print_expr_1(FILE* file, const expressionS* expression, int level)
+{
+    fprintf(file, "expr %lx ", reinterpret_cast<unsigned long>(expression));
+    auto operand = [&](const char* before, const symbolS* symbol) {
+        fprintf(file, "%s\n%*s<", before, level * columns_per_level, "");
+        print_symbol_value_1(file, symbol, level + 1);
+        fputc('>', file);
+    };
+    bool symbolic = false;
+    switch (expression->X_op) {
+    case O_constant:
+        fprintf(file, "constant %lx", long(expression->X_add_number));
+        break;
+    case O_register:
+        fprintf(file, "register #%d", expression->X_add_number);
+        break;
+    case O_symbol:
+        operand("symbol", expression->X_add_symbol);
+        symbolic = true;
+        break;
+    case O_uminus:
+        fputs("uminus -<", file);
+        print_symbol_value_1(file, expression->X_add_symbol, level + 1);
+        fputc('>', file);
+        symbolic = true;
+        break;
+    case O_add:
+    case O_subtract:
+        operand(operator_names[expression->X_op], expression->X_add_symbol);
+        operand("", expression->X_op_symbol);
+        symbolic = true;
+        break;
+    default:
+        if (expression->X_op < O_max && operator_names[expression->X_op])
+            fputs(operator_names[expression->X_op], file);
+        else
+            fprintf(file, "{unknown opcode %d}", expression->X_op);
+    }
+    if (symbolic && expression->X_add_number)
+        fprintf(file, "\n%*s%lx", level * columns_per_level, "", long(expression->X_add_number));
+}
+
+static void print_symbol_value_1(FILE* file, const symbolS* symbol, int level)
+{
+    const char* name = S_GET_NAME(symbol);
+    fprintf(file, "sym %lx %s", reinterpret_cast<unsigned long>(symbol),
+            name && *name ? name : "(unnamed)");
+    if (symbol->sy_frag != &zero_address_frag)
+        fprintf(file, " frag %lx", reinterpret_cast<unsigned long>(symbol->sy_frag));
+    const struct {
+        bool applies;
+        const char* word;
+    } words[] = {
+        {symbol->written, " written"},
+        {symbol->sy_resolved, " resolved"},
+        {symbol->sy_resolving && !symbol->sy_resolved, " resolving"},
+        {symbol->sy_used_in_reloc, " used-in-reloc"},
+        {symbol->sy_used, " used"},
+        {S_IS_LOCAL(symbol), " local"},
+        {S_IS_EXTERNAL(symbol), " extern"},
+        {S_IS_DEBUG(symbol), " debug"},
+        {S_IS_DEFINED(symbol), " defined"},
+    };
+    for (const auto& w : words)
+        if (w.applies)
+            fputs(w.word, file);
+    segT segment = S_GET_SEGMENT(symbol);
+    fprintf(file, " %s", segment->name);
+    if (symbol->sy_resolved) {
+        if (segment != undefined_section && segment != expr_section)
+            fprintf(file, " %lx", long(symbol->sy_value.X_add_number));
+    } else if (level <= deepest_dump && segment != undefined_section) {
+        fprintf(file, "\n%*s<", level * columns_per_level, "");
+        print_expr_1(file, &symbol->sy_value, level + 1);
+        fputc('>', file);
+    }
+}
+
+void print_symbol_value(symbolS* symbol)
+{
+    print_symbol_value_1(stderr, symbol, 0);
+    fputc('\n', stderr);
+}
+
+void print_expr(expressionS* expression)
+{
+    print_expr_1(stderr, expression, 0);
+    fputc('\n', stderr);
+}
+
+void symbol_print_statistics(FILE* stream)
+{
+    hash_print_statistics(stream, "symbol table", sy_hash);
+}

@@ -1,0 +1,114 @@
+// Symbols: every name that the source mentions, and its value.
+//
+// A value may depend on other symbols and on the addresses of fragments, so it stays an
+// expression until it is asked for, at the latest when the object is written.
+#pragma once
+
+#include "arena.hpp"
+#include "expr.hpp"
+#include "frags.hpp"
+
+#include <hash.hpp>
+
+// What the object format adds to a symbol.
+struct elf_obj_sy {
+    expressionS* size;          // of a .size that was not known yet
+    const char* versioned_name; // of .symver
+};
+
+struct symbolS {
+    asymbol* bsym; // the library's part: name, section, value, flags
+    expressionS sy_value;
+    symbolS* sy_next;
+    symbolS* sy_previous;
+    fragS* sy_frag; // what an O_constant value is relative to
+    elf_obj_sy sy_obj;
+    bool written;          // handed to the library for output
+    bool sy_resolved;      // the value is final
+    bool sy_resolving;     // ... is being worked out
+    bool sy_used_in_reloc; // must be output
+    bool sy_used;          // mentioned in an expression
+    bool sy_mri_common;    // defined in an MRI common section
+    bool local;            // declared .local or .weak
+};
+
+extern symbolS* symbol_rootP; // all symbols, in the order of the output
+extern symbolS* symbol_lastP;
+extern symbolS abs_symbol;
+extern bool symbol_table_frozen; // the library has the table: no more symbols
+extern hash_control sy_hash;
+
+void symbol_begin();
+
+symbolS* symbol_create(const char* name, segT segment, offsetT value, fragS* fragment);
+symbolS* symbol_new(const char* name, segT segment, offsetT value, fragS* fragment);
+symbolS* symbol_make(const char* name); // undefined, and not in the name table
+symbolS* symbol_find(const char* name);
+symbolS* symbol_find_or_make(const char* name);
+void symbol_table_insert(symbolS* symbol);
+
+void symbol_append(symbolS* addme, symbolS* target, symbolS** rootP, symbolS** lastP);
+void symbol_insert(symbolS* addme, symbolS* target, symbolS** rootP);
+void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
+
+symbolS* colon(const char* name); // define a label here
+
+// Numbered labels that may be defined again and again (1: with 1b and 1f), and those that last
+// until the next ordinary label (1$:). The names they get cannot be written in a source; each
+// call of the naming functions overwrites the last name.
+void fb_label_instance_inc(int label);
+const char* fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
+void define_dollar_label(int label);
+bool dollar_label_defined(int label);
+const char* dollar_label_name(int label, int augend);
+const char* decode_local_label_name(const char* name); // for messages
+
+void resolve_symbol_value(symbolS* symbol);
+
+offsetT S_GET_VALUE(symbolS* symbol);
+void S_SET_VALUE(symbolS* symbol, offsetT value);
+inline const char* S_GET_NAME(const symbolS* symbol)
+{
+    return symbol->bsym->name;
+}
+inline void S_SET_NAME(symbolS* symbol, const char* name)
+{
+    symbol->bsym->name = name;
+}
+inline segT S_GET_SEGMENT(const symbolS* symbol)
+{
+    return symbol->bsym->section;
+}
+void S_SET_SEGMENT(symbolS* symbol, segT segment);
+bool S_IS_EXTERNAL(const symbolS* symbol);
+inline bool S_IS_WEAK(const symbolS* symbol)
+{
+    return symbol->bsym->flags & BSF_WEAK;
+}
+inline bool S_IS_COMMON(const symbolS* symbol)
+{
+    return bfd_is_com_section(S_GET_SEGMENT(symbol));
+}
+inline bool S_IS_DEFINED(const symbolS* symbol)
+{
+    return S_GET_SEGMENT(symbol) != undefined_section;
+}
+inline bool S_IS_DEBUG(const symbolS* symbol)
+{
+    return symbol->bsym->flags & BSF_DEBUGGING;
+}
+bool S_IS_LOCAL(const symbolS* symbol); // need not be output
+void S_SET_EXTERNAL(symbolS* symbol);
+void S_CLEAR_EXTERNAL(symbolS* symbol);
+void S_SET_WEAK(symbolS* symbol);
+void copy_symbol_attributes(symbolS* destination, const symbolS* source);
+
+// An undefined or common symbol that this one was only equated to.
+inline bool is_equated_to_undefined(const symbolS* symbol)
+{
+    return symbol->sy_value.X_op == O_symbol && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol));
+}
+
+void print_symbol_value(symbolS* symbol); // for a debugger, to standard error
+void print_expr(expressionS* expression);
+void symbol_print_statistics(FILE* stream);
