@@ -1,0 +1,353 @@
+#include "listing.hpp"
+
+#include "devices.hpp"
+#include "messages.hpp"
+#include "names.hpp"
+#include "scan.hpp"
+#include "selection.hpp"
+#include "settings.hpp"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <netdb.h>
+#include <pwd.h>
+#include <strings.h>
+#include <sys/stat.h>
+#include <unordered_map>
+
+namespace {
+
+constexpr std::uint64_t first_hexadecimal_offset = 100000000;
+
+std::unordered_map<std::uint32_t, std::string> host_names;
+std::unordered_map<int, std::string> tcp_ports, udp_ports;
+bool Pts; // the port tables have been built
+std::unordered_map<int, std::string> login_names;
+
+const std::string& gethostnm(const unsigned char* address)
+{
+    std::uint32_t key;
+    std::memcpy(&key, address, 4);
+    if (const auto known = host_names.find(key); known != host_names.end())
+        return known->second;
+    char text[NI_MAXHOST];
+    sockaddr_in host{};
+    host.sin_family = AF_INET;
+    host.sin_addr.s_addr = key;
+    if (!Fhost || getnameinfo(reinterpret_cast<sockaddr*>(&host), sizeof host, text, sizeof text,
+                              nullptr, 0, NI_NAMEREQD) != 0)
+        std::snprintf(text, sizeof text, "%u.%u.%u.%u", address[0], address[1], address[2],
+                      address[3]);
+    return with_memory([&]() -> const std::string& { return host_names[key] = text; },
+                       "no space for host name: %s\n", text);
+}
+
+void iporttab()
+{
+    setservent(1);
+    while (const servent* service = getservent()) {
+        if (!service->s_name || !service->s_proto)
+            continue;
+        const bool is_tcp = !strcasecmp(service->s_proto, "TCP");
+        if (!is_tcp && strcasecmp(service->s_proto, "UDP"))
+            continue;
+        const int port = ntohs(service->s_port);
+        with_memory([&] { (is_tcp ? tcp_ports : udp_ports).emplace(port, service->s_name); },
+                    "no space for %s port %d cache name: %s\n", is_tcp ? "TCP" : "UDP", port,
+                    service->s_name);
+    }
+    endservent();
+    Pts = true;
+}
+
+std::string port_text(int port)
+{
+    const bool is_tcp = !strcasecmp(Lf->protocol, "TCP");
+    if (port > 0 && Fport && (is_tcp || !strcasecmp(Lf->protocol, "UDP"))) {
+        if (!Pts)
+            iporttab();
+        const auto& ports = is_tcp ? tcp_ports : udp_ports;
+        if (const auto known = ports.find(port); known != ports.end())
+            return known->second;
+    }
+    return std::to_string(port);
+}
+
+std::string endpoint_text(const internet_address& endpoint)
+{
+    constexpr unsigned char any[4] = {};
+    std::string text = std::memcmp(endpoint.address, any, 4) ? gethostnm(endpoint.address) : "*";
+    if (endpoint.port >= 0)
+        text.append(":").append(port_text(endpoint.port));
+    return text;
+}
+
+bool printinaddr()
+{
+    std::string text;
+    if (Lf->local_address.present)
+        text = endpoint_text(Lf->local_address);
+    if (Lf->foreign_address.present)
+        text.append("->").append(endpoint_text(Lf->foreign_address));
+    if (text.size() >= longest_name_text)
+        text = "network addresses too long";
+    std::fputs(text.c_str(), stdout);
+    return !text.empty();
+}
+
+// Names of users may change while the listing repeats.
+void renew_login_names()
+{
+    static timespec modified, changed;
+    struct stat status;
+    if (stat("/etc/passwd", &status) != 0)
+        fatal("can't stat(/etc/passwd): %s\n", std::strerror(errno));
+    const auto is_same = [](const timespec& a, const timespec& b) {
+        return a.tv_sec == b.tv_sec && a.tv_nsec == b.tv_nsec;
+    };
+    if (!is_same(status.st_mtim, modified) || !is_same(status.st_ctim, changed))
+        login_names.clear();
+    modified = status.st_mtim;
+    changed = status.st_ctim;
+    check_passwd = false;
+}
+
+const char* printuid(int uid, bool& not_found)
+{
+    static char number[16];
+    not_found = true;
+    if (Futol) {
+        if (check_passwd)
+            renew_login_names();
+        auto known = login_names.find(uid);
+        if (known == login_names.end()) {
+            if (const passwd* user = getpwuid(uid))
+                known = with_memory(
+                    [&] {
+                        return login_names.emplace(uid, std::string(user->pw_name, 0, 8)).first;
+                    },
+                    "no space for UID cache entry for: %lu, %s)\n", static_cast<unsigned long>(uid),
+                    user->pw_name);
+        }
+        if (known != login_names.end()) {
+            not_found = false;
+            return known->second.c_str();
+        }
+        warn("no pwd entry for UID %d\n", uid);
+    }
+    std::snprintf(number, sizeof number, "%*u", 8, static_cast<unsigned>(uid));
+    return number;
+}
+
+// The place of a file without a name of its own: mount point and path, or the mounted device.
+// Returns whether anything was printed.
+bool print_place()
+{
+    bool printed = false;
+    if (Lf->mount_directory) {
+        std::fputs(Lf->mount_directory, stdout);
+        printed = true;
+    }
+    bool full = false;
+    const std::optional<std::string> path = Lf->node ? ncache_lookup(full) : std::nullopt;
+    if (path) {
+        if (path->empty())
+            return printed;
+        if (!full)
+            std::fputs(" -- ", stdout);
+        else if (printed && !path->starts_with('/') &&
+                 !std::string_view(Lf->mount_directory).ends_with('/'))
+            std::putchar('/');
+        std::fputs(path->c_str(), stdout);
+        return true;
+    }
+    if (Lf->mount_device) {
+        std::printf(printed ? " (%s)" : "(%s)", Lf->mount_device);
+        printed = true;
+    }
+    return printed;
+}
+
+void printname(bool newline)
+{
+    const bool has_addresses = Lf->local_address.present || Lf->foreign_address.present;
+    bool printed = !Lf->name.empty();
+    std::fputs(Lf->name.c_str(), stdout);
+    if (has_addresses) {
+        if (printed)
+            std::putchar(' ');
+        printed |= printinaddr();
+    } else if (!printed) {
+        if (Lf->kind == node_character_device && Lf->device_known)
+            printed = printchdevname(Lf->device, newline && Lf->name_addendum.empty());
+        else if (Lf->kind == node_block_device)
+            printed = printbdevname(Lf->device, newline && Lf->name_addendum.empty());
+        if (printed && Lf->name_addendum.empty())
+            return;
+        if (!printed && (Lf->mount_directory || Lf->mount_device))
+            printed = print_place();
+    }
+    if (!Lf->name_addendum.empty())
+        std::printf(printed ? " %s" : "%s", Lf->name_addendum.c_str());
+    if (newline)
+        std::putchar('\n');
+}
+
+void print_header()
+{
+    std::printf("COMMAND     PID%s%s     USER   FD   TYPE       DEVICE ", Fpgrp ? "   PGRP" : "",
+                Fppid ? "   PPID" : "");
+    std::printf("%10s", Foffset ? "OFFSET" : Fsize ? "SIZE" : "SIZE/OFF");
+    std::printf("      INODE NAME\n");
+    Hdr = 1;
+}
+
+void print_file()
+{
+    if (!Hdr)
+        print_header();
+    std::printf("%-*.*s%6d", 9, 9, Lp->command.empty() ? "(unknown)" : Lp->command.c_str(),
+                Lp->process_id);
+    if (Fpgrp)
+        std::printf(" %6d", Lp->process_group);
+    if (Fppid)
+        std::printf(" %6d", Lp->parent_id);
+    bool not_found;
+    std::printf(" %8.8s %4s%c%c %4.4s ", printuid(Lp->user_id, not_found), Lf->descriptor,
+                Lf->access, Lf->lock, Lf->type);
+
+    if (Lf->device_known)
+        std::printf(" %4d,%6d ", kernel::major_of(Lf->device), kernel::minor_of(Lf->device));
+    else if (!Lf->device_text.empty())
+        std::printf("  %s ", Lf->device_text.c_str());
+    else
+        std::printf("%13s", "");
+
+    char offset[32];
+    std::snprintf(offset, sizeof offset, "0t%lu", Lf->offset);
+    if (Lf->size_known)
+        std::printf("%10lu", Lf->size);
+    else if (Lf->offset_known && Lf->offset < first_hexadecimal_offset)
+        std::printf("%10.10s", offset);
+    else if (Lf->offset_known)
+        std::printf("%#10lx", Lf->offset);
+    else
+        std::printf("%10s", "");
+
+    if (Lf->inode_kind == inode_number)
+        std::printf(" %10lu ", Lf->inode);
+    else if (Lf->inode_kind == inode_protocol && *Lf->protocol)
+        std::printf(" %10.10s ", Lf->protocol);
+    else
+        std::printf("%12s", "");
+    printname(true);
+}
+
+bool is_selected(char id)
+{
+    for (const field& row : FieldSel)
+        if (row.id == id)
+            return row.selected;
+    return false;
+}
+
+// One field, when it was asked for; returns whether it was.
+template <typename... Values> bool put_field(char id, const char* format, Values... values)
+{
+    if (!is_selected(id))
+        return false;
+    std::putchar(id);
+    std::printf(format, values...);
+    std::putchar(Terminator);
+    return true;
+}
+
+const char* without_blanks(const char* text)
+{
+    return text + std::strspn(text, " ");
+}
+
+bool put_text_field(char id, const char* text)
+{
+    text = without_blanks(text);
+    return *text && put_field(id, "%s", text);
+}
+
+void print_process_fields()
+{
+    put_field('p', "%d", Lp->process_id);
+    put_field('g', "%d", Lp->process_group);
+    put_field('R', "%d", Lp->parent_id);
+    put_field('c', "%s", Lp->command.empty() ? "(unknown)" : Lp->command.c_str());
+    put_field('u', "%d", Lp->user_id);
+    if (is_selected('L')) {
+        bool not_found;
+        const char* login = printuid(Lp->user_id, not_found);
+        if (!not_found)
+            put_field('L', "%s", login);
+    }
+    if (!Terminator)
+        std::putchar('\n');
+}
+
+void print_file_fields()
+{
+    bool printed = put_text_field('f', Lf->descriptor);
+    printed |= put_field('a', "%c", Lf->access);
+    printed |= put_field('l', "%c", Lf->lock);
+    printed |= put_text_field('t', Lf->type);
+    printed |= put_text_field('d', Lf->device_text.c_str());
+    if (Lf->device_known)
+        printed |= put_field('D', "0x%lx", static_cast<unsigned long>(Lf->device));
+    if (Lf->size_known)
+        printed |= put_field('s', "%lu", Lf->size);
+    if (Lf->offset_known)
+        printed |=
+            put_field('o', Lf->offset < first_hexadecimal_offset ? "0t%lu" : "0x%lx", Lf->offset);
+    if (Lf->inode_kind == inode_number)
+        printed |= put_field('i', "%lu", Lf->inode);
+    if (Lf->inode_kind == inode_protocol)
+        printed |= put_text_field('P', Lf->protocol);
+
+    const bool is_stream =
+        (Lf->stream && Lf->name.starts_with("STR:")) || !std::strcmp(Lf->protocol, "STR");
+    const char name_field = is_stream && is_selected('S') ? 'S' : 'n';
+    if (is_selected(name_field)) {
+        std::putchar(name_field);
+        printname(false);
+        std::putchar(Terminator);
+        printed = true;
+    }
+    if (printed && !Terminator)
+        std::putchar('\n');
+}
+
+} // namespace
+
+void print_proc()
+{
+    if (!Lp->selection_state)
+        return;
+    const bool has_reported_file = std::any_of(Lp->files.begin(), Lp->files.end(), is_file_sel);
+    if (Fterse) {
+        if (!Fand || has_reported_file)
+            std::printf("%d\n", Lp->process_id);
+        return;
+    }
+    if (!has_reported_file)
+        return;
+    if (Ffield)
+        print_process_fields();
+    for (lfile& file : Lp->files) {
+        if (!is_file_sel(file))
+            continue;
+        Lf = &file;
+        if (Ffield)
+            print_file_fields();
+        else
+            print_file();
+    }
+}

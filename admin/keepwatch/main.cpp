@@ -1,0 +1,93 @@
+// keepwatch lists the files that processes hold open.
+
+#include "devices.hpp"
+#include "guarded.hpp"
+#include "listing.hpp"
+#include "messages.hpp"
+#include "mounts.hpp"
+#include "options.hpp"
+#include "scan.hpp"
+#include "selection.hpp"
+#include "settings.hpp"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+
+static void learn_identity(const char* invocation)
+{
+    const char* slash = std::strrchr(invocation, '/');
+    Pn = slash ? slash + 1 : invocation;
+    Mypid = getpid();
+    Mygid = getgid();
+    Setgid = getegid() != getgid();
+    Myuid = getuid();
+    Setuidroot = getuid() != 0 && geteuid() == 0;
+}
+
+// Files must not come to lie where the standard ones are expected.
+static void occupy_standard_descriptors()
+{
+    int number;
+    do
+        number = open("/dev/null", O_RDWR);
+    while (number >= 0 && number <= STDERR_FILENO);
+    if (number >= 0)
+        close(number);
+}
+
+static void print_pass()
+{
+    std::vector<lproc*> sorted;
+    with_memory([&] { sorted.reserve(Lproc.size()); }, "WARNING -- no space for %d sort pointers\n",
+                static_cast<int>(Lproc.size()));
+    for (lproc& process : Lproc)
+        sorted.push_back(&process);
+    std::sort(sorted.begin(), sorted.end(),
+              [](const lproc* a, const lproc* b) { return a->process_id < b->process_id; });
+    for (lproc* process : sorted) {
+        Lp = process;
+        print_proc();
+    }
+}
+
+static void end_pass()
+{
+    std::puts(Ffield ? "m" : "=======");
+    if (std::fflush(stdout) != 0)
+        Exit(1); // nobody reads on
+    childx();
+    sleep(RptTm);
+    Hdr = 0;
+    check_passwd = true;
+}
+
+int main(int argc, char** argv)
+{
+    occupy_standard_descriptors();
+    learn_identity(argc > 0 ? argv[0] : "keepwatch");
+    const int first_name = read_options(argc, argv);
+    if (!Selinet && !readmnt())
+        Exit(1);
+    if (first_name < argc && !ck_file_arg(first_name, argc, argv))
+        usage(1, false, false);
+    initialize();
+    if (DCstate != cache_ignore)
+        readdev(false);
+    check_passwd = RptTm;
+
+    for (;;) {
+        gather_proc_info();
+        print_pass();
+        if (!RptTm)
+            break;
+        end_pass();
+    }
+    if (std::fflush(stdout) != 0) {
+        complain("can't write the listing: %s\n", std::strerror(errno));
+        Exit(1);
+    }
+    Exit(all_names_found() ? 0 : 1);
+}

@@ -1,0 +1,134 @@
+#include "mounts.hpp"
+
+#include "guarded.hpp"
+#include "messages.hpp"
+#include "platform/proc_files.hpp"
+#include "scan.hpp"
+#include "settings.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
+#include <unordered_map>
+
+static constexpr char mount_table[] = "/proc/self/mountinfo";
+
+// The mount options tell the device number of a file system that doesn't answer.
+static bool device_from_options(const std::string& options, mount_record& record)
+{
+    const std::size_t place = options.find("dev=");
+    if (place == std::string::npos)
+        return false;
+    const char* text = options.c_str() + place;
+    const char* end = x2dev(text + 4, record.device);
+    if (!end)
+        return false;
+    record.mode = S_IFDIR | 0777;
+    if (!Fwarn)
+        std::fprintf(stderr, "      assuming \"%.*s\" from %s\n", static_cast<int>(end - text),
+                     text, mount_table);
+    return true;
+}
+
+static void enter_mount(const mount_point& mount)
+{
+    const std::optional<std::string> directory = Readlink(mount.directory);
+    if (!directory) {
+        if (!Fwarn)
+            std::fprintf(stderr, "      Output information may be incomplete.\n");
+        return;
+    }
+    mount_record record{0, *directory, mount.special, 0, 0, 0, mount.type};
+    struct stat status;
+    if (statsafely(directory->c_str(), status) == 0) {
+        record.device = kernel_device(status.st_dev);
+        record.raw_device = kernel_device(status.st_rdev);
+        record.inode = status.st_ino;
+        record.mode = status.st_mode;
+    } else {
+        warn("WARNING: can't stat() %s file system %s\n", mount.type.c_str(), directory->c_str());
+        if (!Fwarn)
+            std::fprintf(stderr, "      Output information may be incomplete.\n");
+        char device[16];
+        std::snprintf(device, sizeof device, "dev=%x", mount.device);
+        if (!device_from_options(device, record))
+            return;
+    }
+    Mtab.push_back(std::move(record));
+}
+
+bool readmnt()
+{
+    std::vector<mount_point> mounts;
+    const int process = open("/proc/self", O_PATH | O_CLOEXEC);
+    const bool is_read = process >= 0 && read_mount_points(process, mounts);
+    if (process >= 0)
+        close(process);
+    if (!is_read) {
+        complain("can't access %s\n", mount_table);
+        return false;
+    }
+    for (const mount_point& mount : mounts) {
+        // A part of a file system that is shown elsewhere would stand for the whole.
+        if (!mount.is_whole() || mount.type == "lo" || mount.type == "ignore")
+            continue;
+        try {
+            enter_mount(mount);
+        } catch (const std::bad_alloc&) {
+            complain("no space for %s mount at %s (%s)\n", mount.type.c_str(),
+                     mount.directory.c_str(), mount.special.c_str());
+            return false;
+        }
+    }
+    std::reverse(Mtab.begin(), Mtab.end());
+    const auto is_proc = [](const mount_record& record) { return record.type == "proc"; };
+    if (std::count_if(Mtab.begin(), Mtab.end(), is_proc) == 1)
+        Mtprocfs = &*std::find_if(Mtab.begin(), Mtab.end(), is_proc);
+    return true;
+}
+
+static std::unordered_map<kernel::address, vfs_record> Lvfs;
+
+vfs_record* readvfs(kernel::address place, const kernel::vfs* copy)
+{
+    if (!place && !copy)
+        return nullptr;
+    if (const auto known = Lvfs.find(place); known != Lvfs.end())
+        return &known->second;
+    kernel::vfs vfs;
+    if (copy)
+        vfs = *copy;
+    else if (!read_record(place, vfs))
+        return nullptr;
+    vfs_record& record = with_memory([&]() -> vfs_record& { return Lvfs[place]; },
+                                     "PID %d, no space for vfs\n", Lp->process_id);
+    char text[longest_name_text];
+    if (vfs.directory && read_text(vfs.directory, text, sizeof text))
+        record.directory = text;
+    if (vfs.special && read_text(vfs.special, text, sizeof text))
+        record.special = text;
+    completevfs(record, vfs.device);
+    return &record;
+}
+
+void completevfs(vfs_record& record, std::uint32_t device)
+{
+    if (Selinet || !record.directory.empty())
+        return;
+    for (const mount_record& mount : Mtab) {
+        if (mount.device == device) {
+            record.directory = mount.directory;
+            record.special = mount.special;
+            record.inode = mount.inode;
+            return;
+        }
+    }
+}
+
+void forget_vfs_records()
+{
+    Lvfs.clear();
+}

@@ -1,0 +1,727 @@
+// The order of a pass: fixed records first, then process by process what each one holds, last the
+// name cache, which needs to know every path.
+
+#include "kernel_image.hpp"
+
+#include "kernel_memory.hpp"
+#include "proc_files.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <cerrno>
+#include <climits>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <iterator>
+#include <memory>
+#include <string>
+#include <sys/sysmacros.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+using kernel::address;
+
+namespace {
+
+enum type_index { ufs = 1, s5, vxfs, xnamfs, xenix, memfs, nfs, fifofs, namefs, proc_fs, specfs };
+
+constexpr const char* file_system_types[] = {
+    "ufs", "s5", "vxfs", "xnamfs", "XENIX", "memfs", "nfs", "fifofs", "namefs", "proc", "specfs",
+};
+
+// Every other type keeps its files on a disk or in memory.
+constexpr std::string_view network_types[] = {
+    "9p",         "afs",    "beegfs", "ceph", "cifs", "coda",  "fuse.glusterfs",
+    "fuse.sshfs", "lustre", "nfs",    "nfs4", "smb3", "smbfs",
+};
+
+// Device numbers of this machine have at most 12 bits for the major number: the clone driver's is
+// the first that no device can have.
+constexpr std::size_t clone_major = 4096;
+
+// What the kernel symbols name, at the very beginning of the memory.
+struct fixed_records {
+    kernel::var v;
+    address practive;
+    std::int32_t cdevswsz;
+    address ncache;
+    std::int32_t ncsize;
+    std::uint32_t segvn_ops;
+    kernel::cdevsw cdevsw[clone_major + 1];
+    char clone_name[8];
+};
+
+constexpr struct {
+    std::string_view name;
+    std::size_t offset;
+} symbols[] = {
+    {"v", offsetof(fixed_records, v)},
+    {"practive", offsetof(fixed_records, practive)},
+    {"cdevswsz", offsetof(fixed_records, cdevswsz)},
+    {"ncache", offsetof(fixed_records, ncache)},
+    {"ncsize", offsetof(fixed_records, ncsize)},
+    {"segvn_ops", offsetof(fixed_records, segvn_ops)},
+    {"cdevsw", offsetof(fixed_records, cdevsw)},
+};
+
+address lay_out_fixed_records(kernel_memory& memory)
+{
+    auto fixed = std::make_unique<fixed_records>();
+    fixed->cdevswsz = std::size(fixed->cdevsw);
+    fixed->cdevsw[clone_major].name = kernel_memory::base + offsetof(fixed_records, clone_name);
+    std::strcpy(fixed->clone_name, "clone");
+    return memory.put(*fixed);
+}
+
+struct descriptor_closer {
+    int number;
+    ~descriptor_closer()
+    {
+        if (number >= 0)
+            close(number);
+    }
+};
+
+bool is_deleted(std::string_view path)
+{
+    return path.ends_with(" (deleted)");
+}
+
+// A mounted file system with its records: files of /proc that are no processes have one to
+// themselves.
+struct mounted {
+    mount_point facts{};
+    address vfs = 0;
+    address process_vfs = 0;
+};
+
+class picture {
+public:
+    explicit picture(std::vector<char>& storage)
+        : memory(storage), fixed(lay_out_fixed_records(memory)),
+          socket_vfs(memory.put(kernel::vfs{specfs, 0, 0, 0})),
+          pipe_vfs(memory.put(kernel::vfs{fifofs, 0, 0, 0}))
+    {
+    }
+
+    void take(std::span<const int> process_ids);
+
+private:
+    kernel_memory memory;
+    address fixed;
+    address socket_vfs;
+    address pipe_vfs;
+    address last_process = 0;
+
+    std::unordered_map<std::int64_t, mounted> mounts; // by mount ID; unknown ones below 0
+    std::unordered_set<std::uint64_t> mount_name_spaces;
+    socket_table sockets;
+
+    std::unordered_map<std::string, address> nodes;       // by path, device, inode (and pipe end)
+    std::unordered_map<std::string, address> mapped;      // by the end of their line in "maps"
+    std::unordered_map<std::string, address> directories; // by mount point and path
+    std::unordered_map<std::string, address> drivers;     // queue information by driver name
+    std::vector<kernel::name_entry> names;
+
+    std::string text; // of the file of /proc being read
+
+    void add_process(int id);
+    void link_process(kernel::proc process);
+    address space_of(int process, std::string_view size);
+    void add_segment(address vnode, kernel::as& space, address& last);
+    void add_descriptors(int process, int process_id, kernel::proc& record);
+    address file_of(int descriptors, int information, const char* name, int process,
+                    int process_id);
+    void add_locks(address vnode, std::string_view information, int process_id);
+
+    address linked_file(int directory, const char* name, int process, std::uint32_t mode = 0);
+    address make_vnode(const std::string& path, const struct statx& status, int process,
+                       const std::string& descriptor, std::uint32_t mode);
+    address pipe_end(const std::string& key, const struct statx& status, std::uint32_t mode);
+    address socket_node(const std::string& descriptor, const struct statx& status, int process);
+    address stream_node(const std::string& driver, const struct statx& status, address data,
+                        std::uint32_t queued, address vfs);
+    address local_socket(const std::string& path, const struct statx& status, int process,
+                         address& vfs);
+    address process_entry(const mounted& mount, const std::string& path);
+
+    const mounted& mount_of(const struct statx& status, int process);
+    void load_mounts(int process);
+    void add_names(const mounted& mount, const std::string& path, address vnode);
+    address directory_node(const mounted& mount, std::string_view path);
+    void add_name(address vnode, address parent, std::string_view name);
+};
+
+void picture::take(std::span<const int> process_ids)
+{
+    std::vector<int> found(process_ids.begin(), process_ids.end());
+    if (found.empty()) {
+        const std::unique_ptr<DIR, int (*)(DIR*)> directory(opendir("/proc"), closedir);
+        while (const dirent* entry = directory ? readdir(directory.get()) : nullptr)
+            if (std::isdigit(static_cast<unsigned char>(entry->d_name[0])))
+                found.push_back(number_in(entry->d_name));
+    }
+    std::sort(found.begin(), found.end());
+
+    // The chain begins with the scheduler, as every kernel's does, so that it is never empty; and
+    // so is the name cache, because somebody has looked up this very program.
+    kernel::proc scheduler{};
+    scheduler.flags = kernel::system_process;
+    link_process(scheduler);
+    add_name(fixed, 0, program_invocation_short_name);
+    for (const int id : found)
+        add_process(id);
+
+    const address cache = memory.put(*names.data(), names.size());
+    fixed_records& records = memory.at<fixed_records>(fixed);
+    records.v.processes = found.size() + 1;
+    records.ncache = cache;
+    records.ncsize = names.size();
+}
+
+void picture::link_process(kernel::proc process)
+{
+    const address place = memory.put(process);
+    if (last_process)
+        memory.at<kernel::proc>(last_process).next = place;
+    else
+        memory.at<fixed_records>(fixed).practive = place;
+    last_process = place;
+}
+
+void picture::add_process(int id)
+{
+    const std::string path = "/proc/" + std::to_string(id);
+    const descriptor_closer process{open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
+    if (process.number < 0 || !read_file(process.number, "stat", text))
+        return;
+
+    // The command stands in parentheses and may hold some itself.
+    const std::size_t begin = text.find('(') + 1;
+    const std::size_t end = text.rfind(')');
+    if (begin == 0 || end == std::string::npos || end < begin)
+        return;
+    kernel::user user{};
+    text.copy(user.command, std::min(end - begin, sizeof user.command - 1), begin);
+
+    std::string_view rest = std::string_view(text).substr(end + 1);
+    std::string_view fields[21];
+    for (std::string_view& field : fields)
+        field = next_part(rest, ' ');
+    constexpr std::uint64_t kernel_thread = 0x200000;
+    kernel::proc record{};
+    if (number_in(fields[6]) & kernel_thread)
+        record.flags |= kernel::system_process;
+    if (fields[0] == "Z" || fields[0] == "X")
+        record.flags |= kernel::ended_process;
+    if (record.flags) {
+        link_process(record);
+        return;
+    }
+    record.parent_id = number_in(fields[1]);
+    record.process_group = memory.put(kernel::pid{static_cast<std::int32_t>(number_in(fields[2]))});
+    record.process_id = memory.put(kernel::pid{id});
+    record.user_area = memory.put(user);
+    const std::string size(fields[20]);
+
+    if (!read_file(process.number, "status", text))
+        return;
+    const std::size_t line = text.find("\nUid:");
+    if (line == std::string::npos)
+        return;
+    std::string_view users = std::string_view(text).substr(line + 6);
+    next_part(users, '\t');
+    record.credentials =
+        memory.put(kernel::cred{static_cast<std::int32_t>(number_in(next_part(users, '\t')))});
+
+    record.current_directory = linked_file(process.number, "cwd", process.number);
+    record.root_directory = linked_file(process.number, "root", process.number);
+    record.address_space = space_of(process.number, size);
+    add_descriptors(process.number, id, record);
+    link_process(record);
+}
+
+// The program itself comes first, then each mapped file once.
+address picture::space_of(int process, std::string_view size)
+{
+    kernel::as space{number_in(size), 0, 0};
+    address last = 0;
+    std::unordered_set<address> seen;
+    if (const address program = linked_file(process, "exe", process)) {
+        seen.insert(program);
+        add_segment(program, space, last);
+    }
+
+    std::string maps;
+    read_file(process, "maps", maps);
+    std::string_view rest = maps;
+    std::string_view previous;
+    while (!rest.empty()) {
+        std::string_view line = next_part(rest, '\n');
+        std::string_view range = next_part(line, ' ');
+        next_part(line, ' ');
+        next_part(line, ' ');
+        if (line == previous || line.find('/') == line.npos)
+            continue;
+        previous = line;
+        const auto [place, is_new] = mapped.try_emplace(std::string(line), 0);
+        if (is_new) {
+            std::string_view device = next_part(line, ' ');
+            const std::uint64_t number = number_in(next_part(line, ' '));
+            line.remove_prefix(std::min(line.find('/'), line.size()));
+            const std::string path(line);
+
+            // The links in map_files are named without leading zeros and belong to the superuser.
+            const std::uint64_t start = number_in(next_part(range, '-'), 16);
+            char link[64];
+            std::snprintf(link, sizeof link, "map_files/%lx-%lx", start, number_in(range, 16));
+            struct statx status {};
+            if (!status_at_hand(process, link, status) &&
+                !(path_status_at_hand(path.c_str(), status) && status.stx_ino == number)) {
+                status = {};
+                status.stx_mode = S_IFREG;
+                status.stx_ino = number;
+                status.stx_dev_major = number_in(next_part(device, ':'), 16);
+                status.stx_dev_minor = number_in(device, 16);
+                status.stx_size = kernel::size_unknown;
+            }
+            place->second = make_vnode(path, status, process, link, 0);
+        }
+        if (seen.insert(place->second).second)
+            add_segment(place->second, space, last);
+    }
+    return space.segments ? memory.put(space) : 0;
+}
+
+void picture::add_segment(address vnode, kernel::as& space, address& last)
+{
+    const address data = memory.put(kernel::segvn_data{vnode, 1});
+    const address operations = fixed + offsetof(fixed_records, segvn_ops);
+    const address segment = memory.put(kernel::seg{0, operations, data});
+    (last ? memory.at<kernel::seg>(last).next : space.segments) = segment;
+    last = segment;
+}
+
+void picture::add_descriptors(int process, int process_id, kernel::proc& record)
+{
+    const int directory = openat(process, "fd", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const descriptor_closer information{openat(process, "fdinfo", O_PATH | O_CLOEXEC)};
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(
+        directory < 0 ? nullptr : fdopendir(directory), closedir);
+    std::vector<kernel::descriptor> table;
+    while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
+        if (!std::isdigit(static_cast<unsigned char>(entry->d_name[0])))
+            continue;
+        // This very listing is no file that anybody holds.
+        const int number = number_in(entry->d_name);
+        if (process_id == getpid() &&
+            (number == directory || number == information.number || number == process))
+            continue;
+        if (const address file =
+                file_of(directory, information.number, entry->d_name, process, process_id))
+            table.push_back({file, kernel::descriptor_in_use, number});
+    }
+    if (!table.empty()) {
+        record.descriptors = memory.put(*table.data(), table.size());
+        record.descriptor_count = table.size();
+    }
+}
+
+address picture::file_of(int descriptors, int information, const char* name, int process,
+                         int process_id)
+{
+    kernel::file file{0, 1, 0, 0, 0};
+    std::size_t locks = std::string::npos;
+    if (read_file(information, name, text)) {
+        std::string_view rest = text;
+        next_part(rest, '\t');
+        file.offset = number_in(next_part(rest, '\n'));
+        next_part(rest, '\t');
+        const std::uint64_t flags = number_in(next_part(rest, '\n'), 8);
+        if (!(flags & O_PATH))
+            file.mode = ((flags & O_ACCMODE) + 1) & O_ACCMODE;
+        locks = text.find("\nlock:");
+    }
+    const std::string lock_lines = locks == std::string::npos ? "" : text.substr(locks + 1);
+    file.vnode = linked_file(descriptors, name, process, file.mode);
+    if (!file.vnode)
+        return 0;
+    add_locks(file.vnode, lock_lines, process_id);
+    return memory.put(file);
+}
+
+// Each line: "lock:", place, kind, ADVISORY, type, owner, device and inode, start, end.
+void picture::add_locks(address vnode, std::string_view information, int process_id)
+{
+    while (information.starts_with("lock:\t")) {
+        std::string_view line = next_part(information, '\n');
+        std::string_view fields[8];
+        for (std::string_view& field : fields)
+            field = next_part(line, ' ');
+        if (fields[1] == "LEASE" || fields[1] == "DELEG")
+            continue;
+        kernel::lock lock{};
+        lock.next = memory.at<kernel::vnode>(vnode).locks;
+        lock.process_id = process_id;
+        lock.type = fields[3] == "WRITE" ? kernel::lock_writes : kernel::lock_reads;
+        lock.start = number_in(fields[6]);
+        lock.length = fields[7] == "EOF" ? 0 : number_in(fields[7]) - lock.start + 1;
+        const address place = memory.put(lock);
+        memory.at<kernel::vnode>(vnode).locks = place;
+    }
+}
+
+// The node behind a link of /proc; 0 when it may not be read or is gone.
+address picture::linked_file(int directory, const char* name, int process, std::uint32_t mode)
+{
+    char path[PATH_MAX + 1];
+    const ssize_t length = readlinkat(directory, name, path, PATH_MAX);
+    if (length < 0)
+        return 0;
+    struct statx status {};
+    const bool known = status_at_hand(directory, name, status);
+    // Attributes are read by path; the link is named from the process's directory.
+    const std::string descriptor = directory == process ? name : std::string("fd/") + name;
+    if (!known)
+        status.stx_size = kernel::size_unknown;
+    return make_vnode(std::string(path, length), status, process, descriptor, mode);
+}
+
+address picture::make_vnode(const std::string& path, const struct statx& status, int process,
+                            const std::string& descriptor, std::uint32_t mode)
+{
+    const std::uint32_t device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
+    std::string key = path;
+    key.append(1, '\0').append(reinterpret_cast<const char*>(&device), sizeof device);
+    key.append(reinterpret_cast<const char*>(&status.stx_ino), sizeof status.stx_ino);
+    if (path.starts_with("pipe:["))
+        return pipe_end(key, status, mode);
+    if (const auto known = nodes.find(key); known != nodes.end())
+        return known->second;
+
+    if (path.starts_with("socket:["))
+        return nodes[key] = socket_node(descriptor, status, process);
+    if (path.starts_with("anon_inode:")) {
+        std::string driver = path.substr(std::strlen("anon_inode:"));
+        if (driver.starts_with('[') && driver.ends_with(']'))
+            driver = driver.substr(1, driver.size() - 2);
+        return nodes[key] = stream_node(driver, status, 0, 0, socket_vfs);
+    }
+
+    const mounted& mount = mount_of(status, process);
+    if (const address entry = S_ISDIR(status.stx_mode) ? process_entry(mount, path) : 0)
+        return nodes[key] = entry;
+
+    kernel::vnode vnode{};
+    vnode.vfs = mount.vfs;
+    vnode.raw_device = kernel::device_number(status.stx_rdev_major, status.stx_rdev_minor);
+    kernel::inode inode{status.stx_ino, status.stx_size, device, 0};
+    switch (status.stx_mode & S_IFMT) {
+    case S_IFREG:
+        vnode.type = kernel::VREG;
+        break;
+    case S_IFDIR:
+        vnode.type = kernel::VDIR;
+        break;
+    case S_IFBLK:
+        vnode.type = kernel::VBLK;
+        inode.device = vnode.raw_device;
+        break;
+    case S_IFCHR:
+        vnode.type = kernel::VCHR;
+        break;
+    case S_IFLNK:
+        vnode.type = kernel::VLNK;
+        break;
+    case S_IFIFO:
+        vnode.type = kernel::VFIFO;
+        break;
+    default:
+        vnode.type = status.stx_mask ? kernel::VNON : kernel::VBAD;
+    }
+    const bool remote = memory.at<kernel::vfs>(mount.vfs).type == nfs;
+    if (remote)
+        vnode.data = memory.put(kernel::rnode{inode.number, inode.size, device, 0});
+    else
+        vnode.data = memory.put(inode);
+
+    // Devices and named pipes stand before the file that bears their name.
+    if (!remote && (vnode.type == kernel::VCHR || vnode.type == kernel::VFIFO)) {
+        const address real = memory.put(vnode);
+        vnode.data = vnode.type == kernel::VCHR
+                         ? memory.put(kernel::snode{real, 0})
+                         : memory.put(kernel::fifonode{status.stx_ino, real, 0, 0, 0});
+    }
+    const address place = memory.put(vnode);
+    nodes[key] = place;
+    add_names(mount, path, place);
+    return place;
+}
+
+// Both ends are made at once, so that each can name the other.
+address picture::pipe_end(const std::string& key, const struct statx& status, std::uint32_t mode)
+{
+    const std::string reader = key + 'r';
+    const std::string writer = key + 'w';
+    const std::string& wanted = mode == kernel::open_for_writing ? writer : reader;
+    if (const auto known = nodes.find(wanted); known != nodes.end())
+        return known->second;
+
+    address ends[2];
+    for (address& end : ends)
+        end = memory.put(kernel::fifonode{status.stx_ino, 0, 0, kernel::fifo_is_pipe, 0});
+    kernel::vnode vnode{};
+    vnode.type = kernel::VFIFO;
+    vnode.vfs = pipe_vfs;
+    vnode.raw_device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
+    for (int end = 0; end < 2; end++) {
+        memory.at<kernel::fifonode>(ends[end]).peer = ends[1 - end];
+        vnode.data = ends[end];
+        nodes[end == 0 ? reader : writer] = memory.put(vnode);
+    }
+    return nodes[wanted];
+}
+
+address picture::socket_node(const std::string& descriptor, const struct statx& status, int process)
+{
+    if (const socket_facts* facts = sockets.find(status.stx_ino, process)) {
+        address vfs = socket_vfs;
+        address data = 0;
+        if (!std::strcmp(facts->driver, "sockmod")) {
+            data = local_socket(facts->path, status, process, vfs);
+        } else if (facts->has_addresses) {
+            kernel::control_block block{};
+            std::memcpy(block.local_address, facts->local_address, 4);
+            std::memcpy(block.foreign_address, facts->foreign_address, 4);
+            block.local_port = __builtin_bswap16(facts->local_port);
+            block.foreign_port = __builtin_bswap16(facts->foreign_port);
+            data = memory.put(block);
+        }
+        return stream_node(facts->driver, status, data, facts->bytes_to_send, vfs);
+    }
+
+    // A socket without an address is in no table, but it can tell its protocol.
+    char protocol[32] = "";
+    const std::string link = "/proc/self/fd/" + std::to_string(process) + "/" + descriptor;
+    if (getxattr(link.c_str(), "system.sockprotoname", protocol, sizeof protocol - 1) <= 0)
+        std::strcpy(protocol, "socket");
+    std::string driver;
+    for (const char* letter = protocol; *letter; letter++)
+        driver += std::tolower(static_cast<unsigned char>(*letter));
+    if (driver.starts_with("unix")) {
+        address vfs = socket_vfs;
+        const address data = local_socket("", status, process, vfs);
+        return stream_node("sockmod", status, data, 0, vfs);
+    }
+    constexpr struct {
+        std::string_view beginning;
+        const char* driver;
+    } internet[] = {{"tcp", "tcp"}, {"udp", "udp"}, {"ping", "icmp"}, {"raw", "ip"}};
+    for (const auto& row : internet)
+        if (driver.starts_with(row.beginning))
+            driver = row.driver;
+    return stream_node(driver, status, 0, 0, socket_vfs);
+}
+
+address picture::stream_node(const std::string& driver, const struct statx& status, address data,
+                             std::uint32_t queued, address vfs)
+{
+    address& information = drivers[driver];
+    if (!information) {
+        const address name = memory.put_text(driver);
+        information = memory.put(kernel::qinit{memory.put(kernel::module_info{name})});
+    }
+    const address queue = memory.put(kernel::queue{0, information, data, queued});
+    kernel::vnode vnode{};
+    vnode.type = kernel::VCHR;
+    vnode.vfs = vfs;
+    vnode.stream = memory.put(kernel::stream_head{queue});
+    vnode.raw_device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
+    return memory.put(vnode);
+}
+
+// A socket that was bound to a path is known by the file there: its device, inode and mount point.
+address picture::local_socket(const std::string& path, const struct statx& status, int process,
+                              address& vfs)
+{
+    kernel::local_socket socket{};
+    socket.number = status.stx_ino;
+    socket.device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
+    if (!path.empty()) {
+        char bound[kernel::local_address_length] = {1, 0};
+        path.copy(bound + 2, sizeof bound - 2);
+        socket.local_address = memory.put(*bound, sizeof bound);
+        socket.address_length = sizeof bound;
+
+        struct stat ours, theirs;
+        struct statx file {};
+        if (path[0] == '/' && stat("/proc/self/ns/mnt", &ours) == 0 &&
+            fstatat(process, "ns/mnt", &theirs, 0) == 0 && ours.st_ino == theirs.st_ino &&
+            path_status_at_hand(path.c_str(), file) && S_ISSOCK(file.stx_mode)) {
+            socket.number = file.stx_ino;
+            socket.device = kernel::device_number(file.stx_dev_major, file.stx_dev_minor);
+            vfs = mount_of(file, process).vfs;
+        }
+    }
+    return memory.put(socket);
+}
+
+// The directory of a process in a process file system, unless the process has gone; else 0.
+address picture::process_entry(const mounted& mount, const std::string& path)
+{
+    const std::size_t slash = path.rfind('/');
+    const std::string_view name = std::string_view(path).substr(slash + 1);
+    if (!mount.process_vfs || std::max<std::size_t>(slash, 1) != mount.facts.directory.size() ||
+        name.empty() || name.find_first_not_of("0123456789") != name.npos)
+        return 0;
+    std::string stat;
+    if (!read_file(AT_FDCWD, (path + "/stat").c_str(), stat))
+        return 0;
+    std::string_view rest = std::string_view(stat).substr(stat.rfind(')') + 1);
+    for (int skipped = 0; skipped < 20; skipped++)
+        next_part(rest, ' ');
+    kernel::proc process{};
+    process.process_id = memory.put(kernel::pid{static_cast<std::int32_t>(number_in(name))});
+    process.address_space = memory.put(kernel::as{number_in(next_part(rest, ' ')), 0, 0});
+    kernel::vnode vnode{};
+    vnode.type = kernel::VDIR;
+    vnode.vfs = mount.process_vfs;
+    vnode.data = memory.put(kernel::prnode{memory.put(process)});
+    return memory.put(vnode);
+}
+
+// The mount point that a file was reached through, in whichever name space that was.
+const mounted& picture::mount_of(const struct statx& status, int process)
+{
+    const std::uint32_t device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
+    const std::int64_t id = status.stx_mask & STATX_MNT_ID
+                                ? static_cast<std::int64_t>(status.stx_mnt_id)
+                                : -1 - std::int64_t{device};
+    if (!mounts.contains(id))
+        load_mounts(process);
+    const auto [place, is_unknown] = mounts.try_emplace(id);
+    if (is_unknown)
+        place->second.vfs = memory.put(kernel::vfs{ufs, device, 0, 0});
+    return place->second;
+}
+
+void picture::load_mounts(int process)
+{
+    struct stat name_space;
+    if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
+        !mount_name_spaces.insert(name_space.st_ino).second)
+        return;
+    std::vector<mount_point> found;
+    read_mount_points(process, found);
+    for (mount_point& facts : found) {
+        if (mounts.contains(facts.id))
+            continue;
+        const bool remote = std::find(std::begin(network_types), std::end(network_types),
+                                      facts.type) != std::end(network_types);
+        kernel::vfs vfs{remote ? nfs : ufs, facts.device, memory.put_text(facts.directory),
+                        memory.put_text(facts.special)};
+        mounted mount{std::move(facts), memory.put(vfs), 0};
+        if (mount.facts.type == "proc") {
+            vfs.type = proc_fs;
+            mount.process_vfs = memory.put(vfs);
+        }
+        mounts.emplace(mount.facts.id, std::move(mount));
+    }
+}
+
+// Enters a path into the name cache, component by component up to the mount point.
+void picture::add_names(const mounted& mount, const std::string& path, address vnode)
+{
+    if (path[0] != '/' || is_deleted(path))
+        return;
+    if (path == mount.facts.directory) {
+        memory.at<kernel::vnode>(vnode).flags |= kernel::root_of_file_system;
+        return;
+    }
+    const std::size_t slash = path.rfind('/');
+    add_name(vnode, directory_node(mount, std::string_view(path).substr(0, slash)),
+             std::string_view(path).substr(slash + 1));
+}
+
+// A node that stands for a directory on the way to a file; 0 above the tree that can be seen.
+address picture::directory_node(const mounted& mount, std::string_view path)
+{
+    const std::string_view top = mount.facts.directory == "/" ? "" : mount.facts.directory;
+    if (path.empty() && path != top)
+        return 0;
+    std::string key = std::to_string(mount.facts.id);
+    key.append(1, ':').append(path);
+    if (const auto known = directories.find(key); known != directories.end())
+        return known->second;
+
+    kernel::vnode vnode{};
+    vnode.type = kernel::VDIR;
+    vnode.vfs = mount.vfs;
+    const bool is_root = path == top && !mount.facts.directory.empty();
+    if (is_root)
+        vnode.flags = kernel::root_of_file_system;
+    const address place = memory.put(vnode);
+    directories[key] = place;
+    const std::size_t slash = path.rfind('/');
+    if (!is_root && slash != path.npos)
+        add_name(place, directory_node(mount, path.substr(0, slash)), path.substr(slash + 1));
+    return place;
+}
+
+void picture::add_name(address vnode, address parent, std::string_view name)
+{
+    if (name.size() > kernel::longest_name)
+        return;
+    kernel::name_entry& entry = names.emplace_back();
+    entry.vnode = vnode;
+    entry.parent = parent;
+    entry.length = name.size();
+    name.copy(entry.name, name.size());
+}
+
+} // namespace
+
+kernel_image::kernel_image()
+{
+    kernel_memory laid_out(memory);
+    lay_out_fixed_records(laid_out);
+}
+
+void kernel_image::refresh(std::span<const int> process_ids)
+{
+    picture(memory).take(process_ids);
+}
+
+int kernel_image::read(address from, void* to, std::size_t length) const
+{
+    if (from < kernel_memory::base)
+        return -1;
+    const std::size_t offset = from - kernel_memory::base;
+    if (offset > memory.size() || length > memory.size() - offset)
+        return 1;
+    std::memcpy(to, &memory[offset], length);
+    return 0;
+}
+
+address kernel_image::symbol(std::string_view name)
+{
+    for (const auto& symbol : symbols)
+        if (symbol.name == name)
+            return kernel_memory::base + symbol.offset;
+    return 0;
+}
+
+int kernel_sysfs(int request, int index, char* name)
+{
+    const int count = std::size(file_system_types);
+    if (request == GETNFSTYP)
+        return count;
+    if (request != GETFSTYP || index < 1 || index > count) {
+        errno = EINVAL;
+        return -1;
+    }
+    std::strcpy(name, file_system_types[index - 1]);
+    return 0;
+}

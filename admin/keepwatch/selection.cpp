@@ -1,0 +1,285 @@
+#include "selection.hpp"
+
+#include "guarded.hpp"
+#include "listing.hpp"
+#include "messages.hpp"
+#include "mounts.hpp"
+#include "scan.hpp"
+#include "settings.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <strings.h>
+
+namespace {
+
+struct sfile {
+    std::string name;             // what is shown as the name
+    std::string file_system_name; // the other name of a file system
+    std::uint32_t device;
+    mode_t mode;
+    bool is_plain;
+    std::uint64_t inode;
+    bool found;
+};
+
+struct named_process {
+    int id;
+    bool found;
+};
+
+std::vector<sfile> Sfile; // the newest first
+bool Procsrch;            // the mount point of the process file system was named
+bool Procfound;           // and somebody holds one of its files
+std::vector<named_process> Procfsid;
+
+bool is_special(mode_t mode)
+{
+    return S_ISBLK(mode) || S_ISCHR(mode);
+}
+
+void enter_file_systems(const std::string& path, const std::vector<const mount_record*>& matches)
+{
+    for (const mount_record* mount : matches) {
+        if (mount == Mtprocfs) {
+            Procsrch = true;
+            continue;
+        }
+        const bool by_directory = mount->directory == path;
+        const std::uint32_t device = is_special(mount->mode) ? mount->raw_device : mount->device;
+        Sfile.insert(Sfile.begin(),
+                     {by_directory ? path : mount->directory, by_directory ? mount->special : path,
+                      device, mount->mode & S_IFMT, false, mount->inode, false});
+    }
+}
+
+// The process that a path in a process file system names; 0 for any other file.
+int process_behind(const std::string& path, std::uint32_t device)
+{
+    if (Procsrch)
+        return 0;
+    for (const mount_record& mount : Mtab)
+        if (mount.device == device)
+            return mount.type == "proc" ? std::atoi(path.c_str() + path.rfind('/') + 1) : 0;
+    return 0;
+}
+
+bool enter_file(const std::string& path)
+{
+    struct stat status;
+    if (statsafely(path.c_str(), status) != 0) {
+        complain("status error on %s: %s\n", path.c_str(), std::strerror(errno));
+        return false;
+    }
+    const std::uint32_t device = kernel_device(status.st_dev);
+    if (const int process = process_behind(path, device)) {
+        with_memory(
+            [&] {
+                Procfsid.push_back({process, false});
+            },
+            "no space for %s ID: %s\n", "proc", path.c_str());
+        return true;
+    }
+    Sfile.insert(Sfile.begin(),
+                 {path, "", is_special(status.st_mode) ? kernel_device(status.st_rdev) : device,
+                  status.st_mode & S_IFMT, true, status.st_ino, false});
+    return true;
+}
+
+bool enter_argument(const std::string& argument)
+{
+    std::optional<std::string> path = Readlink(argument);
+    if (!path)
+        return false;
+    if (path->size() > 1 && path->ends_with('/'))
+        path->pop_back();
+    // File systems that have no device are mounted from a mere word, which is no path.
+    std::vector<const mount_record*> matches;
+    for (const mount_record& mount : Mtab)
+        if (mount.directory == *path ||
+            (mount.special == *path && path->find('/') != std::string::npos))
+            matches.push_back(&mount);
+    if (matches.empty())
+        return enter_file(*path);
+    enter_file_systems(*path, matches);
+    return true;
+}
+
+bool is_match(const sfile& named, int vnode_type)
+{
+    if (Lf->stream)
+        return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
+               kernel::major_of(Lf->device) == kernel::minor_of(named.device);
+    if (!Lf->device_known || Lf->device != named.device)
+        return false;
+    if (named.is_plain)
+        return Lf->inode_kind == inode_number && Lf->inode == named.inode;
+    return vnode_type != kernel::VCHR || S_ISCHR(named.mode);
+}
+
+bool is_nw_addr(const unsigned char* address, int port)
+{
+    constexpr unsigned char any[4] = {};
+    for (const nwad& wanted : Nwad) {
+        if ((!wanted.protocol || !strcasecmp(wanted.protocol, Lf->protocol)) &&
+            (!std::memcmp(wanted.address, any, 4) || !std::memcmp(wanted.address, address, 4)) &&
+            (wanted.first_port == -1 || (port >= wanted.first_port && port <= wanted.last_port)))
+            return true;
+    }
+    return false;
+}
+
+void enter_endpoint(internet_address& endpoint, const unsigned char* address, int port)
+{
+    endpoint.present = true;
+    endpoint.port = port;
+    std::memcpy(endpoint.address, address, 4);
+}
+
+} // namespace
+
+bool ck_file_arg(int first, int argc, char** argv)
+{
+    bool all_known = true;
+    for (int i = first; i < argc; i++)
+        all_known &= with_memory([&] { return enter_argument(argv[i]); },
+                                 "no space for argument file name %s\n", argv[i]);
+    return all_known;
+}
+
+bool is_file_named(int vnode_type)
+{
+    if (Procsrch && Lf->device_known && Lf->device == Mtprocfs->device) {
+        Procfound = true;
+        return true;
+    }
+    // Several names may stand for the same file; all of them count as found.
+    bool is_named = false;
+    for (sfile& named : Sfile) {
+        if (!is_match(named, vnode_type))
+            continue;
+        named.found = true;
+        if (is_named)
+            continue;
+        is_named = true;
+        if (Lf->stream)
+            continue;
+        if (named.file_system_name.empty())
+            enter_nm("%s", named.name.c_str());
+        else
+            enter_nm("%s (%s)", named.name.c_str(), named.file_system_name.c_str());
+    }
+    return is_named;
+}
+
+bool is_process_named(int pid, std::uint32_t device)
+{
+    bool is_named = Procsrch;
+    Procfound |= Procsrch;
+    for (named_process& named : Procfsid) {
+        if (named.id == pid)
+            is_named = named.found = true;
+    }
+    for (sfile& named : Sfile) {
+        if (!named.is_plain && named.device == device)
+            is_named = named.found = true;
+    }
+    return is_named;
+}
+
+bool all_names_found()
+{
+    const auto found = [](const auto& named) { return named.found; };
+    return Procsrch == Procfound && std::all_of(Sfile.begin(), Sfile.end(), found) &&
+           std::all_of(Procfsid.begin(), Procfsid.end(), found);
+}
+
+bool is_proc_excl(int pid, int pgrp, int uid, unsigned short& state, unsigned short& flags)
+{
+    state = 0;
+    flags = 0;
+    for (const user_id& user : Suid)
+        if (user.excluded && user.id == uid)
+            return true;
+    if (Selall) {
+        state = process_selected;
+        flags = select_everything;
+        return false;
+    }
+
+    const auto lists = [](const std::vector<int>& ids, int id) {
+        return std::find(ids.begin(), ids.end(), id) != ids.end();
+    };
+    const auto includes_user = [&] {
+        return std::any_of(Suid.begin(), Suid.end(),
+                           [&](const user_id& user) { return !user.excluded && user.id == uid; });
+    };
+    constexpr int process_kinds = select_group | select_process | select_user;
+    if (Selflags & select_group && lists(Spgrp, pgrp))
+        flags |= select_group;
+    if (Selflags & select_process && lists(Spid, pid))
+        flags |= select_process;
+    if (Selflags & select_user && includes_user())
+        flags |= select_user;
+    if (flags)
+        state = process_selected;
+
+    // Nothing but a process can be selected, or all kinds must agree.
+    const int wanted = Selflags & process_kinds;
+    if (Selflags == select_group || Selflags == select_process || Selflags == select_user)
+        return !flags;
+    return Fand && flags != wanted;
+}
+
+bool is_cmd_excl(const char* command, unsigned short& state, unsigned short& flags)
+{
+    if (!(Selflags & select_command) || Selall)
+        return false;
+    for (const std::string& beginning : Cmdl) {
+        if (!std::strncmp(command, beginning.c_str(), beginning.size())) {
+            state |= process_selected;
+            flags |= select_command;
+            return false;
+        }
+    }
+    return Fand || Selflags == select_command;
+}
+
+bool is_file_sel(const lfile& file)
+{
+    if (!file.selection_flags)
+        return false;
+    return Selall || !Fand || (file.selection_flags & Selflags) == Selflags;
+}
+
+bool examine_lproc()
+{
+    if (RptTm)
+        return false;
+    const bool is_requested = Lp->selection_flags & select_process && !Selall &&
+                              (Selflags == select_process || (Fand && Selflags & select_process));
+    if (is_requested)
+        Npuns--;
+    if (is_requested && Lp->selection_state && Spid.size() == 1) {
+        print_proc();
+        Lp->selection_state = 0;
+    }
+    if (!Lp->selection_state)
+        Lproc.pop_back();
+    return is_requested && Npuns <= 0;
+}
+
+void ent_inaddr(const unsigned char* local_address, int local_port,
+                const unsigned char* foreign_address, int foreign_port)
+{
+    if (local_address)
+        enter_endpoint(Lf->local_address, local_address, local_port);
+    if (foreign_address)
+        enter_endpoint(Lf->foreign_address, foreign_address, foreign_port);
+    if (Selflags & select_address &&
+        ((foreign_address && is_nw_addr(foreign_address, foreign_port)) ||
+         (local_address && is_nw_addr(local_address, local_port))))
+        Lf->selection_flags |= select_address;
+}

@@ -1,0 +1,124 @@
+// What the command line asks for, and what is known of the user who asks. Set once, read
+// everywhere.
+
+#pragma once
+
+#include <string>
+#include <sys/types.h>
+#include <unordered_set>
+#include <vector>
+
+inline const char* Pn = "keepwatch"; // the name that begins every message
+inline int Myuid, Mypid, Mygid;
+inline int Setgid;     // the program runs with the rights of another group
+inline int Setuidroot; // or with those of the superuser
+
+inline int Fand;
+inline int Fblock;
+inline int Fncache = 1;
+inline int Ffield;
+inline int Fhelp;
+inline int Fhost = 1;
+inline int Fnet;
+inline int Fnfs;
+inline int Foffset;
+inline int Fovhd;
+inline int Fpgrp;
+inline int Fport = 1;
+inline int Fppid;
+inline int Fsize;
+inline int Fterse;
+inline int Funix;
+inline int Futol = 1;
+inline int Fwarn;
+inline int RptTm;        // seconds between two passes; 0: a single pass
+inline int TmLimit = 15; // seconds that a guarded call may take
+
+inline const char* Nmlst = nullptr;  // the kernel's symbol file
+inline const char* Memory = nullptr; // the kernel's memory file
+
+// -D: what to do with the device cache file, and where it is.
+enum cache_mode { cache_ignore, cache_build, cache_read, cache_update };
+inline int DCstate = cache_update;
+inline std::string DCpathArg;
+inline int DChelp;
+
+// -c: beginnings of command names.
+inline std::vector<std::string> Cmdl;
+
+// -d: descriptor names and ranges of numbers.
+struct fd_lst {
+    std::unordered_set<std::string> names;
+    std::vector<std::pair<int, int>> ranges;
+};
+inline fd_lst Fdl;
+
+// -g, -p and -u.
+struct user_id {
+    int id;
+    int excluded;
+};
+inline std::vector<int> Spgrp;
+inline std::vector<int> Spid;
+inline int Npuns; // listed process IDs that no process was found for yet
+inline std::vector<user_id> Suid;
+inline int Nuidincl, Nuidexcl;
+
+// -i: an Internet address, all zero for any; ports from the first to the last, -1 for any.
+struct nwad {
+    const char* protocol; // "tcp", "udp" or null for both
+    unsigned char address[4];
+    int first_port;
+    int last_port;
+};
+inline std::vector<nwad> Nwad;
+
+// -F: the fields, each chosen by its letter.
+struct field {
+    char id;
+    char selected;
+    const char* description;
+};
+inline field FieldSel[] = {
+    {'a', 0, "access: r = read; w = write; u = read/write"},
+    {'c', 0, "command name"},
+    {'d', 0, "device character code"},
+    {'D', 0, "major/minor device number as 0x<hex>"},
+    {'f', 0, "file descriptor"},
+    {'i', 0, "inode number"},
+    {'l', 0, "lock: r/R = read; w/W = write; u = read/write"},
+    {'L', 0, "login name"},
+    {'m', 1, "marker between repeated output"},
+    {'n', 0, "comment, name, Internet addresses"},
+    {'o', 0, "file offset as 0t<dec> or 0x<hex>"},
+    {'p', 1, "process ID (PID)"},
+    {'g', 0, "process group ID (PGRP)"},
+    {'P', 0, "protocol name"},
+    {'R', 0, "paRent PID"},
+    {'s', 0, "file size"},
+    {'S', 0, "stream module and device names"},
+    {'t', 0, "file type"},
+    {'u', 0, "user ID (UID)"},
+    {'0', 0, "use NUL field terminator instead of NL"},
+    {0, 0, nullptr},
+};
+inline char Terminator = '\n';
+
+// The kinds of selection; those in force are in Selflags, those that a process or a file satisfies
+// in its own flags.
+enum selection_kind : unsigned short {
+    select_command = 0x001,
+    select_descriptor = 0x002,
+    select_address = 0x004,
+    select_internet = 0x008,
+    select_nfs = 0x010,
+    select_named = 0x020,
+    select_group = 0x040,
+    select_process = 0x080,
+    select_user = 0x100,
+    select_local_socket = 0x200,
+};
+constexpr int select_everything = 0x3bf;
+inline int Selflags;
+inline int Selall = 1;
+inline int Selinet; // nothing but Internet files is asked for: mount points don't matter
