@@ -1,13 +1,16 @@
 // tquill: the editor without its Lisp library. It loads the library and writes itself out as tessel.
 
-#include "core/start_up.hpp"
 #include "console/phases.hpp"
+#include "core/heap.hpp"
+#include "core/start_up.hpp"
 #include "core/services.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/phases.hpp"
 #include "system/phases.hpp"
 #include "text/phases.hpp"
 
 constexpr start_up_step first_steps[] = {
+    startup_heap,
     startup_value_stack,
     startup_native_stack_limit,
     install_fatal_signal_handlers,

@@ -67,7 +67,7 @@ static void* checked(void* block, size_t size)
 void* checked_malloc(size_t size) { return checked(std::malloc(size), size); }
 void* checked_malloc_zeroed(size_t size) { return checked(std::calloc(size, 1), size); }
 void* checked_realloc(void* block, size_t size) { return checked(std::realloc(block, size), size); }
-void checked_free(void* block) { std::free(block); }
+void checked_free(void* block) { heap_free(block); }
 
 char* checked_strdup(const char* text)
 {

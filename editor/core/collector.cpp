@@ -20,6 +20,8 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
+#include "lisp/format.hpp"
+#include "text/buffer.hpp"
 #include "text/marker.hpp"
 
 #include <cstdio>
@@ -208,7 +210,7 @@ bool object_is_dead(Lisp_Object x)
 {
     if (is<extent>(x))
         return as<extent>(x)->object == t;
-    return is_killed_buffer(x) || event_is_dead(x) || display_object_is_dead(x);
+    return (is<buffer>(x) && !as<buffer>(x)->live()) || event_is_dead(x) || display_object_is_dead(x);
 }
 
 static void mark_roots()

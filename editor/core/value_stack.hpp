@@ -4,6 +4,7 @@
 
 #include "core/object.hpp"
 
+extern Lisp_Object* value_stack_base;
 extern Lisp_Object* value_stack_top;
 extern Lisp_Object* value_stack_limit;
 

@@ -27,6 +27,9 @@ inline Lisp_Object call_lisp_3(Lisp_Object f, Lisp_Object a, Lisp_Object b, Lisp
 
 Lisp_Object apply_to_list(Lisp_Object function, Lisp_Object arguments);
 
+// An unwind handler: makes the buffer current again unless it was killed.
+Lisp_Object set_buffer_if_live(Lisp_Object buffer);
+
 // With B current during the call.
 Lisp_Object call_lisp_in_buffer(buffer* b, int count, Lisp_Object* function_and_arguments);
 Lisp_Object eval_form_in_buffer(buffer* b, Lisp_Object form);

@@ -453,6 +453,12 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     return nil;
 }
 
+void begin_undoable_load()
+{
+    push_unwind_handler(restore_autoload_undo, autoload_undo_list);
+    autoload_undo_list = t;
+}
+
 static void keep_replaced_autoloads()
 {
     for (Lisp_Object tail = autoload_undo_list; is_cons(tail); tail = cdr_of(tail)) {
@@ -467,8 +473,7 @@ void load_autoload_definition(Lisp_Object form, Lisp_Object symbol)
     check_symbol(symbol);
     gc_protect guard(form, symbol);
     int depth = binding_depth();
-    push_unwind_handler(restore_autoload_undo, autoload_undo_list);
-    autoload_undo_list = t;
+    begin_undoable_load();
     call_lisp(symbols.load, car(cdr_of(form)), nil, box_bool(noninteractive), nil);
     keep_replaced_autoloads();
     autoload_undo_list = t;

@@ -27,6 +27,9 @@ Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* a
 Lisp_Object subr_call_fixed(const subr& record, Lisp_Object* args); // all max_args of them
 void load_autoload_definition(Lisp_Object form, Lisp_Object function_symbol);
 extern Lisp_Object autoload_undo_list; // nil: no load is being tracked
+// From here to the unwinding of the binding stack, what is defined can be undone; with autoload_undo_list
+// set to t before that, it is not.
+void begin_undoable_load();
 
 // Byte code (bytecode.cpp).
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth);

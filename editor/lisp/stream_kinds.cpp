@@ -2,6 +2,7 @@
 // memory, buffers.
 
 #include "core/allocate.hpp"
+#include "core/collector.hpp"
 #include "core/dynarr.hpp"
 #include "core/errors.hpp"
 #include "core/services.hpp"

@@ -1,0 +1,7 @@
+// Numbers as doubles, and doubles as integers.
+#pragma once
+
+#include "core/object.hpp"
+
+double number_to_double(Lisp_Object x);
+Lisp_Object truncate(Lisp_Object x); // range-error when no integer holds it

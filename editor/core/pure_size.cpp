@@ -1,0 +1,19 @@
+// How large pure space is. The build measures what the library takes, writes the difference from the base
+// size into puresize_adjust.h, and compiles this file again.
+
+#include "core/pure_space.hpp"
+
+#if __has_include("puresize_adjust.h")
+#include "puresize_adjust.h"
+#else
+#define PURESIZE_ADJUSTMENT 66040
+#endif
+
+constexpr int base_size = 625000;
+constexpr int size = base_size + PURESIZE_ADJUSTMENT;
+
+const int pure_space_base_size = base_size;
+const int pure_space_size = size;
+
+// Initialised data, so that a dumped program finds it filled.
+alignas(4096) __attribute__((section(".data"))) char pure_space[size];
