@@ -30,6 +30,8 @@ static bool macro_mri;
 static macro_evaluator macro_expr;
 static int loccnt; // generated local labels
 
+static constexpr std::string_view separators = " \t\"(),;<>";
+
 void macro_init(bool alternate, bool mri, macro_evaluator expr)
 {
     macro_hash = std::make_unique<macro_table>();
@@ -57,6 +59,11 @@ static bool is_part_of_name(char c)
 static bool is_white(char c)
 {
     return c == ' ' || c == '\t';
+}
+
+static bool is_one_of(char c, std::string_view set)
+{
+    return set.find(c) != set.npos;
 }
 
 static void lower(sb& text)
@@ -244,29 +251,24 @@ static int getstring(int index, const sb& in, sb& out)
     return index;
 }
 
-// A string in double quotes, so that it can be read as one again.
-static int get_requoted_string(int index, const sb& in, sb& out)
+void add_quoted(std::string_view text, sb& out)
 {
-    sb text;
-    index = getstring(index, in, text);
     sb_add_char(out, '"');
-    for (char c : text.text()) {
+    for (char c : text) {
         if (c == '"')
             sb_add_char(out, c);
         sb_add_char(out, c);
     }
     sb_add_char(out, '"');
-    return index;
 }
 
-static int copy_until(const char* separators, int index, const sb& in, sb& out)
+int copy_until(std::string_view separators, int index, const sb& in, sb& out)
 {
-    while (index < in.len && !strchr(separators, in.ptr[index])) {
+    while (index < in.len && !is_one_of(in.ptr[index], separators)) {
         char c = in.ptr[index++];
         sb_add_char(out, c);
         if (c != '"' && c != '\'')
             continue;
-        // A quoted part may hold separators.
         while (index < in.len) {
             sb_add_char(out, in.ptr[index]);
             if (in.ptr[index++] == c)
@@ -281,9 +283,9 @@ static int get_any_string(int index, sb& in, sb& out, bool expand)
     sb_reset(out);
     index = sb_skip_white(index, in);
     char c = at(in, index);
-    if (c && strchr("BDHQbdhq", c) && at(in, index + 1) == '\'') {
+    if (is_one_of(c, "BDHQbdhq") && at(in, index + 1) == '\'') {
         // A number with its base.
-        for (; index < in.len && !strchr(" \t\",;<>()", in.ptr[index]); ++index)
+        for (; index < in.len && !is_one_of(in.ptr[index], separators); ++index)
             sb_add_char(out, in.ptr[index]);
         return index;
     }
@@ -293,9 +295,14 @@ static int get_any_string(int index, sb& in, sb& out, bool expand)
         sb_add_string(out, std::to_string(value).c_str());
         return index;
     }
-    if (starts_string(c))
-        return macro_alternate && expand ? get_requoted_string(index, in, out)
-                                         : getstring(index, in, out);
+    if (starts_string(c)) {
+        if (!macro_alternate || !expand)
+            return getstring(index, in, out);
+        sb text;
+        index = getstring(index, in, text);
+        add_quoted(text.text(), out);
+        return index;
+    }
     return copy_until(" \t,<", index, in, out);
 }
 
@@ -567,7 +574,7 @@ private:
 
 static bool is_keyword_argument(int index, const sb& in)
 {
-    while (index < in.len && in.ptr[index] != '=' && !strchr(" \t\"(),;<>", in.ptr[index]))
+    while (index < in.len && in.ptr[index] != '=' && !is_one_of(in.ptr[index], separators))
         ++index;
     return at(in, index) == '=';
 }

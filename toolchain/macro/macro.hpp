@@ -59,7 +59,9 @@ const char* expand_irp(bool irpc, int index, sb& line, sb& out, macro_line_sourc
 // Macros are stored in lower case; another spelling finds none.
 void delete_macro(const char* name);
 
-// Pieces of string syntax, copied from INDEX, where the opening delimiter is, without the
-// delimiters. They return the index behind the closing one.
+// Pieces of string syntax. The first two copy what stands in the delimiters that begin at INDEX
+// and return the index behind them.
 int copy_quoted(int index, const sb& in, sb& out, bool alternate); // '!' escapes if ALTERNATE
 int copy_bracketed(int index, const sb& in, sb& out);
+int copy_until(std::string_view separators, int index, const sb& in, sb& out); // quoted parts whole
+void add_quoted(std::string_view text, sb& out); // in double quotes, those inside doubled

@@ -1,0 +1,149 @@
+// Expressions of 32-bit numbers and at most one added and one subtracted name.
+#include "premac.hpp"
+
+#include <cstdint>
+
+// Take over what THEIRS names. One side can name only one thing.
+static bool join(std::string_view& mine, std::string_view theirs)
+{
+    if (theirs.empty())
+        return true;
+    bool was_free = mine.empty();
+    mine = theirs;
+    return was_free;
+}
+
+static void add(exp_t& left, const exp_t& right, bool subtract)
+{
+    bool possible = join(left.add_symbol, subtract ? right.sub_symbol : right.add_symbol);
+    possible &= join(left.sub_symbol, subtract ? right.add_symbol : right.sub_symbol);
+    if (!possible)
+        report_error("can't add two relocatable expressions\n");
+    uint32_t value = right.value;
+    left.value = uint32_t(left.value) + (subtract ? -value : value);
+}
+
+static void combine(exp_t& left, char operation, const exp_t& right)
+{
+    if (operation == '+' || operation == '-') {
+        add(left, right, operation == '-');
+        return;
+    }
+    if (!left.is_absolute() || !right.is_absolute())
+        report_error("the %c operator cannot take non-absolute arguments.\n", operation);
+    // Wider than the values: the quotient of the smallest and -1 does not fit.
+    int64_t value = left.value;
+    switch (operation) {
+    case '*':
+        value *= right.value;
+        break;
+    case '/':
+        if (right.value == 0)
+            report_error("attempt to divide by zero.\n");
+        else
+            value /= right.value;
+        break;
+    case '&':
+        value &= right.value;
+        break;
+    case '|':
+        value |= right.value;
+        break;
+    case '~':
+        value ^= right.value;
+        break;
+    }
+    left.value = int32_t(value);
+}
+
+static int parse_primary(int index, sb& line, exp_t& result)
+{
+    char c = at(line, index);
+    if (is_digit(c)) {
+        uint32_t value = 0;
+        for (; is_digit(at(line, index)); ++index)
+            value = value * 10 + (line.ptr[index] - '0');
+        result.value = value;
+    } else if (std::string_view name = name_at(line, index); !name.empty()) {
+        result.add_symbol = name;
+        index += name.size();
+    } else if (c == '"') {
+        report_error("string where expression expected.\n");
+        sb skipped;
+        index = getstring(index, line, skipped);
+    } else {
+        report_error("can't find primary in expression.\n");
+        index += index < line.len;
+    }
+    return index;
+}
+
+static constexpr std::string_view operators[] = {"*/", "+-", "&", "|~"}; // the tightest first
+static constexpr int loosest = std::size(operators) - 1;
+
+// Parse what the operators up to LEVEL bind together.
+static int parse_level(int level, int index, sb& line, exp_t& result)
+{
+    index = sb_skip_white(index, line);
+    if (level >= 0) {
+        index = parse_level(level - 1, index, line, result);
+        while (index < line.len &&
+               operators[level].find(line.ptr[index]) != std::string_view::npos) {
+            char operation = line.ptr[index];
+            exp_t right;
+            index = parse_level(level - 1, index + 1, line, right);
+            combine(result, operation, right);
+        }
+        return index;
+    }
+
+    char c = at(line, index);
+    if (c == '(') {
+        index = parse_level(loosest, index + 1, line, result);
+        if (at(line, index) == ')')
+            ++index;
+        else
+            report_error("misplaced closing parens.\n");
+    } else if (c == '+' || c == '-' || c == '~') {
+        exp_t operand;
+        index = parse_level(level, index + 1, line, operand);
+        if (c == '~')
+            combine(operand, '~', exp_t{-1, {}, {}});
+        if (c == '-')
+            add(result, operand, true);
+        else
+            result = operand;
+    } else {
+        index = parse_primary(index, line, result);
+    }
+    return sb_skip_white(index, line);
+}
+
+int exp_parse(int index, sb& line, exp_t& result)
+{
+    result = {};
+    return parse_level(loosest, index, line, result);
+}
+
+int exp_get_abs(const char* message, int index, sb& line, int& value)
+{
+    exp_t expression;
+    index = exp_parse(index, line, expression);
+    if (!expression.is_absolute())
+        report_error("%s", message);
+    value = expression.value;
+    return index;
+}
+
+void exp_string(const exp_t& expression, sb& out)
+{
+    std::string text(expression.add_symbol);
+    if (expression.value != 0 && !text.empty())
+        text += '+';
+    if (expression.value != 0 || (text.empty() && expression.sub_symbol.empty()))
+        text += std::to_string(expression.value);
+    if (!expression.sub_symbol.empty())
+        text += '-';
+    text += expression.sub_symbol;
+    sb_add_buffer(out, text.data(), text.size());
+}

@@ -1,0 +1,128 @@
+// Takes lines apart and writes those that are neither keywords nor macro calls.
+#include "premac.hpp"
+
+#include <strings.h>
+
+sb label;
+bool had_end;
+
+bool is_digit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+
+bool is_white(char c)
+{
+    return c == ' ' || c == '\t';
+}
+
+bool starts_name(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == '$' ||
+           (mri && c == '.');
+}
+
+bool continues_name(char c)
+{
+    return (c != '.' && starts_name(c)) || is_digit(c);
+}
+
+std::string_view name_at(const sb& line, int index)
+{
+    if (!starts_name(at(line, index)))
+        return {};
+    int end = index + 1;
+    while (continues_name(at(line, end)))
+        ++end;
+    return line.text().substr(index, end - index);
+}
+
+bool equal_without_case(std::string_view a, std::string_view b)
+{
+    return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;
+}
+
+bool at_end(const sb& line, int index)
+{
+    return index >= line.len || line.ptr[index] == comment_char;
+}
+
+// EQU and ASSIGN define their label, so a text that it stands for already does not replace it.
+static bool is_assignment(const sb& line, int index)
+{
+    bool dot = at(line, index) == '.';
+    if (!dot && !alternate && !mri)
+        return false;
+    for (std::string_view keyword : {"EQU", "ASSIGN"}) {
+        int end = index + dot + keyword.size();
+        if (end <= line.len &&
+            equal_without_case(line.text().substr(index + dot, keyword.size()), keyword) &&
+            !starts_name(at(line, end)))
+            return true;
+    }
+    return false;
+}
+
+// Put the label into its place and return where the statement begins.
+static int grab_label(sb& line)
+{
+    int index = 0;
+    if (starts_name(at(line, 0)))
+        for (++index;
+             continues_name(at(line, index)) || at(line, index) == '\\' || at(line, index) == '&';)
+            ++index;
+    sb written;
+    sb_add_buffer(written, line.ptr, index);
+    index = sb_skip_white(index + (index > 0 && at(line, index) == ':'), line);
+
+    sb_reset(label);
+    if (is_assignment(line, index))
+        sb_add_sb(label, written);
+    else
+        process_assigns(0, written, label);
+    return index;
+}
+
+void write_label(const char* end)
+{
+    if (label.len)
+        putc(':', (fwrite(label.ptr, 1, label.len, outfile), outfile));
+    fputs(end, outfile);
+}
+
+static void process_line(sb& line)
+{
+    if (line.len == 0) {
+        if (condass_on())
+            putc('\n', outfile);
+        return;
+    }
+    if (mri && (line.ptr[0] == '*' || line.ptr[0] == '!')) {
+        sb_print_at(outfile, 0, line);
+        putc('\n', outfile);
+        return;
+    }
+    int index = grab_label(line);
+    if (index == line.len) {
+        if (condass_on())
+            write_label("\n");
+        return;
+    }
+    if (process_pseudo_op(index, line) || !condass_on() || macro_op(index, line))
+        return;
+    sb statement;
+    process_statement(index, line, statement);
+    write_label("\t");
+    sb_print_at(outfile, 0, statement);
+    putc('\n', outfile);
+}
+
+void process_file()
+{
+    had_end = false;
+    for (sb line; !had_end && get_line(line); sb_reset(line))
+        process_line(line);
+    if (!had_end && !mri)
+        report_warning("END missing from end of file.\n");
+    leave_files();
+}

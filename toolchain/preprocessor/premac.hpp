@@ -1,0 +1,169 @@
+// What the files of the preprocessor share: its settings, its messages, the stack of inputs, the
+// names that stand for texts, and the ways to read operands.
+//
+// Functions that read a piece of a line take the index where it begins and return the index
+// behind it.
+#pragma once
+
+#include "macro.hpp"
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+// Settings and state ------------------------------------------------------------------------------
+
+extern bool alternate;         // alternate macro syntax
+extern bool mri;               // MRI keywords and syntax
+extern char comment_char;      // everything behind it is left alone
+extern bool copysource;        // copy every input line to the output as a comment
+extern bool print_line_number; // and put the line numbers of the input stack before it
+extern bool stats;             // tell at the end what was allocated
+extern bool unreasonable;      // expand without end
+extern int radix;              // of numbers without a base
+extern bool had_end;           // the current file has met its END
+extern FILE* outfile;
+extern sb label; // of the current line
+
+// Messages go to standard error behind the position in the stack of inputs.
+[[gnu::format(printf, 1, 2)]] void report_error(const char* format, ...);
+[[gnu::format(printf, 1, 2)]] void report_warning(const char* format, ...);
+[[gnu::format(printf, 1, 2), noreturn]] void fatal(const char* format, ...);
+[[noreturn]] void quit();
+
+// Characters --------------------------------------------------------------------------------------
+
+bool starts_name(char c); // a '.' only in MRI mode
+bool continues_name(char c);
+bool is_digit(char c);
+bool is_white(char c);
+
+// The byte at INDEX, or 0 behind the end.
+inline char at(const sb& text, int index)
+{
+    return index < text.len ? text.ptr[index] : 0;
+}
+
+// Whether a statement ends at INDEX, with the line or with a comment.
+bool at_end(const sb& line, int index);
+
+// The name at INDEX, or nothing.
+std::string_view name_at(const sb& line, int index);
+
+bool equal_without_case(std::string_view a, std::string_view b);
+
+// Inputs ------------------------------------------------------------------------------------------
+
+enum include_type { include_file, include_repeat, include_while, include_macro };
+
+extern std::vector<std::string> include_path;
+
+bool new_file(const char* name); // false if it cannot be opened
+void include_buf(const char* name, sb&& text, include_type type, int index);
+void include_pop();
+void exit_expansion(); // leave the innermost input with its conditionals, if it is an expansion
+void leave_files();
+int include_next_index();
+int linecount();
+
+// Append the next logical line, without its end. Returns false when there is no more input.
+bool get_line(sb& line);
+void process_file();
+
+// Names -------------------------------------------------------------------------------------------
+
+struct hs {
+    enum { hash_integer, hash_string } type = hash_integer;
+    int value = 0;
+    std::string text;
+};
+
+struct name_hash {
+    using is_transparent = void;
+    size_t operator()(std::string_view name) const { return std::hash<std::string_view>()(name); }
+};
+
+using hash_table = std::unordered_map<std::string, hs, name_hash, std::equal_to<>>;
+
+extern hash_table assign_hash_table; // EQU, ASSIGN and REG: texts for names
+extern hash_table vars;              // preprocessor variables
+
+// Unless AGAIN, a name that has a text already is an error; it gets the new text all the same.
+void hash_add_to_string_table(hash_table& table, std::string_view key, std::string_view text,
+                              bool again);
+void hash_add_to_int_table(hash_table& table, std::string_view key, int value);
+const hs* hash_lookup(const hash_table& table, std::string_view key);
+
+// Expressions -------------------------------------------------------------------------------------
+
+struct exp_t {
+    int value = 0;
+    std::string_view add_symbol; // these point into the line
+    std::string_view sub_symbol;
+
+    bool is_absolute() const { return add_symbol.empty() && sub_symbol.empty(); }
+};
+
+int exp_parse(int index, sb& line, exp_t& result);
+// Reports MESSAGE as it stands for a value that is not absolute, and still returns its number.
+int exp_get_abs(const char* message, int index, sb& line, int& value);
+void exp_string(const exp_t& expression, sb& out);
+
+// Texts -------------------------------------------------------------------------------------------
+
+// Replace names, variables and string functions in the rest of LINE.
+void process_assigns(int index, sb& line, sb& out);
+// Write the numbers in the rest of LINE in decimal.
+void change_base(int index, const sb& line, sb& out);
+// Both, without converting a number twice.
+void process_statement(int index, sb& line, sb& out);
+
+bool starts_string(char c);
+int getstring(int index, sb& line, sb& out);
+// EXPAND evaluates '%' in the alternate syntax; a WHOLE argument ends with the line.
+int get_any_string(int index, sb& line, sb& out, bool expand, bool whole);
+
+// The label, if there is one, and END.
+void write_label(const char* end);
+
+// Statements --------------------------------------------------------------------------------------
+
+// Execute the statement at INDEX if it is a keyword. Returns whether it was.
+bool process_pseudo_op(int index, sb& line);
+// Push the expansion of the statement at INDEX if it calls a macro. Returns whether it did.
+bool macro_op(int index, sb& line);
+
+bool condass_on(); // the present lines count
+int open_conditionals();
+void close_conditionals(int still_open);
+
+// The keywords by topic. Each handler gets its operands; WHICH tells similar keywords apart.
+enum comparison { EQ, NE, LT, LE, GT, GE };
+void do_aif(sb& operands, int);
+void do_aelse(sb& operands, int);
+void do_aendi(sb& operands, int);
+void do_if(sb& operands, int comparison); // with 0
+void do_ifc(sb& operands, int negate);
+bool istrue(sb& condition);
+
+void do_arepeat(sb& operands, int);
+void do_aendr(sb& operands, int);
+void do_awhile(sb& operands, int);
+void do_aendw(sb& operands, int);
+void do_exitm(sb& operands, int);
+void do_irp(sb& operands, int irpc);
+
+void do_assign(sb& operands, int again);
+void do_assigna(sb& operands, int);
+void do_assignc(sb& operands, int);
+void do_reg(sb& operands, int);
+void do_radix(sb& operands, int);
+
+enum string_kind { plain, counted, zero_terminated };
+void do_data(sb& operands, int size); // 0: a suffix tells
+void do_datab(sb& operands, int);
+void do_sdata(sb& operands, int string_kind);
+void do_sdatab(sb& operands, int);
+void do_res(sb& operands, int string_kind);
+void do_align(sb& operands, int);
