@@ -1,0 +1,75 @@
+// The subbands of a frame: each reads its fields from the frame and feeds its samples, one sample
+// time after the other, to the synthesis filters.
+
+#pragma once
+
+#include "bitstream.hpp"
+#include "header.hpp"
+#include "synth.hpp"
+
+#include <array>
+#include <variant>
+
+// The filter that each channel of the stream goes to; none for a channel that is not played.
+using Outputs = std::array<PolySynth*, 2>;
+
+class BandDecoder {
+public:
+    virtual ~BandDecoder() = default;
+    // The parts of a frame, in this order. The first two are fed to the checksum, if there is one.
+    virtual void take_allocation(Ibitstream& stream, const FrameHeader& header,
+                                 CrcRegister* crc) = 0;
+    virtual void take_selection(Ibitstream& stream, CrcRegister* crc) = 0;
+    virtual void take_scalefactors(Ibitstream& stream) = 0;
+    // Reads one group of samples; true when it was the frame's last.
+    virtual bool take_samples(Ibitstream& stream) = 0;
+    // Hands out the next sample of the group; true when it was the group's last.
+    virtual bool emit_sample(const Outputs& outputs) = 0;
+};
+
+// How samples are coded: as numbers from 0 to steps - 1, which stand for -1 to 1.
+struct Quantizer {
+    int steps;
+    int bits;                 // of a codeword
+    const float (*groups)[3]; // what codewords of three samples stand for, or none
+};
+
+// A subband with some sets of samples for some channels: two channels that share one set differ in
+// their scale factors only.
+template <int layer, int sets, int channels> class Band final : public BandDecoder {
+public:
+    explicit Band(int number) : subband(number) {}
+    void take_allocation(Ibitstream& stream, const FrameHeader& header, CrcRegister* crc) override;
+    void take_selection(Ibitstream& stream, CrcRegister* crc) override;
+    void take_scalefactors(Ibitstream& stream) override;
+    bool take_samples(Ibitstream& stream) override;
+    bool emit_sample(const Outputs& outputs) override;
+
+private:
+    static constexpr int group_size = layer == 1 ? 1 : 3;
+    static constexpr int parts = layer == 1 ? 1 : 3; // of a frame, each with its scale factor
+
+    const Quantizer* quantizer_of(int channel) const { return quantizers[sets == 1 ? 0 : channel]; }
+
+    int subband;
+    int group = 0;                                   // of the frame's twelve, the next one to read
+    int part = 0;                                    // that the current group belongs to
+    int position = 0;                                // in the current group
+    std::array<const Quantizer*, sets> quantizers{}; // none: nothing is coded
+    std::array<std::array<float, group_size>, sets> samples;
+    std::array<int, channels> selections;
+    std::array<std::array<float, parts>, channels> scalefactors;
+};
+
+using BandL1Mono = Band<1, 1, 1>;
+using BandL1Stereo = Band<1, 2, 2>;
+using BandL1Joint = Band<1, 1, 2>;
+using BandL2Mono = Band<2, 1, 1>;
+using BandL2Stereo = Band<2, 2, 2>;
+using BandL2Joint = Band<2, 1, 2>;
+
+// Room for one subband, used again for every frame.
+using BandStorage = std::variant<std::monostate, BandL1Mono, BandL1Stereo, BandL1Joint, BandL2Mono,
+                                 BandL2Stereo, BandL2Joint>;
+
+BandDecoder* make_band(BandStorage& storage, const FrameHeader& header, int subband);

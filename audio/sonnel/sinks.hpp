@@ -1,0 +1,42 @@
+// Where the PCM samples go: 16 bits, signed, in the machine's byte order, channels interleaved.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+// Collects one frame.
+class PcmSink {
+public:
+    explicit PcmSink(int channel_count) : channels(channel_count) { rewind(); }
+    virtual ~PcmSink() = default;
+
+    void push_sample(int channel, std::int16_t value)
+    {
+        *next[channel] = value;
+        next[channel] += channels;
+    }
+    virtual void flush_frame() = 0;
+
+protected:
+    std::size_t frame_bytes() const { return (next[0] - buffer) * sizeof *buffer; }
+    void rewind()
+    {
+        next[0] = buffer;
+        next[1] = buffer + 1;
+    }
+
+    int channels;
+    std::int16_t buffer[2304]; // 1152 samples for each of two channels
+    std::int16_t* next[2];
+};
+
+class StdoutPcmSink : public PcmSink {
+public:
+    using PcmSink::PcmSink;
+    void flush_frame() override;
+};
+
+// The sink that plays on this machine. Without one the program ends.
+std::unique_ptr<PcmSink> open_audio_sink(int channels, int frequency);

@@ -1,0 +1,39 @@
+// Preloaded into the player: what it opens as /dev/dsp is the file $DSP_FILE, or the error number
+// $DSP_ERROR. With $DSP_REQUESTS the device's requests succeed and are told on standard error.
+
+#include <cerrno>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+extern "C" int open(const char* path, int flags, ...)
+{
+    va_list rest;
+    va_start(rest, flags);
+    const int mode = flags & O_CREAT ? va_arg(rest, int) : 0;
+    va_end(rest);
+    if (std::strcmp(path, "/dev/dsp") == 0) {
+        if (const char* error = std::getenv("DSP_ERROR")) {
+            errno = std::atoi(error);
+            return -1;
+        }
+        path = std::getenv("DSP_FILE");
+    }
+    return syscall(SYS_openat, AT_FDCWD, path, flags, mode);
+}
+
+extern "C" int ioctl(int fd, unsigned long request, ...) noexcept
+{
+    va_list rest;
+    va_start(rest, request);
+    int* value = va_arg(rest, int*);
+    va_end(rest);
+    if (!std::getenv("DSP_REQUESTS"))
+        return syscall(SYS_ioctl, fd, request, value);
+    dprintf(2, "%#lx %d\n", request, *value);
+    return 0;
+}
