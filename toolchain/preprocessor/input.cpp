@@ -191,7 +191,7 @@ static void start_copy()
 
 bool get_line(sb& line)
 {
-    int c;
+    int c = -1;
     while (!include_stack.empty() && (c = get()) == -1) {
         FILE* file = include_stack.back().handle.get();
         if (file && ferror(file))
