@@ -648,7 +648,9 @@ void picture::add_names(const mounted& mount, const std::string& path, address v
 // A node that stands for a directory on the way to a file; 0 above the tree that can be seen.
 address picture::directory_node(const mounted& mount, std::string_view path)
 {
-    const std::string_view top = mount.facts.directory == "/" ? "" : mount.facts.directory;
+    std::string_view top = mount.facts.directory;
+    if (top == "/")
+        top = "";
     if (path.empty() && path != top)
         return 0;
     std::string key = std::to_string(mount.facts.id);
