@@ -76,6 +76,12 @@ static int character_constant(const sb& line, int index)
     return end - index;
 }
 
+// A '$' can be part of a name, but it also marks what follows as an immediate operand.
+static bool is_immediate(const sb& line, int index)
+{
+    return !mri && at(line, index) == '$' && continues_name(at(line, index + 1));
+}
+
 // Replacement -------------------------------------------------------------------------------------
 
 namespace {
@@ -190,7 +196,7 @@ private:
         bool has_dot = index > 0 && in.ptr[index - 1] == '.';
         const hs* found = has_dot ? nullptr : hash_lookup(assign_hash_table, name);
         if (!found) {
-            copy(name.size());
+            copy(is_immediate(in, index) ? 1 : name.size());
             return;
         }
         add_decimal(found->text);
@@ -382,6 +388,10 @@ void change_base(int index, const sb& line, sb& out)
             return;
         } else if (!mri && starts_name(c) && next == '\'') {
             index = convert_based(index, line, out);
+        } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
+            // The assembler reads decimal numbers itself, and octal ones.
+            sb_add_char(out, c);
+            ++index;
         } else if (starts_name(c)) {
             sb_add_char(out, c);
             index = copy_word(index + 1, line, out);

@@ -84,6 +84,8 @@ class Premac(unittest.TestCase):
             ("size|.EQU H'10+2*3\n|.size f,size ! size\n|mov size, lsize, \"size\"",
              "|.size f,22 ! size\n|mov 22, lsize, \"size\""),
             ("x|.EQU 5-a\n|.long x, 7/2*(1+2), 6&3", "|.long 5-a, 7/2*(1+2), 6&3"),
+            ("size|.EQU 4\n|movl $size, $H'1f, $010, $size2\n|.RADIX H\n|push $10",
+             "|movl $4, $31, $010, $size2\n|push $16"),
             ("|.byte B'101, Q'17, D'9, H'fF, 1b, 0x1f, 007", "|.byte 5, 15, 9, 255, 1b, 0x1f, 7"),
             ("I|.EQU 5\n|.double 1.05, 5000000000, 'I, \"it's 010\\\" 010\" ! don't, I'm",
              "|.double 1.05, 5000000000, 'I, \"it's 010\\\" 010\" ! don't, I'm"),
