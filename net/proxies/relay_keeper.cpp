@@ -15,6 +15,7 @@
 #include <cstring>
 #include <iostream>
 #include <memory>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -333,8 +334,7 @@ static void printPorts(bool isNew, int proxyPort, int vortaPort)
               << " vortaPort=" << vortaPort << std::endl;
 }
 
-// Removes the socket file of a master that has ended, but not that of another one: two launchers
-// may have become master at the same moment.
+// Removes the socket file of a master that has ended, but not that of its successor.
 static void removeSocketFile()
 {
     if (!connectToMaster(makeLocalSocket()))
@@ -344,6 +344,7 @@ static void removeSocketFile()
 static int becomeMaster(Descriptor local, const std::string& address)
 {
     auto server = std::make_unique<KeeperServer>(std::move(local), masterAddress());
+    flock(2, LOCK_UN);
     const auto retire = [&server](int status, const std::string& message) {
         server.reset();
         removeSocketFile();
@@ -390,6 +391,9 @@ int main(int argc, char** argv)
     }
 
     Descriptor local = makeLocalSocket();
+    // Of several launchers that find no master only one becomes it: the lock on the log keeps the
+    // others here until the new master can be reached. It ends with the launcher at the latest.
+    flock(2, LOCK_EX);
     if (connectToMaster(local)) {
         int proxyPort, vortaPort, status;
         if (!KeeperClient(std::move(local)).requestProxy(address, proxyPort, vortaPort, status)) {

@@ -4,6 +4,7 @@ import signal
 import socket
 import struct
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 
 import isolated
 from collection import run
@@ -61,6 +62,12 @@ class RelayKeeper(unittest.TestCase):
         self.assertIn("shutdown", isolated.read("proxy_vortad_log192.0.2.2"))
         self.assertTrue(self.launch("192.0.2.2")[0])
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
+
+    def test_launchers_at_the_same_moment(self):
+        with ThreadPoolExecutor(8) as pool:
+            answers = list(pool.map(self.launch, ["192.0.2.1"] * 8))
+        self.assertEqual(sorted(new for new, *_ in answers), [False] * 7 + [True])
+        self.assertEqual(len({tuple(ports) for _, *ports in answers}), 1)
 
     def test_requests_to_the_master(self):
         self.launch("192.0.2.1")
