@@ -164,8 +164,8 @@ bool FrameHeader::parse(Ibitstream& stream, CrcRegister*& crc)
     crc = nullptr;
     if (is_protected) {
         stored_checksum = stream.get_bits(16);
-        register_.feed_bits(word, 16);
-        crc = &register_;
+        crc_register.feed_bits(word, 16);
+        crc = &crc_register;
     }
     return true;
 }

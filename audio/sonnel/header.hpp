@@ -63,5 +63,5 @@ private:
     int bitrate_index = 0;
     int frequency_index = 0;
     bool padding = false;
-    CrcRegister register_;
+    CrcRegister crc_register;
 };

@@ -104,7 +104,7 @@ def frame(kind, random, allocations=None, loudest=12):
 def _window():
     path = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..", "window.inc")
     with open(path) as file:
-        half = [int(n) / 65536 for n in re.findall(r"-?\d+(?=,)", file.read())]
+        half = [int(n) / 65536 for n in re.findall(r"-?\d+", re.sub("//.*", "", file.read()))]
     return half + [half[i] if i % 64 == 0 else -half[i] for i in range(255, 0, -1)]
 
 
