@@ -5,13 +5,27 @@
 #include "core/variables.hpp"
 
 constinit slot_family console_slot_family{};
+Lisp_Object minibuffer_buffer, echo_area_buffer;
 
-console* selected_console_or_null() { return nullptr; }
-bool is_console(Lisp_Object) { return false; }
+console* selected_console_or_null()
+{
+    return nullptr;
+}
+bool is_console(Lisp_Object)
+{
+    return false;
+}
 void remove_every_console() {}
 void all_consoles_restore_modes() {}
 void empty_event_resource() {}
-bool event_is_dead(Lisp_Object) { return false; }
+bool event_is_dead(Lisp_Object)
+{
+    return false;
+}
+Lisp_Object minibuffer_window_buffer()
+{
+    return nil;
+}
 
 FILE* device_output_file(Lisp_Object device, bool)
 {

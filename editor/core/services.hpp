@@ -18,8 +18,9 @@ struct frame;
 
 console* selected_console_or_null(); // null before start-up has finished
 bool is_console(Lisp_Object x);
-FILE* device_output_file(Lisp_Object device, bool standard_output); // of a terminal or stream device
-extern Lisp_Object command_start_buffer;    // where the running command began
+FILE* device_output_file(Lisp_Object device,
+                         bool standard_output); // of a terminal or stream device
+extern Lisp_Object command_start_buffer;        // where the running command began
 extern int command_start_point;
 extern int next_event_count;
 
@@ -29,6 +30,8 @@ void remove_every_console();
 void all_consoles_restore_modes();
 void empty_event_resource();
 bool event_is_dead(Lisp_Object event);
+extern Lisp_Object minibuffer_buffer, echo_area_buffer;
+Lisp_Object minibuffer_window_buffer(); // nil while there is no such window
 
 // Into the selected frame's echo area; in batch mode to standard error.
 void echo_message_va(const char* format, format_arguments arguments);
@@ -49,10 +52,19 @@ extern int in_display; // no collection starts while it is set
 
 enum class change_kind { buffers, clip, extents, faces, modeline, point, windows };
 void mark_changed_everywhere(change_kind kind);
-void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags);
+void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
+                                  int flags);
 
 Lisp_Object selected_frame(); // nil while there is none
 bool is_frame(Lisp_Object x);
+frame*
+resolve_frame_arg(Lisp_Object frame_or_nil); // nil: the selected one; an error when it is not live
+frame* selected_frame_or_error();
+void for_each_frame(void (*function)(frame* f, void* data), void* data);
+// The conses of buffer_name_list in the frame's own order, the buffer used last first.
+Lisp_Object& frame_buffer_list(frame* f);
+Lisp_Object frame_buffer_predicate(frame* f);
+Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
 bool is_glyph(Lisp_Object x);
 bool display_object_is_dead(Lisp_Object x); // frames, windows, devices, consoles
 void mark_window_shadows(mark_function mark);

@@ -1,17 +1,54 @@
-// What the layers below are told while nothing is displayed: there are no frames, and changes need not be
-// remembered for redisplay.
+// What the layers below are told while nothing is displayed: there are no frames, and changes need
+// not be remembered for redisplay.
 
+#include "core/errors.hpp"
 #include "core/services.hpp"
+#include "core/symbols.hpp"
 
 int in_display;
 
 void mark_changed_everywhere(change_kind) {}
 void mark_clip_changed_everywhere(Lisp_Object, Lisp_Object*, Lisp_Object, int) {}
 
-Lisp_Object selected_frame() { return nil; }
-bool is_frame(Lisp_Object) { return false; }
-bool is_glyph(Lisp_Object) { return false; }
-bool display_object_is_dead(Lisp_Object) { return false; }
+Lisp_Object selected_frame()
+{
+    return nil;
+}
+bool is_frame(Lisp_Object)
+{
+    return false;
+}
+frame* selected_frame_or_error()
+{
+    signal_error_with_object("No frames exist on device", nil);
+}
+frame* resolve_frame_arg(Lisp_Object frame)
+{
+    if (frame == nil)
+        return selected_frame_or_error();
+    signal_wrong_type(intern_zstring("framep"), frame);
+}
+void for_each_frame(void (*)(frame*, void*), void*) {}
+Lisp_Object& frame_buffer_list(frame*)
+{
+    lisp_assert(!"a frame");
+}
+Lisp_Object frame_buffer_predicate(frame*)
+{
+    return nil;
+}
+Lisp_Object get_buffer_window(Lisp_Object, Lisp_Object, Lisp_Object)
+{
+    return nil;
+}
+bool is_glyph(Lisp_Object)
+{
+    return false;
+}
+bool display_object_is_dead(Lisp_Object)
+{
+    return false;
+}
 void mark_window_shadows(mark_function) {}
 void remove_dead_specifier_locales() {}
 void sweep_specifier_chain(bool (*)(Lisp_Object)) {}

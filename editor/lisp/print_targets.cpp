@@ -29,7 +29,7 @@ int stdout_line_unfinished;
 static Lisp_Object print_message_label;
 static FILE* termscript_file;
 static int debug_print_active;
-static Lisp_Object print_scratch_buffer;
+Lisp_Object print_scratch_buffer;
 
 static char alternate_debug_buffer[1000];
 static int alternate_debug_count;
@@ -240,7 +240,7 @@ static Lisp_Object open_termscript(Lisp_Object file)
 
 // ---- Temporary buffers
 
-static void prepare_temp_output_buffer(const char* name)
+void prepare_temp_output_buffer(const char* name)
 {
     Lisp_Object previous = buffer_to_lisp(current_buffer_record);
     Lisp_Object target = get_buffer_create(string_from_zstring(name));

@@ -21,6 +21,7 @@ void float_to_text(char* buffer, double value); // at least 330 bytes
 
 extern bool print_readably;
 extern Lisp_Object standard_output;
+extern Lisp_Object print_scratch_buffer; // " prin1", for text that is put together
 extern int print_nesting;
 
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream);
@@ -33,6 +34,8 @@ Lisp_Object error_message_string(Lisp_Object error);
 Lisp_Object call_with_output_to_temp_buffer(const char* buffer_name,
                                             Lisp_Object (*function)(Lisp_Object),
                                             Lisp_Object argument, Lisp_Object display_argument);
+
+void prepare_temp_output_buffer(const char* name); // and bind `standard-output' to it
 
 void debug_print_object(Lisp_Object object);
 void debug_print_backtrace();

@@ -1,5 +1,5 @@
-// The buffer record: a text, its accessible region, its markers and the slots that hold the values of
-// per-buffer variables.
+// The buffer record: a text, its accessible region, its markers and the slots that hold the values
+// of per-buffer variables.
 #pragma once
 
 #include "core/object.hpp"
@@ -45,6 +45,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t local_flags; // the masks of the slots that have a value of this buffer's own
     buffer_change_record* change_record;
     low_ptr<marker> marker_chain;
+    int32_t advancing_markers; // how many of them have the insertion type t
     Lisp_Object extent_info;
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;
@@ -58,19 +59,33 @@ struct buffer : lcrecord_head, buffer_slots {
 };
 
 extern buffer* current_buffer_record;
-extern buffer* buffer_default_template;
-extern buffer buffer_local_slot_modes; // each slot holds its mode as an integer
-extern buffer* buffer_slot_symbols;
-extern Lisp_Object buffer_name_list;   // ((NAME . BUFFER) ...) of all live buffers
+extern buffer* buffer_default_template; // each slot holds its default value
+extern buffer buffer_local_slot_modes;  // its mode, an integer
+extern buffer* buffer_slot_symbols;     // its variable, or nil
+extern Lisp_Object buffer_name_list;    // ((NAME . BUFFER) ...) of all live buffers
 
-inline Lisp_Object buffer_to_lisp(const buffer* b) { return b ? to_lisp(b) : nil; }
+inline Lisp_Object buffer_to_lisp(const buffer* b)
+{
+    return b ? to_lisp(b) : nil;
+}
+inline bool is_killed_buffer(Lisp_Object x)
+{
+    return is<buffer>(x) && !as<buffer>(x)->live();
+}
+inline bool is_modified(const buffer* b)
+{
+    return b->text->save_count < b->text->modify_count;
+}
 
 void make_buffer_current(buffer* b);
+// The live buffer that OBJECT is or names; nil or an error when there is none.
 Lisp_Object lookup_buffer(Lisp_Object object, bool error);
-buffer* buffer_from_arg(Lisp_Object object, bool accept_name);
-void reset_buffer_local_slots(buffer* b, bool all);
-void fill_buffer_slots(buffer* b, Lisp_Object value);
+buffer* buffer_from_arg(Lisp_Object object, bool accept_name); // nil: the current one
+void reset_buffer_local_slots(buffer* b, bool all);            // or all but the permanent ones
+void fill_buffer_slots(buffer* b, Lisp_Object value);          // and clears the rest
 
 Lisp_Object current_buffer();
 Lisp_Object set_buffer(Lisp_Object object);
 Lisp_Object get_buffer_create(Lisp_Object name);
+Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visible_ok);
+Lisp_Object set_buffer_modified_p(Lisp_Object flag, Lisp_Object buffer);

@@ -1,5 +1,5 @@
-// Changing buffer text. Every change, from wherever, goes through these operations, which run the checks,
-// hooks, undo records and updates of markers and extents in one fixed order.
+// Changing buffer text. Every change, from wherever, goes through these operations, which run the
+// checks, hooks, undo records and updates of markers and extents in one fixed order.
 #pragma once
 
 #include "core/object.hpp"
@@ -27,9 +27,24 @@ void replace_char_at(buffer* b, int position, int character, bool not_a_real_cha
 void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: the buffer as a whole
 Lisp_Object erase_buffer(Lisp_Object buffer);
 
-// Several changes that are announced as one: before the first, and after the last when the scope ends.
+// What precedes every change of [START, END): the read-only check, the lock of the visited file and
+// the hooks. They run Lisp, so the caller looks at its positions again; false when the buffer is
+// dead.
+bool announce_change(buffer* b, int start, int end, bool lock);
+void run_before_change_hooks(buffer* b, int start, int end);
+void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
+
+// Several changes that are announced as one: before the first, and after the last when the group is
+// closed or a throw leaves it. A change outside of [START, END) ends the common announcement.
 int open_change_group(buffer* b, int start, int end);
 void close_change_group(buffer* b, int depth);
+
+struct buffer_text_changes {
+    int32_t group_depth;
+    int32_t begin; // of the range that the group announces; 0: none
+    int32_t old_end, new_end;
+    int32_t before_signalled;
+};
 
 // What changed since redisplay last looked; -1: nothing recorded.
 struct buffer_change_record {

@@ -3,9 +3,20 @@
 
 #include "core/object.hpp"
 
-inline bool is_marker(Lisp_Object x) { return is<marker>(x); }
+inline bool is_marker(Lisp_Object x)
+{
+    return is<marker>(x);
+}
+// POSITION is an integer, a marker or nil; with CLAMP it stays within the accessible region.
 Lisp_Object place_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer, bool clamp);
 void unlink_marker(marker* m);
 int marker_char_pos(const marker* m); // an error when it points nowhere
+void marker_set_char_pos(marker* m, int position);
+
+Lisp_Object marker_position(Lisp_Object m);
 Lisp_Object set_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer);
 Lisp_Object copy_marker(Lisp_Object marker_or_integer, Lisp_Object insertion_type);
+Lisp_Object copy_marker_transient(Lisp_Object marker_or_integer, Lisp_Object insertion_type);
+
+void setup_buffer_markers(buffer* b);
+void release_buffer_markers(buffer* b);

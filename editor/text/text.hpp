@@ -1,8 +1,8 @@
 // The gap-buffer text of a buffer.
 //
-// Readers go over the text as contiguous runs of bytes, at most two for any range; nothing that scans
-// tests for the gap at each byte. Runs and addresses are good only until the next change or allocation
-// of buffer text, and Lisp may run in any quit check.
+// Readers go over the text as contiguous runs of bytes, at most two for any range; nothing that
+// scans tests for the gap at each byte. Runs and addresses are good only until the next change or
+// allocation of buffer text, and Lisp may run in any quit check.
 #pragma once
 
 #include "core/object.hpp"
@@ -22,7 +22,10 @@ inline unsigned char* text_address(const buffer_text_store* text, int position)
 {
     return text->data + position - 1 + (position < text->gap_start ? 0 : text->gap_size);
 }
-inline int text_byte(const buffer* b, int position) { return *text_address(b->text, position); }
+inline int text_byte(const buffer* b, int position)
+{
+    return *text_address(b->text, position);
+}
 
 inline text_runs runs_between(const buffer* b, int from, int to)
 {
@@ -44,6 +47,7 @@ inline int memory_index_to_position(const buffer_text_store* text, int index)
 {
     return index <= text->gap_start ? index : index - text->gap_size;
 }
+// Where INDEX goes when the text between the memory indices FROM and TO moves by AMOUNT.
 int adjust_memory_index(int index, int from, int to, int amount);
 
 void set_up_buffer_text(buffer* b);
@@ -52,4 +56,6 @@ void move_gap(buffer* b, int position);
 void grow_gap(buffer* b, int needed);
 void move_buffer_point(buffer* b, int position);
 void copy_text(const buffer* b, int from, int to, void* destination);
-Lisp_Object buffer_range_to_string(buffer* b, int start, int length); // with its text properties
+Lisp_Object text_to_string(const buffer* b, int start, int length);
+// With its text properties; copying those may run Lisp.
+Lisp_Object buffer_range_to_string(buffer* b, int start, int length);

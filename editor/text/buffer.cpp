@@ -1,0 +1,140 @@
+// The record type of buffers, and the start-up of the buffer module.
+
+#include "text/buffer.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "lisp/printer.hpp"
+#include "text/phases.hpp"
+#include "text/undo.hpp"
+
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <string>
+#include <sys/stat.h>
+#include <unistd.h>
+
+static int undo_threshold, undo_high_threshold;
+
+static constinit struct {
+    symbol_global protected_field{"protected-field"};
+} symbols;
+
+// ---- The record type
+
+static Lisp_Object mark_buffer(Lisp_Object x, mark_function mark)
+{
+    buffer* b = as<buffer>(x);
+    b->undo_list = trim_undo_list(b->undo_list, undo_threshold, undo_high_threshold);
+    const Lisp_Object* slots = &b->name;
+    for (int i = 0; i < buffer_slot_count; ++i)
+        mark(slots[i]);
+    mark(b->extent_info);
+    mark_list_conses_only(b->indirect_children);
+    return buffer_to_lisp(b->base_buffer);
+}
+
+static void print_buffer(Lisp_Object x, Lisp_Object target, bool escape)
+{
+    const buffer* b = as<buffer>(x);
+    if (print_readably) {
+        if (!b->live())
+            signal_error_formatted("printing unreadable object #<killed buffer>");
+        signal_error_formatted("printing unreadable object #<buffer %s>", as_string(b->name).data);
+    }
+    if (!b->live()) {
+        print_c_text("#<killed buffer>", target);
+    } else if (escape) {
+        print_c_text("#<buffer ", target);
+        print_object(b->name, target, true);
+        print_c_text(">", target);
+    } else {
+        print_object(b->name, target, false);
+    }
+}
+
+constinit record_type_pair buffer::type{{.type_name = "buffer",
+                                         .mark_method = mark_buffer,
+                                         .print_method = print_buffer,
+                                         .fixed_size = sizeof(buffer)}};
+
+// ---- Start-up
+
+static Lisp_Object make_scratch_buffer_current()
+{
+    return set_buffer(get_buffer_create(string_from_zstring("*scratch*")));
+}
+
+static bool is_same_directory(const char* a, const char* b)
+{
+    struct stat first, second;
+    return os_stat(a, &first) == 0 && os_stat(b, &second) == 0 && first.st_dev == second.st_dev &&
+           first.st_ino == second.st_ino;
+}
+
+// Under the name by which the user went there, if the environment still tells it.
+static std::string working_directory()
+{
+    const char* name = std::getenv("PWD");
+    if (name && name[0] == '/' && std::strlen(name) < 1024 && is_same_directory(name, "."))
+        return name;
+    char found[PATH_MAX];
+    if (!getcwd(found, sizeof found))
+        exit_with_fatal_message("`getwd' failed: errno %d\n", errno);
+    return found;
+}
+
+void startup_buffer()
+{
+    make_scratch_buffer_current();
+    std::string directory = working_directory();
+    if (directory.back() != '/')
+        directory += '/';
+    current_buffer_record->directory = string_from_external_text(directory.c_str());
+}
+
+void late_setup_buffer()
+{
+    define_buffer_slot_variables();
+    // The printer's own buffer stands in no list.
+    print_scratch_buffer = get_buffer_create(string_from_zstring(" prin1"));
+    buffer_name_list = nil;
+    as<buffer>(make_scratch_buffer_current())->undo_list = t;
+}
+
+constinit forwarded_variable buffer_variables[] = {
+    // How many bytes of undo information to keep: at a collection, commands that are older than the
+    // one
+    // which exceeds this are forgotten. The last command always stays.
+    {"undo-threshold", undo_threshold},
+    // A command that makes the undo information exceed this many bytes is forgotten too.
+    {"undo-high-threshold", undo_high_threshold},
+};
+
+void register_symbols_buffer()
+{
+    define_error_symbol(symbols.protected_field, "Attempt to modify a protected field",
+                        errors.error);
+    define_buffer_list_primitives();
+    define_buffer_slot_primitives();
+    define_change_primitives();
+    define_kill_buffer_primitives();
+}
+
+void register_variables_buffer()
+{
+    buffer_name_list = nil;
+    register_static_root(&buffer_name_list);
+    current_buffer_record = nullptr;
+    undo_threshold = 20000;
+    undo_high_threshold = 30000;
+    define_forwarded_variables(buffer_variables);
+    define_buffer_list_variables();
+    define_buffer_slot_hooks();
+    define_change_variables();
+    define_kill_buffer_variables();
+}

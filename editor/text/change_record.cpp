@@ -1,0 +1,322 @@
+// What surrounds a change of text: whether it is allowed, who is told, and what redisplay has to
+// know.
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/data.hpp"
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "core/variables.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
+#include "text/buffer.hpp"
+#include "text/changes.hpp"
+#include "text/extent_changes.hpp"
+#include "text/phases.hpp"
+#include "text/positions.hpp"
+
+#include <algorithm>
+
+static Lisp_Object before_change_functions, after_change_functions, before_change_function,
+    after_change_function, first_change_hook, inhibit_read_only;
+
+// While change hooks run, further changes run none.
+static bool in_change_hooks, in_first_change_hook;
+
+static constinit struct {
+    symbol_global before_change_functions{"before-change-functions"},
+        after_change_functions{"after-change-functions"},
+        before_change_function{"before-change-function"},
+        after_change_function{"after-change-function"}, first_change_hook{"first-change-hook"},
+        inhibit_read_only{"inhibit-read-only"};
+} symbols;
+
+// ---- Whether a change is allowed
+
+// The native variable holds what the current buffer sees.
+static Lisp_Object value_seen_from(buffer* b, Lisp_Object variable, Lisp_Object symbol)
+{
+    return b == current_buffer_record ? variable
+                                      : symbol_value_seen_from_buffer(symbol, to_lisp(b));
+}
+
+void check_buffer_modifiable(buffer* b, int from, int to)
+{
+    for (;;) {
+        Lisp_Object inhibit = value_seen_from(b, inhibit_read_only, symbols.inhibit_read_only);
+        if (inhibit == nil && b->read_only != nil) {
+            signal(errors.buffer_read_only, list_of_one(to_lisp(b)));
+            continue;
+        }
+        // A list names the values of read-only extents that do not count.
+        if ((inhibit == nil || is_cons(inhibit)) && from > 0)
+            verify_extent_modifiable(to_lisp(b), from, to < 0 ? from : to, inhibit);
+        return;
+    }
+}
+
+// (barf-if-buffer-read-only &optional BUFFER START END)
+// Signal `buffer-read-only' if BUFFER, or its text between START and END, may not be changed.
+static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object start, Lisp_Object end)
+{
+    ::buffer* b = buffer_from_arg(buffer, false);
+    int from = -1, to = -1;
+    if (start != nil)
+        buffer_range_from_args(b, start, end == nil ? start : end, &from, &to, 0);
+    check_buffer_modifiable(b, from, to);
+    return nil;
+}
+
+// ---- Hooks
+
+static Lisp_Object leave_change_hooks(Lisp_Object buffer)
+{
+    in_change_hooks = false;
+    return set_buffer_if_live(buffer);
+}
+
+static Lisp_Object leave_first_change_hook(Lisp_Object buffer)
+{
+    in_first_change_hook = false;
+    return set_buffer_if_live(buffer);
+}
+
+static void run_first_change_hook(buffer* b)
+{
+    int depth = binding_depth();
+    push_unwind_handler(leave_first_change_hook, current_buffer());
+    make_buffer_current(b);
+    in_first_change_hook = true;
+    run_hook_symbol(symbols.first_change_hook);
+    unwind_to_depth(depth);
+}
+
+// A hook for lists of functions and, for older code, a variable that holds one.
+struct change_hooks {
+    const Lisp_Object &functions, &function;
+    const symbol_global &functions_symbol, &function_symbol;
+};
+
+static constinit const change_hooks before_hooks{before_change_functions, before_change_function,
+                                                 symbols.before_change_functions,
+                                                 symbols.before_change_function};
+static constinit const change_hooks after_hooks{after_change_functions, after_change_function,
+                                                symbols.after_change_functions,
+                                                symbols.after_change_function};
+
+template <class... Argument>
+static void run_change_hooks(buffer* b, const change_hooks& hooks, Argument... argument)
+{
+    if (preparing_for_armageddon ||
+        (value_seen_from(b, hooks.functions, hooks.functions_symbol) == nil &&
+         value_seen_from(b, hooks.function, hooks.function_symbol) == nil))
+        return;
+    int depth = binding_depth();
+    push_unwind_handler(leave_change_hooks, current_buffer());
+    make_buffer_current(b);
+    in_change_hooks = true;
+    run_hook_with_values(hooks.functions_symbol, box_int(argument)...);
+    run_hook_with_values(hooks.function_symbol, box_int(argument)...);
+    unwind_to_depth(depth);
+}
+
+// Functions of extents and earlier hooks may have shortened the text since.
+static void announce_finished_change(buffer* b, int start, int old_end, int new_end)
+{
+    int end = b->text->end_char;
+    run_change_hooks(b, after_hooks, std::min(start, end), std::min(new_end, end), old_end - start);
+}
+
+// ---- Groups
+
+static bool has_group_range(const buffer_text_changes& changes)
+{
+    return changes.group_depth > 0 && changes.begin != 0;
+}
+
+static bool leaves_group_range(const buffer_text_changes& changes, int start, int end)
+{
+    return start < changes.begin || end > changes.new_end;
+}
+
+// Announces what the group has changed so far; the changes that follow are announced one by one.
+static void end_group_range(buffer* b)
+{
+    buffer_text_changes& changes = *b->text->changes;
+    buffer_text_changes range = changes;
+    changes.begin = 0;
+    if (range.before_signalled && !in_change_hooks)
+        announce_finished_change(b, range.begin, range.old_end, range.new_end);
+}
+
+static Lisp_Object change_group_unwind(Lisp_Object object)
+{
+    buffer* b = as<buffer>(object);
+    if (b->live()) {
+        b->text->changes->group_depth = 0;
+        if (b->text->changes->begin)
+            end_group_range(b);
+    }
+    return nil;
+}
+
+int open_change_group(buffer* b, int start, int end)
+{
+    buffer_text_changes& changes = *b->text->changes;
+    int depth = -1;
+    if (changes.group_depth > 0) {
+        if (changes.begin && leaves_group_range(changes, start, end))
+            end_group_range(b);
+    } else {
+        changes.begin = start;
+        changes.old_end = changes.new_end = end;
+        changes.before_signalled = 0;
+        depth = binding_depth();
+        push_unwind_handler(change_group_unwind, to_lisp(b));
+    }
+    // The buffer may be dead after a hook; the group then has nothing left to do.
+    if (b->live())
+        ++b->text->changes->group_depth;
+    return depth;
+}
+
+void close_change_group(buffer* b, int depth)
+{
+    if (b->live()) {
+        lisp_assert(b->text->changes->group_depth > 0);
+        --b->text->changes->group_depth;
+    }
+    if (depth >= 0)
+        unwind_to_depth(depth);
+}
+
+// ---- Before and after a change
+
+void run_before_change_hooks(buffer* b, int start, int end)
+{
+    if (in_change_hooks)
+        return;
+    if (has_group_range(*b->text->changes)) {
+        const buffer_text_changes& changes = *b->text->changes;
+        if (leaves_group_range(changes, start, end)) {
+            end_group_range(b);
+        } else if (changes.before_signalled) {
+            return;
+        } else {
+            start = changes.begin;
+            end = changes.new_end;
+        }
+    }
+    if (b->live() && !is_modified(b) && !in_first_change_hook && !preparing_for_armageddon &&
+        value_seen_from(b, first_change_hook, symbols.first_change_hook) != nil)
+        run_first_change_hook(b);
+    if (b->live())
+        run_change_hooks(b, before_hooks, start, end);
+    if (b->live())
+        b->text->changes->before_signalled = 1;
+}
+
+static void widen_unchanged(const buffer* b, int32_t* at_start, int32_t* at_end, int start, int end)
+{
+    auto shrink = [](int32_t* count, int now) {
+        now = std::max(now, 0);
+        if (*count < 0 || *count > now)
+            *count = now;
+    };
+    shrink(at_start, start - 1);
+    shrink(at_end, b->text->end_char - end);
+}
+
+void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
+{
+    buffer_change_record& record = *b->change_record;
+    widen_unchanged(b, &record.unchanged_at_start, &record.unchanged_at_end, start, new_end);
+    adjust_syntax_cache_after_change(b, start, old_end, new_end);
+    if (in_change_hooks)
+        return;
+    buffer_text_changes& changes = *b->text->changes;
+    if (has_group_range(changes)) {
+        if (!leaves_group_range(changes, start, old_end)) {
+            changes.new_end += new_end - old_end;
+            return;
+        }
+        // A hook has moved the text away from under the group.
+        end_group_range(b);
+        if (!b->live())
+            return;
+    }
+    announce_finished_change(b, start, old_end, new_end);
+}
+
+bool announce_change(buffer* b, int start, int end, bool lock)
+{
+    check_buffer_modifiable(b, start, end);
+    // The first change locks the visited file.
+    if (lock && b->live() && b->file_name != nil && !is_modified(b) && b->file_truename != nil)
+        take_file_lock(b->file_truename);
+    if (!b->live())
+        return false;
+    run_before_change_hooks(b, start, end);
+    if (!b->live())
+        return false;
+    b->point_before_scroll = nil;
+    return true;
+}
+
+// ---- What redisplay has to know
+
+void reset_buffer_change_record(buffer* b)
+{
+    *b->change_record = {-1, -1, 0, -1, -1};
+}
+
+void record_extent_change_region(buffer* b, int start, int end)
+{
+    buffer_change_record& record = *b->change_record;
+    widen_unchanged(b, &record.extent_unchanged_at_start, &record.extent_unchanged_at_end, start,
+                    end);
+}
+
+constinit primitive change_primitives[] = {
+    {"barf-if-buffer-read-only", barf_if_buffer_read_only, required(0)},
+};
+
+constinit forwarded_variable change_variables[] = {
+    // Functions to call before each change of text, with the start and the end of what will change.
+    // While they run, changes of text call no such functions.
+    {"before-change-functions", before_change_functions},
+    // Functions to call after each change of text, with the start and the end of the new text and
+    // the
+    // length of the old. While they run, changes of text call no such functions.
+    {"after-change-functions", after_change_functions},
+    // A function to call before each change of text. Use `before-change-functions' instead.
+    {"before-change-function", before_change_function},
+    // A function to call after each change of text. Use `after-change-functions' instead.
+    {"after-change-function", after_change_function},
+    // Functions to call before the first change of a buffer that was not modified.
+    {"first-change-hook", first_change_hook},
+    // Non-nil allows changes of read-only text. A list allows them only for extents whose
+    // `read-only'
+    // property is in it.
+    {"inhibit-read-only", inhibit_read_only},
+};
+
+void define_change_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(change_primitives);
+}
+
+void define_change_variables()
+{
+    before_change_functions = after_change_functions = before_change_function =
+        after_change_function = first_change_hook = inhibit_read_only = nil;
+    define_forwarded_variables(change_variables);
+}
+
+void register_variables_insdel()
+{
+    in_change_hooks = in_first_change_hook = false;
+}

@@ -1,0 +1,4 @@
+// Columns of positions.
+#pragma once
+
+void invalidate_column_cache();

@@ -1,0 +1,169 @@
+// Killing a buffer. Everybody who refers to it has to let go of it, in a fixed order, and much of
+// that runs Lisp: which may kill the buffer itself, or make it current again.
+
+#include "core/allocate.hpp"
+#include "core/lists.hpp"
+#include "core/services.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/start_up.hpp"
+#include "core/variables.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/format.hpp"
+#include "text/buffer.hpp"
+#include "text/excursions.hpp"
+#include "text/extent_changes.hpp"
+#include "text/marker.hpp"
+#include "text/phases.hpp"
+#include "text/text.hpp"
+
+static Lisp_Object query_functions, delete_auto_save_files;
+
+static constinit struct {
+    symbol_global kill_buffer_hook{"kill-buffer-hook"},
+        kill_buffer_query_functions{"kill-buffer-query-functions"},
+        executing_kbd_macro{"executing-kbd-macro"}, yes_or_no_p{"yes-or-no-p"},
+        xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
+        delete_file{"delete-file"};
+} symbols;
+
+static Lisp_Object buffer_to_kill(Lisp_Object object)
+{
+    if (object == nil)
+        return current_buffer();
+    if (is<buffer>(object))
+        return object;
+    Lisp_Object found = lookup_buffer(object, false);
+    if (found == nil)
+        signal_error_formatted("No buffer named %s", as_string(object).data);
+    return found;
+}
+
+static bool user_agrees(const buffer* b)
+{
+    if (noninteractive || b->file_name == nil || !is_modified(b))
+        return true;
+    Lisp_Object macro = symbol_current_value(symbols.executing_kbd_macro);
+    if (macro != nil && macro != unbound_marker)
+        return true;
+    return call_lisp_1(symbols.yes_or_no_p,
+                       format_to_lisp_string("Buffer %s modified; kill anyway? ",
+                                             as_string(b->name).data)) != nil;
+}
+
+static bool run_kill_hooks(Lisp_Object buffer)
+{
+    int depth = binding_depth();
+    push_saved_excursion();
+    set_buffer(buffer);
+    Lisp_Object queries = symbols.kill_buffer_query_functions;
+    bool agreed = run_hook_args_with_mode(1, &queries, hook_mode::until_failure) != nil;
+    if (agreed) {
+        run_hook_symbol(symbols.kill_buffer_hook);
+        if (symbol_current_value(shared.window_system) == shared.x)
+            call_lisp_0(symbols.xselect_kill_buffer_hook);
+    }
+    unwind_to_depth(depth);
+    return agreed;
+}
+
+// Some other buffer becomes current. False: B is dead already, or stays current all the same.
+static bool leave_buffer(const buffer* b)
+{
+    if (b->live() && b == current_buffer_record)
+        set_buffer(other_buffer(to_lisp(b), nil, nil));
+    return b->live() && b != current_buffer_record;
+}
+
+static void remove_from_lists(buffer* b)
+{
+    Lisp_Object entry = rassq_unchecked(to_lisp(b), buffer_name_list);
+    buffer_name_list = delq_unchecked(entry, buffer_name_list);
+    for_each_frame(
+        [](frame* f, void* data) {
+            Lisp_Object& list = frame_buffer_list(f);
+            list = delq_unchecked(*static_cast<Lisp_Object*>(data), list);
+        },
+        &entry);
+}
+
+// An auto-save file that is newer than the visited file has no more use.
+static void delete_auto_save_file(const buffer* b)
+{
+    if (!is_string(b->auto_save_file_name) || b->autosave_modify_count == 0 ||
+        b->text->save_count >= b->autosave_modify_count || delete_auto_save_files == nil)
+        return;
+    bool failed;
+    call_with_every_error_caught(
+        [&] { return call_lisp_1(symbols.delete_file, b->auto_save_file_name); }, &failed);
+}
+
+static void release_buffer(buffer* b)
+{
+    release_buffer_markers(b);
+    kill_buffer_local_bindings(b);
+    b->name = nil;
+    release_buffer_text(b);
+    free_buffer_extents(b);
+    fill_buffer_slots(b, nil);
+}
+
+// (kill-buffer BUFFER)
+// Kill BUFFER, a buffer or the name of one; nil means the current buffer. Return t if it is gone.
+// If it visits a file and has changes that are not saved, ask first. The functions in
+// `kill-buffer-query-functions' are called with the buffer current; if one returns nil, the buffer
+// is not killed. Otherwise `kill-buffer-hook' runs next.
+static Lisp_Object kill_buffer(Lisp_Object object)
+{
+    Lisp_Object buffer = buffer_to_kill(object);
+    ::buffer* b = as<::buffer>(buffer);
+    gc_protect guard(buffer);
+    if (!b->live() || buffer == minibuffer_buffer || buffer == echo_area_buffer)
+        return nil;
+    if (!user_agrees(b) || (b->live() && !run_kill_hooks(buffer)))
+        return nil;
+    if (!b->live() || buffer == minibuffer_window_buffer() || !leave_buffer(b))
+        return nil;
+    unlock_buffer_if_modified(b);
+    if (!leave_buffer(b))
+        return nil;
+
+    int depth = binding_depth();
+    bind_dynamically(symbols.inhibit_quit, t);
+    hang_up_buffer_processes(buffer);
+    replace_buffer_in_windows(buffer);
+    remove_from_lists(b);
+    reset_syntax_cache_for_buffer(b);
+    delete_auto_save_file(b);
+    if (!leave_buffer(b))
+        return unwind_to_depth(depth, nil);
+    release_buffer(b);
+    return unwind_to_depth(depth, t);
+}
+
+constinit primitive kill_buffer_primitives[] = {
+    {"kill-buffer", kill_buffer, interactive("bKill buffer: ")},
+};
+
+constinit forwarded_variable kill_buffer_variables[] = {
+    // Functions to call, without arguments, before a buffer is killed, which is current then. If
+    // one
+    // returns nil, the buffer is not killed.
+    {"kill-buffer-query-functions", query_functions},
+    // Non-nil deletes a buffer's auto-save file when the buffer is killed.
+    {"delete-auto-save-files", delete_auto_save_files},
+};
+
+void define_kill_buffer_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(kill_buffer_primitives);
+}
+
+void define_kill_buffer_variables()
+{
+    query_functions = nil;
+    delete_auto_save_files = t;
+    define_forwarded_variables(kill_buffer_variables);
+}

@@ -1,0 +1,146 @@
+// The gap of a buffer's text, point, and copies out of the text (text.hpp).
+
+#include "text/text.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "core/services.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/text_memory.hpp"
+#include "text/changes.hpp"
+#include "text/extent_changes.hpp"
+#include "text/marker.hpp"
+#include "text/string_extents.hpp"
+
+#include <algorithm>
+
+void set_up_buffer_text(buffer* b)
+{
+    constexpr int first_gap = 20;
+    buffer_text_store& text = b->own_text;
+    text = {};
+    if (!relocatable_alloc(&text.data, first_gap))
+        signal_memory_exhausted();
+    text.gap_size = first_gap;
+    text.gap_start = text.end_byte = text.end_char = text.modify_count = text.save_count = 1;
+    text.changes =
+        static_cast<buffer_text_changes*>(checked_malloc_zeroed(sizeof(buffer_text_changes)));
+    b->text = &text;
+    b->change_record =
+        static_cast<buffer_change_record*>(checked_malloc_zeroed(sizeof(buffer_change_record)));
+    b->point_byte = b->point_char = b->begv_byte = b->begv_char = b->zv_byte = b->zv_char = 1;
+    b->extent_change_count = 1;
+}
+
+void release_buffer_text(buffer* b)
+{
+    relocatable_free(&b->text->data);
+    checked_free(b->text->changes);
+    checked_free(b->change_record);
+    b->text->changes = nullptr;
+    b->change_record = nullptr;
+}
+
+// ---- The gap
+
+int adjust_memory_index(int index, int from, int to, int amount)
+{
+    if (amount > 0 && to < index && index < to + amount)
+        index = to + amount;
+    else if (amount <= 0 && from + amount < index && index <= from)
+        index = from + amount;
+    return from < index && index <= to ? index + amount : index;
+}
+
+static void shift_memory_indices(buffer* b, int from, int to, int amount)
+{
+    for (marker* m = b->marker_chain; m; m = m->next)
+        m->memory_index = adjust_memory_index(m->memory_index, from, to, amount);
+    shift_extent_indices(to_lisp(b), from, to, amount);
+}
+
+static bool quit_is_due()
+{
+    quit_check_if_signalled();
+    return quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical);
+}
+
+// A quit stops a long move between two steps: the gap then lies where the copying got to, and the
+// quit is signalled when markers and extents know that place.
+void move_gap(buffer* b, int position)
+{
+    constexpr int longest_step = 300000;
+    buffer_text_store* text = b->text;
+    int start = text->gap_start, size = text->gap_size, at = start;
+    while (at != position && !quit_is_due()) {
+        int step = std::clamp(position - at, -longest_step, longest_step);
+        unsigned char* gap = text->data + at - 1;
+        if (step < 0)
+            std::memmove(gap + size + step, gap + step, size_t(-step));
+        else
+            std::memmove(gap, gap + size, size_t(step));
+        at += step;
+    }
+    if (at < start)
+        shift_memory_indices(b, at, start, size);
+    else if (at > start)
+        shift_memory_indices(b, start + size, at + size, -size);
+    text->gap_start = at;
+    quit_check();
+}
+
+// Leaves room for as much again as an eighth of the text, so that a row of insertions seldom gets
+// here.
+void grow_gap(buffer* b, int needed)
+{
+    buffer_text_store* text = b->text;
+    int length = text->end_byte - 1, old_size = text->gap_size;
+    int64_t growth = int64_t(needed) - old_size + 2000 + length / 8;
+    if (length + old_size + growth > most_positive_integer)
+        signal_error_formatted("Buffer exceeds maximum size");
+    if (!relocatable_resize(&text->data, size_t(length + old_size + growth)))
+        signal_memory_exhausted();
+    unsigned char* tail = text->data + text->gap_start - 1 + old_size;
+    std::memmove(tail + growth, tail, size_t(text->end_byte - text->gap_start));
+    shift_memory_indices(b, text->gap_start + old_size, text->end_byte + old_size, int(growth));
+    text->gap_size += int(growth);
+}
+
+// ---- Point
+
+void move_buffer_point(buffer* b, int position)
+{
+    lisp_assert(b->begv_byte <= position && position <= b->zv_byte);
+    if (position == b->point_byte)
+        return;
+    b->point_byte = b->point_char = position;
+    mark_changed_everywhere(change_kind::point);
+    as<marker>(b->point_marker)->memory_index = position_to_memory_index(b->text, position);
+}
+
+// ---- Copies
+
+void copy_text(const buffer* b, int from, int to, void* destination)
+{
+    auto [first, second] = runs_between(b, from, to);
+    auto* bytes = static_cast<unsigned char*>(destination);
+    std::copy(second.begin(), second.end(), std::copy(first.begin(), first.end(), bytes));
+}
+
+Lisp_Object text_to_string(const buffer* b, int start, int length)
+{
+    Lisp_Object result = new_string_uninitialized(length);
+    copy_text(b, start, start + length, as_string(result).data);
+    return result;
+}
+
+Lisp_Object buffer_range_to_string(buffer* b, int start, int length)
+{
+    // The text comes first: the functions of the extents may change the buffer.
+    Lisp_Object result = text_to_string(b, start, length);
+    gc_protect guard(result);
+    add_buffer_extents_to_string(result, b, start, length);
+    return result;
+}

@@ -1,0 +1,286 @@
+// Undo records (undo.hpp).
+
+#include "text/undo.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/data.hpp"
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "text/changes.hpp"
+#include "text/excursions.hpp"
+#include "text/phases.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+
+int undo_in_progress;
+
+static Lisp_Object last_undo_buffer; // whose list got the last record
+
+static constinit struct {
+    symbol_global inhibit_read_only{"inhibit-read-only"}, detach_extent{"detach-extent"},
+        set_extent_endpoints{"set-extent-endpoints"};
+} symbols;
+
+// ---- Recording
+
+static bool is_at_boundary(const buffer* b)
+{
+    return b->undo_list == nil || (is_cons(b->undo_list) && car_of(b->undo_list) == nil);
+}
+
+static void push_record(buffer* b, Lisp_Object record)
+{
+    b->undo_list = cons(record, b->undo_list);
+}
+
+static void push_boundary(buffer* b)
+{
+    if (!is_at_boundary(b))
+        push_record(b, nil);
+}
+
+// False: nothing is recorded in B.
+static bool begin_record(buffer* b)
+{
+    if (b->undo_list == t)
+        return false;
+    if (last_undo_buffer != to_lisp(b)) {
+        push_boundary(b);
+        last_undo_buffer = to_lisp(b);
+    }
+    if (!is_modified(b))
+        push_record(b, cons(t, cons(box_int(b->visited_modtime >> 16 & 0xffff),
+                                    box_int(b->visited_modtime & 0xffff))));
+    return true;
+}
+
+Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end)
+{
+    if (b->undo_list == t)
+        return nil;
+    int changes = b->text->modify_count;
+    Lisp_Object text = buffer_range_to_string(b, *start, *end - *start);
+    if (!b->live()) {
+        *end = *start;
+        return nil;
+    }
+    if (b->text->modify_count == changes && b->begv_char <= *start && *end <= b->zv_char)
+        return text;
+    *start = std::clamp(*start, b->begv_char, b->zv_char);
+    *end = std::clamp(*end, *start, b->zv_char);
+    return text_to_string(b, *start, *end - *start);
+}
+
+void undo_record_insertion(buffer* b, int start, int length)
+{
+    if (!begin_record(b))
+        return;
+    Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
+    if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start))
+        cdr_of(newest) = box_int(start + length);
+    else
+        push_record(b, cons(box_int(start), box_int(start + length)));
+}
+
+void undo_record_deletion(buffer* b, int start, Lisp_Object text)
+{
+    if (text == nil || !begin_record(b))
+        return;
+    bool starts_command = is_at_boundary(b);
+    int position = b->point_char == start + as_string(text).size ? -start : start;
+    if (starts_command && to_lisp(b) == command_start_buffer && command_start_point != position)
+        push_record(b, box_int(command_start_point));
+    push_record(b, cons(text, box_int(position)));
+}
+
+void undo_record_replacement(buffer* b, int start, Lisp_Object text)
+{
+    if (text == nil)
+        return;
+    undo_record_deletion(b, start, text);
+    undo_record_insertion(b, start, as_string(text).size);
+}
+
+void undo_record_extent(const extent* e, bool attached)
+{
+    buffer* b = as<buffer>(e->object);
+    if (!begin_record(b))
+        return;
+    auto position = [&](int index) { return box_int(memory_index_to_position(b->text, index)); };
+    push_record(b, attached ? to_lisp(e)
+                            : list_of_three(to_lisp(e), position(e->start), position(e->end)));
+}
+
+// ---- Trimming
+
+// The collector trims while it marks, so the cells may carry their mark.
+static Lisp_Object element_of(Lisp_Object cell)
+{
+    return {car_of(cell).word & ~mark_bit};
+}
+
+static int64_t size_of_element(Lisp_Object element)
+{
+    if (!is_cons(element))
+        return sizeof(lisp_cons);
+    Lisp_Object text = element_of(element);
+    return int64_t(2 * sizeof(lisp_cons)) + (is_string(text) ? as_string(text).size + 11 : 0);
+}
+
+Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum)
+{
+    if ((minimum <= 0 && maximum <= 0) || !is_cons(list))
+        return list;
+    int64_t size = 0;
+    Lisp_Object last = nil,
+                keep_up_to = nil; // the cells before this boundary and before the one to cut at
+    for (Lisp_Object cell = list; is_cons(cell); last = cell, cell = cdr_of(cell)) {
+        bool is_boundary = element_of(cell) == nil && cell != list;
+        if (is_boundary) {
+            // The newest group stays, however large it is.
+            bool too_much = maximum > 0 && size > maximum && keep_up_to != nil;
+            if (!too_much)
+                keep_up_to = last;
+            if (too_much || (minimum > 0 && size > minimum)) {
+                cdr_of(keep_up_to) = nil;
+                return list;
+            }
+        }
+        size += size_of_element(element_of(cell));
+    }
+    return list;
+}
+
+// ---- Undoing
+
+static void check_visible(const buffer* b, int start, int end)
+{
+    if (start < b->begv_char || end > b->zv_char)
+        signal_error_formatted("Changes to be undone are outside visible portion of buffer");
+}
+
+static void delete_inserted_text(buffer* b, int start, int end)
+{
+    check_visible(b, start, end);
+    goto_char(box_int(start), nil);
+    delete_text_range(b, start, end, 0);
+}
+
+static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
+{
+    int place = std::abs(position);
+    check_visible(b, place, place);
+    goto_char(box_int(place), nil);
+    insert_lisp_string_at(b, -1, text, 0);
+    if (position >= 0)
+        goto_char(box_int(place), nil);
+}
+
+// False: the file was written or read again since, and what follows belongs to that older state.
+static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
+{
+    check_integer(high);
+    check_integer(low);
+    if (uint32_t(b->visited_modtime) !=
+        (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
+        return false;
+    unlock_buffer_if_modified(b);
+    set_buffer_modified_p(nil, nil);
+    return true;
+}
+
+static bool undo_entry(Lisp_Object entry)
+{
+    buffer* b = current_buffer_record;
+    if (is_integer(entry)) {
+        goto_char(entry, nil);
+        return true;
+    }
+    if (is<extent>(entry)) {
+        call_lisp_1(symbols.detach_extent, entry);
+        return true;
+    }
+    if (is_cons(entry)) {
+        Lisp_Object first = car_of(entry), rest = cdr_of(entry);
+        if (first == t && is_cons(rest))
+            return restore_unmodified_state(b, car_of(rest), cdr_of(rest));
+        if (is_integer(first) && is_integer(rest)) {
+            delete_inserted_text(b, unbox_int(first), unbox_int(rest));
+            return true;
+        }
+        if (is_string(first) && is_integer(rest)) {
+            insert_deleted_text(b, first, unbox_int(rest));
+            return true;
+        }
+        if (is<extent>(first) && is_cons(rest) && is_integer(car_of(rest)) &&
+            is_cons(cdr_of(rest)) && is_integer(car_of(cdr_of(rest)))) {
+            call_lisp(symbols.set_extent_endpoints, first, car_of(rest), car_of(cdr_of(rest)),
+                      to_lisp(b));
+            return true;
+        }
+    }
+    signal_error_with_object_continuable("Something rotten in the state of undo:", entry);
+    return true;
+}
+
+static Lisp_Object restore_undo_in_progress(Lisp_Object saved)
+{
+    undo_in_progress = unbox_int(saved);
+    return nil;
+}
+
+// (undo-boundary)
+// Mark the end of a command's changes in `buffer-undo-list'.
+static Lisp_Object undo_boundary()
+{
+    if (current_buffer_record->undo_list != t)
+        push_boundary(current_buffer_record);
+    return nil;
+}
+
+// (primitive-undo N LIST)
+// Undo the changes of N commands, whose records are at the front of LIST, in the current buffer.
+// Return the rest of LIST. The undoing is recorded like any other change.
+static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
+{
+    check_integer(n);
+    int depth = binding_depth();
+    gc_protect guard(list);
+    push_unwind_handler(restore_undo_in_progress, box_int(undo_in_progress));
+    undo_in_progress = 1;
+    // Read-only extents do not keep a change from being undone; a read-only buffer does.
+    if (current_buffer_record->read_only == nil)
+        bind_dynamically(symbols.inhibit_read_only, t);
+    for (int left = unbox_int(n); left > 0; --left) {
+        for (bool same_group = true; same_group && list != nil;) {
+            Lisp_Object entry = car(list);
+            gc_protect entry_guard(entry);
+            list = cdr(list);
+            same_group = entry != nil && undo_entry(entry);
+        }
+    }
+    return unwind_to_depth(depth, list);
+}
+
+constinit primitive undo_primitives[] = {
+    {"undo-boundary", undo_boundary},
+    {"primitive-undo", primitive_undo},
+};
+
+void register_symbols_undo()
+{
+    define_symbol_globals(symbols);
+    define_primitives(undo_primitives);
+}
+
+void register_variables_undo()
+{
+    last_undo_buffer = nil;
+    undo_in_progress = 0;
+    register_static_root(&last_undo_buffer);
+}
