@@ -26,8 +26,10 @@ constexpr start_up_step undumped_steps[] = {
 
     register_symbols_alloc,
     register_symbols_buffer,
+    register_symbols_bytecode,
     register_symbols_command_loop,
     register_symbols_data,
+    register_symbols_documentation,
     register_symbols_elhash,
     register_symbols_quill,
     register_symbols_eval,
@@ -54,6 +56,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_call_process,
     register_variables_command_loop,
     register_variables_data,
+    register_variables_documentation,
     register_variables_elhash,
     register_variables_quill,
     register_variables_eval,
@@ -68,6 +71,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_undo,
 
     late_setup_buffer,
+    late_setup_bytecode,
 };
 
 constexpr start_up_step dumped_steps[] = {

@@ -4,6 +4,10 @@
 #include "core/object.hpp"
 
 void startup_native_stack_limit();
+void register_symbols_bytecode();
+void late_setup_bytecode(); // when all primitives are defined
+void register_symbols_documentation();
+void register_variables_documentation();
 void register_symbols_eval();
 void register_variables_eval();
 
