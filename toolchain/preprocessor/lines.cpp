@@ -51,42 +51,39 @@ bool at_end(const sb& line, int index)
 static bool is_assignment(const sb& line, int index)
 {
     bool dot = at(line, index) == '.';
-    if (!dot && !alternate && !mri)
-        return false;
-    for (std::string_view keyword : {"EQU", "ASSIGN"}) {
-        int end = index + dot + keyword.size();
-        if (end <= line.len &&
-            equal_without_case(line.text().substr(index + dot, keyword.size()), keyword) &&
-            !starts_name(at(line, end)))
-            return true;
-    }
-    return false;
+    std::string_view keyword = name_at(line, index + dot);
+    return (dot || alternate || mri) &&
+           (equal_without_case(keyword, "EQU") || equal_without_case(keyword, "ASSIGN"));
 }
 
 // Put the label into its place and return where the statement begins.
 static int grab_label(sb& line)
 {
+    sb written;
     int index = 0;
     if (starts_name(at(line, 0)))
-        for (++index;
-             continues_name(at(line, index)) || at(line, index) == '\\' || at(line, index) == '&';)
-            ++index;
-    sb written;
-    sb_add_buffer(written, line.ptr, index);
-    index = sb_skip_white(index + (index > 0 && at(line, index) == ':'), line);
+        do
+            sb_add_char(written, line.ptr[index++]);
+        while (continues_name(at(line, index)) || at(line, index) == '\\' ||
+               at(line, index) == '&');
+    if (written.len && at(line, index) == ':')
+        ++index;
+    index = sb_skip_white(index, line);
 
     sb_reset(label);
     if (is_assignment(line, index))
         sb_add_sb(label, written);
-    else
+    else if (condass_on())
         process_assigns(0, written, label);
     return index;
 }
 
 void write_label(const char* end)
 {
-    if (label.len)
-        putc(':', (fwrite(label.ptr, 1, label.len, outfile), outfile));
+    if (label.len) {
+        sb_print_at(outfile, 0, label);
+        putc(':', outfile);
+    }
     fputs(end, outfile);
 }
 

@@ -114,9 +114,7 @@ void exp_string(const exp_t& expression, sb& out);
 
 // Replace names, variables and string functions in the rest of LINE.
 void process_assigns(int index, sb& line, sb& out);
-// Write the numbers in the rest of LINE in decimal.
-void change_base(int index, const sb& line, sb& out);
-// Both, without converting a number twice.
+// The same, and write its numbers in decimal.
 void process_statement(int index, sb& line, sb& out);
 
 bool starts_string(char c);

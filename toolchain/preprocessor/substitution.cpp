@@ -297,13 +297,6 @@ void process_assigns(int index, sb& line, sb& out)
     replacement(index, line, out, scope::text).run();
 }
 
-void process_statement(int index, sb& line, sb& out)
-{
-    sb replaced;
-    replacement(index, line, replaced, scope::statement).run();
-    change_base(0, replaced, out);
-}
-
 // Numbers -----------------------------------------------------------------------------------------
 
 static int digit_value(char c)
@@ -374,7 +367,7 @@ static int copy_quoted_whole(int index, const sb& line, sb& out)
     return index;
 }
 
-void change_base(int index, const sb& line, sb& out)
+static void change_base(int index, const sb& line, sb& out)
 {
     while (index < line.len) {
         char c = line.ptr[index];
@@ -412,4 +405,11 @@ void change_base(int index, const sb& line, sb& out)
             ++index;
         }
     }
+}
+
+void process_statement(int index, sb& line, sb& out)
+{
+    sb replaced;
+    replacement(index, line, replaced, scope::statement).run();
+    change_base(0, replaced, out);
 }
