@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstddef>
 #include <cstring>
 #include <strings.h>
 #include <vector>
@@ -20,12 +21,12 @@ FLONUM_TYPE generic_floating_point_number =
     number_in(&generic_bignum[6], &generic_bignum[SIZE_OF_LARGE_NUMBER + 5]);
 
 // Store COUNT littlenums, of which the last may be 0. What does not fit is lost at the low end.
-static void store(const LITTLENUM_TYPE* littlenums, ptrdiff_t count, long exponent,
+static void store(const LITTLENUM_TYPE* littlenums, std::ptrdiff_t count, long exponent,
                   FLONUM_TYPE* result)
 {
     while (count > 0 && littlenums[count - 1] == 0)
         --count;
-    ptrdiff_t lost = std::max<ptrdiff_t>(0, count - (result->high - result->low + 1));
+    std::ptrdiff_t lost = std::max<std::ptrdiff_t>(0, count - (result->high - result->low + 1));
     while (lost < count && littlenums[lost] == 0)
         ++lost;
     std::copy(littlenums + lost, littlenums + count, result->low);
@@ -59,7 +60,7 @@ void flonum_multip(const FLONUM_TYPE* a, const FLONUM_TYPE* b, FLONUM_TYPE* prod
         columns[i + b_size] = LITTLENUM_TYPE(carry);
     }
     product->sign = a->sign == b->sign ? '+' : '-';
-    store(columns.data(), ptrdiff_t(columns.size()), a->exponent + b->exponent, product);
+    store(columns.data(), std::ptrdiff_t(columns.size()), a->exponent + b->exponent, product);
 }
 
 constexpr int table_size_of_flonum_powers_of_ten = 13;

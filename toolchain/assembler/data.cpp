@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <climits>
 
 static void cons_worker(int size, bool rva)
 {
@@ -466,13 +467,15 @@ void s_fill(int)
 
 void do_align(int power, const char* fill, int length, unsigned max)
 {
-    bool code = now_seg != data_section && now_seg != bss_section;
+    bool code = now_seg != data_section && !seg_info(now_seg)->bss;
     if (power == 0) {
         // every address will do
     } else if (now_seg == absolute_section) {
         frag_align(power, 0, max);
     } else if (code && (!fill || (length == 1 && *fill == '\x90'))) {
         constexpr int longest_pattern = 15;
+        frag_grow(longest_pattern);
+        frag_now->fr_targ = flag_16bit_code;
         *frag_var(rs_align_code, longest_pattern, 1, max, nullptr, power, nullptr) = '\x90';
     } else if (fill) {
         frag_align_pattern(power, fill, length, max);

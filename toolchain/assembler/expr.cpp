@@ -7,6 +7,7 @@
 #include "read.hpp"
 #include "subsegs.hpp"
 
+#include <string>
 #include <strings.h>
 #include <unordered_map>
 

@@ -28,12 +28,17 @@ struct fragS {
     addressT fr_address; // of its first byte in its section, once the section has been relaxed
     int fr_fix;          // number of fixed bytes
     fragS* fr_next;
-    symbolS* fr_symbol;
+    union {
+        symbolS* fr_symbol;
+        broken_word* fr_words; // of rs_broken_word, the last one first
+    };
     int fr_var; // size of one unit of the variable part
     offsetT fr_offset;
     char* fr_opcode; // the byte that a jump starts with, or where a .word jump table is written
     list_info_struct* line;
     relax_stateT fr_type;
+    bool fr_targ;     // the target's: among 16-bit code
+    unsigned fr_pass; // of relaxation, the last that placed it
     unsigned fr_subtype;
     unsigned fr_line;
     const char* fr_file; // with fr_line: where the variable part was asked for

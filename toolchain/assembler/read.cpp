@@ -10,6 +10,8 @@
 
 #include <cctype>
 #include <macro.hpp>
+#include <string>
+#include <utility>
 
 char* input_line_pointer;
 char* buffer_limit;

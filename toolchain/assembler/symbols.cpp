@@ -381,6 +381,28 @@ void resolve_symbol_value(symbolS* symbol)
     }
 }
 
+addressT present_address(symbolS* symbol)
+{
+    const expressionS& value = symbol->sy_value;
+    if (symbol->sy_resolved)
+        return addressT(value.X_add_number);
+    addressT own = addressT(value.X_add_number) + symbol->sy_frag->fr_address;
+    if (value.X_op < O_symbol || value.X_op == O_register || symbol->sy_resolving)
+        return own;
+    symbol->sy_resolving = true; // against loops, which are reported later
+    auto left = offsetT(present_address(value.X_add_symbol));
+    if (value.X_op >= O_multiply)
+        left = operate(value.X_op, left, offsetT(present_address(value.X_op_symbol)));
+    else if (value.X_op == O_uminus)
+        left = wrapping_subtract(0, left);
+    else if (value.X_op == O_bit_not)
+        left = ~left;
+    else if (value.X_op == O_logical_not)
+        left = !left;
+    symbol->sy_resolving = false;
+    return own + addressT(left);
+}
+
 offsetT S_GET_VALUE(symbolS* symbol)
 {
     static symbolS* reported; // so that its name can be asked for its value

@@ -63,7 +63,9 @@ bool dollar_label_defined(int label);
 const char* dollar_label_name(int label, int augend);
 const char* decode_local_label_name(const char* name); // for messages
 
-void resolve_symbol_value(symbolS* symbol);
+void resolve_symbol_value(symbolS* symbol); // for good
+// What a symbol stands for while the fragments still move.
+addressT present_address(symbolS* symbol);
 
 offsetT S_GET_VALUE(symbolS* symbol);
 void S_SET_VALUE(symbolS* symbol, offsetT value);

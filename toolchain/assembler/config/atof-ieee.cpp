@@ -118,7 +118,8 @@ const char* atof_ieee(const char* text, char kind, LITTLENUM_TYPE* words)
             continue;
         // Two littlenums more than the format holds decide about the rounding.
         LITTLENUM_TYPE bits[12] = {};
-        FLONUM_TYPE number = {bits, bits + format.precision + 1, bits - 1, 0, '+'};
+        LITTLENUM_TYPE* low = bits + 5;
+        FLONUM_TYPE number = {low, low + format.precision + 1, low - 1, 0, '+'};
         if (atof_generic(&text, &number) != 0) {
             invalid(format.precision, words);
             return nullptr;

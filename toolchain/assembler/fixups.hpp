@@ -1,0 +1,36 @@
+// Fixups: bytes whose value was not known when they were produced. In the end each becomes a
+// number in its place, or a relocation for the linker.
+#pragma once
+
+#include "expr.hpp"
+#include "frags.hpp"
+
+struct fixS {
+    fixS* fx_next;
+    fragS* fx_frag;
+    int fx_where; // offset in the fragment's fixed part
+    uint8_t fx_size;
+    bool fx_pcrel; // relative to the end of the field
+    bool fx_done;  // needs no relocation
+    int fx_r_type; // a relocation code of the object library
+    symbolS* fx_addsy;
+    symbolS* fx_subsy;
+    offsetT fx_offset;
+    unsigned fx_line;
+    const char* fx_file;
+};
+
+extern int n_fixups;
+extern bool frags_chained; // the chains of each section have been joined: fixups go to the section
+
+fixS* fix_new(fragS* fragment, int where, int size, symbolS* add_symbol, offsetT offset, bool pcrel,
+              int r_type);
+fixS* fix_new_exp(fragS* fragment, int where, int size, const expressionS* value, bool pcrel,
+                  int r_type);
+
+// The stages of writing a section's fixups: settle which symbols they refer to, store what is
+// known, and make relocations of the rest.
+void adjust_reloc_syms(segT segment);
+void write_relocs(segT segment);
+
+void print_fixup(fixS* fixup); // for -D and a debugger, to standard error
