@@ -8,6 +8,19 @@
 
 #include <macro.hpp>
 
+namespace {
+
+// A directive that collects a body is long past when something turns out wrong with it.
+struct directive_place {
+    const char* file;
+    unsigned line;
+
+    directive_place() { koda_where(&file, &line); }
+    void report(const char* error) const { koda_bad_where(file, line, "%s", error); }
+};
+
+} // namespace
+
 static void read_expansion(const sb& text)
 {
     input_scrub_include_sb(text, input_line_pointer);
@@ -26,9 +39,7 @@ static bool is_directive(const char* name)
 
 void s_macro(int)
 {
-    const char* file;
-    unsigned line;
-    koda_where(&file, &line);
+    directive_place place;
     sb operands, label;
     if (line_label)
         sb_add_string(label, S_GET_NAME(line_label));
@@ -36,7 +47,7 @@ void s_macro(int)
 
     const char* name;
     if (const char* error = define_macro(0, operands, label, get_line_sb, name)) {
-        koda_bad_where(file, line, "%s", error);
+        place.report(error);
         return;
     }
     if (line_label) {
@@ -76,11 +87,12 @@ void s_purgem(int)
 
 void s_rept(int)
 {
+    directive_place place;
     offsetT count = get_absolute_expression();
     demand_empty_rest_of_line();
     sb body;
     if (!buffer_and_nest("REPT", "ENDR", body, get_line_sb)) {
-        koda_bad("rept without endr");
+        place.report("rept without endr");
         return;
     }
     sb text;
@@ -91,13 +103,11 @@ void s_rept(int)
 
 void s_irp(int irpc)
 {
-    const char* file;
-    unsigned line;
-    koda_where(&file, &line);
+    directive_place place;
     sb operands, text;
     get_line_sb(operands);
     if (const char* error = expand_irp(irpc, 0, operands, text, get_line_sb, '\0')) {
-        koda_bad_where(file, line, "%s", error);
+        place.report(error);
         return;
     }
     read_expansion(text);
