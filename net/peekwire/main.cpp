@@ -1,0 +1,299 @@
+// Captures packets, or reads them from a saved file, and prints or saves those that a filter
+// accepts.
+
+#include "names.hpp"
+#include "output.hpp"
+#include "printers.hpp"
+#include "settings.hpp"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <fcntl.h>
+#include <pcap.h>
+#include <string>
+#include <strings.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+pcap_t* capture;
+volatile sig_atomic_t interrupted = 0;
+
+[[noreturn]] void usage()
+{
+    fputs("Version 3.0.4\n"
+          "Usage: peekwire [-deflnOpqtvx] [-c count] [-i interface]\n"
+          "\t\t[-r filename] [-w filename] [expr]\n",
+          stderr);
+    exit(255);
+}
+
+void set_packet_type(const char* name)
+{
+    constexpr std::pair<const char*, PacketType> types[] = {{"vat", PacketType::vat},
+                                                            {"wb", PacketType::wb},
+                                                            {"rpc", PacketType::rpc},
+                                                            {"rtp", PacketType::rtp}};
+    for (auto [type_name, type] : types)
+        if (strcasecmp(name, type_name) == 0) {
+            settings.packet_type = type;
+            return;
+        }
+    error_exit("unknown packet type `%s'", name);
+}
+
+struct Option {
+    char letter;
+    bool has_argument;
+    void (*apply)(Settings& set, const char* argument);
+};
+
+constexpr Option options[] = {
+    {'c', true, [](Settings& set, const char* count) { set.packet_count = atoi(count); }},
+    {'d', false, [](Settings& set, const char*) { set.dump_level++; }},
+    {'e', false, [](Settings& set, const char*) { set.link_header = true; }},
+    {'f', false, [](Settings& set, const char*) { set.foreign_numeric = true; }},
+    {'F', true, [](Settings& set, const char* path) { set.filter_file = path; }},
+    {'i', true, [](Settings& set, const char* name) { set.interface = name; }},
+    {'l', false, [](Settings&, const char*) { output::line_by_line = true; }},
+    {'n', false, [](Settings& set, const char*) { set.numeric = true; }},
+    {'N', false, [](Settings& set, const char*) { set.short_hosts = true; }},
+    {'O', false, [](Settings& set, const char*) { set.optimise = false; }},
+    {'p', false, [](Settings& set, const char*) { set.promiscuous = false; }},
+    {'q', false, [](Settings& set, const char*) { set.quiet = true; }},
+    {'r', true, [](Settings& set, const char* path) { set.read_file = path; }},
+    {'s', true, [](Settings& set, const char* length) { set.snapshot_length = atoi(length); }},
+    {'S', false, [](Settings& set, const char*) { set.absolute_sequence = true; }},
+    {'t', false, [](Settings& set, const char*) { set.timestamp_mode--; }},
+    {'T', true, [](Settings&, const char* name) { set_packet_type(name); }},
+    {'v', false, [](Settings& set, const char*) { set.verbosity++; }},
+    {'w', true, [](Settings& set, const char* path) { set.write_file = path; }},
+    {'x', false, [](Settings& set, const char*) { set.hex = true; }},
+};
+
+void parse_options(int argc, char** argv)
+{
+    if (const char* slash = strrchr(argv[0], '/'))
+        settings.program_name = slash + 1;
+    else
+        settings.program_name = argv[0];
+    output::line_by_line = isatty(STDOUT_FILENO);
+
+    std::string letters = "+"; // options end at the first filter word
+    for (const Option& option : options) {
+        letters += option.letter;
+        if (option.has_argument)
+            letters += ':';
+    }
+    opterr = 0;
+    for (int letter; (letter = getopt(argc, argv, letters.c_str())) != -1;) {
+        if (letter == '?')
+            usage();
+        for (const Option& option : options)
+            if (option.letter == letter)
+                option.apply(settings, optarg);
+    }
+}
+
+void find_zone_offset()
+{
+    time_t now = time(nullptr);
+    if (const tm* local = localtime(&now))
+        settings.zone_offset = local->tm_gmtoff;
+}
+
+void give_up_privileges()
+{
+    if (setuid(getuid()) != 0)
+        error_exit("can't give up privileges: %s", strerror(errno));
+}
+
+std::string default_device()
+{
+    char error[PCAP_ERRBUF_SIZE];
+    pcap_if_t* devices;
+    if (pcap_findalldevs(&devices, error) != 0)
+        error_exit("%s", error);
+    if (!devices)
+        error_exit("no suitable device found");
+    std::string name = devices->name;
+    pcap_freealldevs(devices);
+    return name;
+}
+
+void open_saved_file()
+{
+    char error[PCAP_ERRBUF_SIZE];
+    give_up_privileges();
+    capture = pcap_open_offline(settings.read_file, error);
+    if (!capture)
+        error_exit("%s", error);
+    if (settings.foreign_numeric)
+        error_exit("-f and -r options are incompatible");
+}
+
+void open_device(const std::string& device, bpf_u_int32& local_net, bpf_u_int32& net_mask)
+{
+    constexpr int read_timeout = 1000;
+    char error[PCAP_ERRBUF_SIZE] = "";
+    capture = pcap_open_live(device.c_str(), settings.snapshot_length, settings.promiscuous,
+                             read_timeout, error);
+    if (!capture)
+        error_exit("%s", error);
+    if (*error)
+        warning("%s", error);
+    if (pcap_lookupnet(device.c_str(), &local_net, &net_mask, error) != 0)
+        error_exit("%s", error);
+    give_up_privileges();
+}
+
+std::string read_filter_file(const char* path)
+{
+    int file = open(path, O_RDONLY | O_CLOEXEC);
+    if (file < 0)
+        error_exit("can't open '%s'", path);
+    struct stat status;
+    if (fstat(file, &status) != 0)
+        error_exit("can't state '%s'", path);
+    std::string text(status.st_size, '\0');
+    if (read(file, text.data(), text.size()) != status.st_size)
+        error_exit("problem reading '%s'", path);
+    close(file);
+    return text;
+}
+
+std::string join(char** words)
+{
+    std::string text;
+    for (; *words; words++) {
+        if (!text.empty())
+            text += ' ';
+        text += *words;
+    }
+    return text;
+}
+
+void dump_filter(const bpf_program& filter)
+{
+    if (settings.dump_level > 2)
+        print(filter.bf_len, '\n');
+    for (u_int index = 0; index < filter.bf_len; index++) {
+        const auto& [code, on_true, on_false, constant] = filter.bf_insns[index];
+        if (settings.dump_level == 1)
+            print(bpf_image(&filter.bf_insns[index], index), '\n');
+        else if (settings.dump_level == 2)
+            print("{ 0x", hex(code), ", ", on_true, ", ", on_false, ", 0x", hex(constant, 8),
+                  " },\n");
+        else
+            print(code, ' ', on_true, ' ', on_false, ' ', constant, '\n');
+    }
+    output::flush();
+}
+
+void stop_capture(int)
+{
+    interrupted = 1;
+    pcap_breakloop(capture);
+}
+
+void install_termination_handler()
+{
+    struct sigaction action = {};
+    action.sa_handler = stop_capture;
+    for (int signal : {SIGTERM, SIGINT, SIGHUP})
+        sigaction(signal, &action, nullptr);
+}
+
+struct LinkPrinter {
+    pcap_handler print;
+    int link_type;
+};
+
+constexpr LinkPrinter link_printer_table[] = {
+    {ether_frame_printer, 1}, {slip_frame_printer, 8}, {ppp_frame_printer, 9},
+    {fddi_frame_printer, 10}, {null_frame_printer, 0},
+};
+
+pcap_handler link_printer(int link_type)
+{
+    for (const LinkPrinter& row : link_printer_table)
+        if (row.link_type == link_type)
+            return row.print;
+    error_exit("unknown data link type 0x%x", link_type);
+}
+
+void report_statistics()
+{
+    fputc('\n', stderr);
+    pcap_stat statistics;
+    if (pcap_stats(capture, &statistics) != 0)
+        fprintf(stderr, "pcap_stats: %s\n", pcap_geterr(capture));
+    else
+        fprintf(stderr, "%u packets received by filter\n%u packets dropped by kernel\n",
+                statistics.ps_recv, statistics.ps_drop);
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    parse_options(argc, argv);
+    if (settings.timestamp_mode > 0)
+        find_zone_offset();
+
+    bpf_u_int32 local_net = 0, net_mask = 0;
+    std::string device;
+    if (settings.read_file) {
+        open_saved_file();
+    } else {
+        device = settings.interface ? settings.interface : default_device();
+        open_device(device, local_net, net_mask);
+    }
+
+    std::string text =
+        settings.filter_file ? read_filter_file(settings.filter_file) : join(argv + optind);
+    bpf_program filter;
+    if (pcap_compile(capture, &filter, text.c_str(), settings.optimise, net_mask) != 0)
+        error_exit("%s", pcap_geterr(capture));
+    if (settings.dump_level > 0) {
+        dump_filter(filter);
+        return 0;
+    }
+    init_name_caches(settings.foreign_numeric, ntohl(local_net), ntohl(net_mask));
+    install_termination_handler();
+    if (pcap_setfilter(capture, &filter) != 0)
+        error_exit("%s", pcap_geterr(capture));
+    pcap_freecode(&filter);
+
+    pcap_dumper_t* saved = nullptr;
+    pcap_handler handle_packet = pcap_dump;
+    if (settings.write_file) {
+        saved = pcap_dump_open(capture, settings.write_file);
+        if (!saved)
+            error_exit("%s", pcap_geterr(capture));
+    } else {
+        handle_packet = link_printer(pcap_datalink(capture));
+    }
+    if (!settings.read_file)
+        fprintf(stderr, "%s: listening on %s\n", settings.program_name, device.c_str());
+
+    int result =
+        pcap_loop(capture, settings.packet_count, handle_packet, reinterpret_cast<u_char*>(saved));
+    output::flush();
+    if (saved && (pcap_dump_flush(saved) != 0 || ferror(pcap_dump_file(saved))))
+        error_exit("can't write '%s'", settings.write_file);
+    if (interrupted) {
+        if (!settings.read_file)
+            report_statistics();
+    } else if (result < 0) {
+        fprintf(stderr, "%s: pcap_loop: %s\n", settings.program_name, pcap_geterr(capture));
+        return 1;
+    }
+    if (saved)
+        pcap_dump_close(saved);
+    pcap_close(capture);
+    return 0;
+}

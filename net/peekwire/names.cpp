@@ -1,0 +1,251 @@
+// The name caches: filled from tables and system files at the start, then growing with the packets.
+
+#include "names.hpp"
+
+#include "output.hpp"
+#include "settings.hpp"
+
+#include <csignal>
+#include <ctime>
+#include <memory>
+#include <netdb.h>
+#include <netinet/in.h>
+#include <pcap.h>
+#include <pcap/namedb.h>
+#include <semaphore.h>
+#include <system_error>
+#include <thread>
+#include <unordered_map>
+
+namespace {
+
+template <class Key> class NameCache {
+public:
+    // The first name given to a key stays.
+    void add(Key key, std::string_view name) { names.try_emplace(key, name); }
+
+    template <class Make> std::string_view find(Key key, Make make)
+    {
+        auto [entry, added] = names.try_emplace(key);
+        if (added)
+            entry->second = savestr(make());
+        return entry->second;
+    }
+
+private:
+    std::unordered_map<Key, std::string_view> names;
+};
+
+NameCache<uint32_t> ip_addresses;
+NameCache<uint16_t> tcp_ports;
+NameCache<uint16_t> udp_ports;
+NameCache<uint64_t> ether_addresses;
+NameCache<uint16_t> ether_types;
+NameCache<uint64_t> protocol_ids;
+NameCache<uint8_t> llc_saps;
+NameCache<std::string> nsaps;
+NameCache<uint16_t> decnet_addresses;
+
+uint32_t net_mask = 0;
+uint32_t foreign_net = 0;
+uint32_t foreign_mask = 0;
+
+constexpr uint64_t broadcast = 0xffffffffffff;
+
+constexpr Token ether_type_names[] = {
+    {0x0200, "pup"},    {0x0600, "xns"},    {0x0800, "ip"},        {0x0806, "arp"},
+    {0x8035, "rarp"},   {0x0500, "sprite"}, {0x6001, "mopdl"},     {0x6002, "moprc"},
+    {0x6003, "decnet"}, {0x6004, "lat"},    {0x8038, "lanbridge"}, {0x805b, "vexp"},
+    {0x805c, "vprod"},  {0x809b, "atalk"},  {0x80f3, "atalkarp"},  {0x9000, "loopback"},
+    {0x803e, "decdts"}, {0x803c, "decdns"},
+};
+
+constexpr Token llc_sap_names[] = {
+    {0x00, "null"},      {0x02, "802.1b-gsap"}, {0x03, "802.1b-isap"}, {0x06, "ip-sap"},
+    {0x0e, "proway-nm"}, {0x42, "802.1d"},      {0x4e, "eia-rs511"},   {0x7e, "x.25/llc2"},
+    {0x8e, "proway"},    {0xfe, "iso-clns"},    {0xff, "global"},
+};
+
+std::string formatted(const char* format, unsigned value)
+{
+    char text[16];
+    snprintf(text, sizeof text, format, value);
+    return text;
+}
+
+// The bytes in hex, joined by colons, without leading zeros.
+std::string hex_bytes(uint64_t value, int count)
+{
+    std::string text;
+    while (count-- > 0)
+        text += formatted(count > 0 ? "%x:" : "%x", value >> (8 * count) & 0xff);
+    return text;
+}
+
+void load_ether_names()
+{
+    if (FILE* file = fopen(PCAP_ETHERS_FILE, "r")) {
+        while (const pcap_etherent* entry = pcap_next_etherent(file))
+            ether_addresses.add(Packet(entry->addr, sizeof entry->addr).big48(0),
+                                savestr(entry->name));
+        fclose(file);
+    }
+    ether_addresses.add(broadcast, "Broadcast");
+}
+
+void load_services()
+{
+    setservent(1);
+    while (const servent* entry = getservent()) {
+        std::string_view protocol = entry->s_proto;
+        if (protocol == "tcp")
+            tcp_ports.add(ntohs(entry->s_port), savestr(entry->s_name));
+        else if (protocol == "udp")
+            udp_ports.add(ntohs(entry->s_port), savestr(entry->s_name));
+    }
+    endservent();
+}
+
+struct HostQuestion {
+    explicit HostQuestion(uint32_t address)
+    {
+        host.sin_family = AF_INET;
+        host.sin_addr.s_addr = htonl(address);
+        sem_init(&answered, 0, 0);
+    }
+    ~HostQuestion() { sem_destroy(&answered); }
+
+    sockaddr_in host{};
+    char name[NI_MAXHOST] = "";
+    sem_t answered;
+};
+
+// The host's name, or nothing when there is none within 20 seconds.
+// The question has a thread of its own, since a lookup that is broken off would leave the C
+// library's locks held. Signals stay with the main thread: an interruption ends the waiting.
+std::string ask_for_host_name(uint32_t address)
+{
+    auto question = std::make_shared<HostQuestion>(address);
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    bool asked = true;
+    try {
+        std::thread([question] {
+            if (getnameinfo(reinterpret_cast<sockaddr*>(&question->host), sizeof question->host,
+                            question->name, sizeof question->name, nullptr, 0, NI_NAMEREQD) != 0)
+                question->name[0] = '\0';
+            sem_post(&question->answered);
+        }).detach();
+    } catch (const std::system_error&) {
+        asked = false;
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+
+    timespec deadline;
+    clock_gettime(CLOCK_REALTIME, &deadline);
+    deadline.tv_sec += 20;
+    if (!asked || sem_timedwait(&question->answered, &deadline) != 0)
+        return {};
+    return question->name;
+}
+
+bool has_host_name(uint32_t address)
+{
+    return !settings.numeric && (address & foreign_mask) == foreign_net &&
+           (address & ~net_mask) != 0 && (address | net_mask) != 0xffffffff;
+}
+
+std::string make_host_name(uint32_t address)
+{
+    std::string name;
+    if (has_host_name(address))
+        name = ask_for_host_name(address);
+    if (name.empty())
+        return dotted_quad(address);
+    return settings.short_hosts ? name.substr(0, name.find('.')) : name;
+}
+
+} // namespace
+
+void init_name_caches(bool foreign_numeric, uint32_t local_net, uint32_t mask)
+{
+    net_mask = mask;
+    if (foreign_numeric) {
+        foreign_net = local_net;
+        foreign_mask = mask;
+    }
+    if (settings.numeric)
+        return;
+    load_ether_names();
+    load_services();
+    for (const Token& type : ether_type_names) {
+        ether_types.add(type.value, type.text);
+        protocol_ids.add(type.value, type.text); // of organisation 0
+    }
+    for (const Token& sap : llc_sap_names)
+        llc_saps.add(sap.value, sap.text);
+}
+
+std::string dotted_quad(uint32_t address)
+{
+    std::string text;
+    for (int shift = 24; shift >= 0; shift -= 8) {
+        text += std::to_string(address >> shift & 0xff);
+        if (shift > 0)
+            text += '.';
+    }
+    return text;
+}
+
+std::string_view ip_address_name(uint32_t address)
+{
+    return ip_addresses.find(address, [=] { return make_host_name(address); });
+}
+
+std::string_view tcp_port_name(uint16_t port)
+{
+    return tcp_ports.find(port, [=] { return std::to_string(port); });
+}
+
+std::string_view udp_port_name(uint16_t port)
+{
+    return udp_ports.find(port, [=] { return std::to_string(port); });
+}
+
+std::string_view ether_address_name(uint64_t address)
+{
+    return ether_addresses.find(address, [=] { return hex_bytes(address, 6); });
+}
+
+std::string_view ether_type_name(uint16_t type)
+{
+    return ether_types.find(type, [=] { return formatted("%04x", type); });
+}
+
+std::string_view protocol_id_name(uint64_t id)
+{
+    return protocol_ids.find(id, [=] { return hex_bytes(id, 5); });
+}
+
+std::string_view llc_sap_name(uint8_t sap)
+{
+    return llc_saps.find(sap, [=] { return formatted("sap %02x", sap); });
+}
+
+std::string_view nsap_name(Packet address)
+{
+    return nsaps.find(std::string(address.text()), [=] {
+        std::string text;
+        for (uint8_t byte : address.text())
+            text += formatted("/%02x", byte);
+        return text;
+    });
+}
+
+std::string_view decnet_address_name(uint16_t address)
+{
+    return decnet_addresses.find(address, [=] {
+        return std::to_string(address >> 10) + '.' + std::to_string(address & 0x3ff);
+    });
+}

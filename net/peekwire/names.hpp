@@ -1,0 +1,26 @@
+// Addresses, ports and protocol numbers as text. What was shown once is remembered, so that the
+// system's name services are asked at most once for each value. The texts live as long as the
+// program. Numbers are in the machine's byte order; a hardware address is its 48 bits, first byte
+// on top.
+#pragma once
+
+#include "packet.hpp"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+void init_name_caches(bool foreign_numeric, uint32_t local_net, uint32_t net_mask);
+
+std::string dotted_quad(uint32_t address);
+std::string_view ip_address_name(uint32_t address);
+std::string_view tcp_port_name(uint16_t port);
+std::string_view udp_port_name(uint16_t port);
+std::string_view ether_address_name(uint64_t address);
+std::string_view ether_type_name(uint16_t type);
+// A SNAP protocol id: three bytes of organisation, two of type.
+std::string_view protocol_id_name(uint64_t id);
+std::string_view llc_sap_name(uint8_t sap);
+// An OSI address without its length byte.
+std::string_view nsap_name(Packet address);
+std::string_view decnet_address_name(uint16_t address);

@@ -1,0 +1,179 @@
+// TCP segments, with sequence numbers relative to the start of their conversation.
+
+#include "names.hpp"
+#include "output.hpp"
+#include "printers.hpp"
+#include "settings.hpp"
+
+#include <unordered_map>
+
+namespace {
+
+constexpr int smallest_header = 20;
+constexpr int fin = 0x01, syn = 0x02, rst = 0x04, push = 0x08, ack = 0x10, urg = 0x20;
+
+struct End {
+    uint16_t port;
+    uint32_t address;
+    auto operator<=>(const End&) const = default;
+};
+
+struct Ends {
+    End first, second;
+    bool operator==(const Ends&) const = default;
+};
+
+struct EndsHash {
+    size_t operator()(const Ends& ends) const
+    {
+        uint64_t addresses = uint64_t{ends.first.address} << 32 | ends.second.address;
+        uint64_t ports = uint64_t{ends.first.port} << 16 | ends.second.port;
+        uint64_t mixed = (addresses ^ ports << 20) * 0x9e3779b97f4a7c15 + ports;
+        return mixed ^ mixed >> 32;
+    }
+};
+
+// The numbers that each end's are counted from.
+struct Bases {
+    uint32_t first, second;
+};
+
+std::unordered_map<Ends, Bases, EndsHash> tcp_conversation_table;
+
+// The first segment with an acknowledgement tells the bases and keeps its own numbers.
+void make_relative(End source, End destination, bool starts, uint32_t& sequence,
+                   uint32_t& acknowledgement)
+{
+    bool from_first = source <= destination;
+    Ends ends = from_first ? Ends{source, destination} : Ends{destination, source};
+    auto [entry, added] = tcp_conversation_table.try_emplace(ends);
+    Bases& bases = entry->second;
+    uint32_t& own_base = from_first ? bases.first : bases.second;
+    uint32_t& other_base = from_first ? bases.second : bases.first;
+    if (added || starts) {
+        own_base = sequence;
+        other_base = acknowledgement - 1;
+    } else {
+        sequence -= own_base;
+        acknowledgement -= other_base;
+    }
+}
+
+enum class OptionData { none, byte, half, word, two_words };
+
+struct TcpOption {
+    int kind;
+    std::string_view name;
+    int length; // with kind and length byte
+    OptionData data;
+};
+
+constexpr TcpOption options[] = {
+    {2, "mss ", 4, OptionData::half},       {3, "wscale ", 3, OptionData::byte},
+    {4, "sackOK", 2, OptionData::none},     {6, "echo ", 6, OptionData::word},
+    {7, "echoreply ", 6, OptionData::word}, {8, "timestamp ", 10, OptionData::two_words},
+    {11, "cc ", 6, OptionData::word},       {12, "ccnew ", 6, OptionData::word},
+    {13, "ccecho ", 6, OptionData::word},
+};
+
+void print_data(Packet option, OptionData data)
+{
+    switch (data) {
+    case OptionData::none:
+        return;
+    case OptionData::byte:
+        return print(option.byte(2));
+    case OptionData::half:
+        return print(option.big16(2));
+    case OptionData::word:
+        return print(option.big32(2));
+    case OptionData::two_words:
+        return print(option.big32(2), ' ', option.big32(6));
+    }
+}
+
+// One option of two bytes or more; false when its bytes are not all there.
+bool print_option(Packet rest, int kind, int length)
+{
+    for (const TcpOption& option : options) {
+        if (option.kind != kind)
+            continue;
+        if (!rest.holds(option.length))
+            return false;
+        print(option.name);
+        print_data(rest, option.data);
+        if (length != option.length)
+            print("[len ", length, ']');
+        return true;
+    }
+    if (!rest.holds(length))
+        return false;
+    print("opt-", kind, ':');
+    for (int offset = 2; offset < length; offset++)
+        print(hex(rest.byte(offset), 2));
+    return true;
+}
+
+void print_options(Packet rest, int length)
+{
+    bool all_captured = rest.holds(length);
+    rest = rest.first(length);
+    print(" <");
+    for (const char* separator = ""; rest.captured() > 0; separator = ",") {
+        print(separator);
+        int kind = rest.byte(0);
+        if (kind <= 1) {
+            print(kind == 0 ? "eol" : "nop");
+            rest.skip(1);
+            continue;
+        }
+        int option_length = rest.byte(1);
+        if (rest.cut() || !print_option(rest, kind, option_length)) {
+            all_captured = false;
+            break;
+        }
+        if (option_length < 2) // leads nowhere
+            break;
+        rest.skip(option_length);
+    }
+    print(all_captured ? ">" : "[|tcp]>");
+}
+
+} // namespace
+
+void print_tcp(Packet segment, int length, Packet ip)
+{
+    if (!segment.holds(smallest_header))
+        return print("[|tcp]");
+    if (length < smallest_header)
+        return print("truncated-tcp ", length);
+
+    End source{segment.big16(0), ip.big32(12)}, destination{segment.big16(2), ip.big32(16)};
+    print(ip_address_name(source.address), '.', tcp_port_name(source.port), " > ",
+          ip_address_name(destination.address), '.', tcp_port_name(destination.port), ": ");
+
+    int header_length = (segment.byte(12) >> 4) * 4;
+    int data_length = length - header_length;
+    if (settings.quiet)
+        return print("tcp ", data_length);
+
+    int flags = segment.byte(13);
+    if (flags & (syn | fin | rst | push))
+        print(flags & syn ? "S" : "", flags & fin ? "F" : "", flags & rst ? "R" : "",
+              flags & push ? "P" : "");
+    else
+        print('.');
+
+    uint32_t sequence = segment.big32(4), acknowledgement = segment.big32(8);
+    if (!settings.absolute_sequence && flags & ack)
+        make_relative(source, destination, flags & syn, sequence, acknowledgement);
+    if (data_length > 0 || flags & (syn | fin | rst))
+        print(' ', sequence, ':', sequence + data_length, '(', data_length, ')');
+    if (flags & ack)
+        print(" ack ", acknowledgement);
+    print(" win ", segment.big16(14));
+    if (flags & urg)
+        print(" urg ", segment.big16(18));
+    if (header_length > smallest_header)
+        print_options(segment.from(smallest_header), header_length - smallest_header);
+}
