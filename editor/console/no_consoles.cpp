@@ -5,7 +5,8 @@
 #include "core/variables.hpp"
 
 constinit slot_family console_slot_family{};
-Lisp_Object minibuffer_buffer, echo_area_buffer;
+Lisp_Object minibuffer_buffer, echo_area_buffer, command_start_buffer;
+int command_start_point;
 
 console* selected_console_or_null()
 {
