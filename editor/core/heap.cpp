@@ -98,8 +98,8 @@ static void* move_break(ptrdiff_t increment)
     char* previous = arena_break;
     arena_break += increment;
     touched_end = std::max(touched_end, arena_break);
-    // Up to 1 MB stays, for the end of the heap moves to and fro all the time.
-    if (size_t(touched_end - arena_break) >= large_size) {
+    // Some pages stay, for the end of the heap moves to and fro all the time.
+    if (touched_end - arena_break >= 4 << 20) {
         int error = errno;
         madvise(arena_break, size_t(touched_end - arena_break), MADV_DONTNEED);
         errno = error;
@@ -110,21 +110,20 @@ static void* move_break(ptrdiff_t increment)
 
 void* (*more_core)(ptrdiff_t) = move_break;
 
-// ---- Free blocks: one bit each, and the lowest fit is taken
+// ---- Free blocks: one bit each. The lowest place that fits is taken.
 
 static int heap_limit;                              // blocks below the break
 static int lowest_free;                             // no block below this one is free
 static uint64_t free_blocks[arena_blocks / 64 + 1]; // never set from heap_limit on
 
-static char* address_of(int block)
-{
-    return lisp_arena + size_t(block) * block_size;
-}
+// For each word of free_blocks, no run of free blocks that starts there is longer than this. A
+// search skips most words by it, and lowers what it finds too high.
+static uint16_t longest_run[arena_blocks / 64 + 1];
 
 static int next_free(int from)
 {
-    uint64_t bits = free_blocks[from / 64] >> from % 64 << from % 64;
     int word = from / 64;
+    uint64_t bits = free_blocks[word] >> from % 64 << from % 64;
     while (bits == 0) {
         if (++word * 64 >= heap_limit)
             return heap_limit;
@@ -133,12 +132,16 @@ static int next_free(int from)
     return word * 64 + std::countr_zero(bits);
 }
 
-static int next_busy(int from)
+// Looks no further than it must to know that the answer is not below ENOUGH.
+static int next_busy(int from, int enough = arena_blocks)
 {
-    uint64_t bits = ~free_blocks[from / 64] >> from % 64 << from % 64;
     int word = from / 64;
-    while (bits == 0)
-        bits = ~free_blocks[++word];
+    uint64_t bits = ~free_blocks[word] >> from % 64 << from % 64;
+    while (bits == 0) {
+        if (++word * 64 >= enough)
+            return word * 64;
+        bits = ~free_blocks[word];
+    }
     return word * 64 + std::countr_zero(bits);
 }
 
@@ -166,7 +169,68 @@ static void mark_blocks(int first, int end, bool free)
     }
 }
 
-// The new blocks are not marked free: the caller wants them.
+static void raise_longest_run(int start, int length)
+{
+    uint16_t& longest = longest_run[start / 64];
+    longest = std::max(longest, uint16_t(length));
+}
+
+// Takes the blocks from FIRST to END out of the free run that starts at RUN.
+static void take_from_run(int run, int first, int end)
+{
+    mark_blocks(first, end, false);
+    raise_longest_run(end, longest_run[run / 64]);
+}
+
+static void release_blocks(int first, int end)
+{
+    mark_blocks(first, end, true);
+    lowest_free = std::min(lowest_free, first);
+    int run = start_of_free_run(first);
+    int run_end = next_busy(end);
+    // A short free run at the end of the heap is kept: it will be wanted again at once.
+    if (run_end == heap_limit && run_end - run > 7) {
+        mark_blocks(run, run_end, false);
+        more_core(-ptrdiff_t(run_end - run) * block_size);
+        heap_limit = run;
+        lowest_free = std::min(lowest_free, heap_limit);
+    } else {
+        raise_longest_run(run, run_end - run);
+    }
+}
+
+static char* address_of(int block)
+{
+    return lisp_arena + size_t(block) * block_size;
+}
+
+static int aligned_block(int block, size_t alignment)
+{
+    return block + int((-uintptr_t(address_of(block)) & (alignment - 1)) / block_size);
+}
+
+// Returns the first of COUNT blocks that are no longer free, or -1.
+static int take_free_blocks(int count, size_t alignment)
+{
+    for (int word = lowest_free / 64; word * 64 < heap_limit; ++word) {
+        if (longest_run[word] < count)
+            continue;
+        int longest = 0;
+        for (int run = next_free(word * 64); run < std::min(word * 64 + 64, heap_limit);) {
+            int first = aligned_block(run, alignment);
+            int run_end = next_busy(run, first + count);
+            if (run_end >= first + count) {
+                take_from_run(run, first, first + count);
+                return first;
+            }
+            longest = std::max(longest, run_end - run);
+            run = next_free(run_end);
+        }
+        longest_run[word] = uint16_t(longest);
+    }
+    return -1;
+}
+
 static bool grow_heap(int new_limit)
 {
     if (new_limit > arena_blocks || !more_core(ptrdiff_t(new_limit - heap_limit) * block_size))
@@ -175,20 +239,19 @@ static bool grow_heap(int new_limit)
     return true;
 }
 
-static void release_blocks(int first, int end)
+// The same behind the end of the heap, together with what is free before it.
+static int take_new_blocks(int count, size_t alignment)
 {
-    mark_blocks(first, end, true);
-    lowest_free = std::min(lowest_free, first);
-    if (next_busy(end) < heap_limit)
-        return;
-    // A short free run at the end is kept: it will be wanted again at once.
-    int start = start_of_free_run(first);
-    if (heap_limit - start > 7) {
-        mark_blocks(start, heap_limit, false);
-        more_core(-ptrdiff_t(heap_limit - start) * block_size);
-        heap_limit = start;
-        lowest_free = std::min(lowest_free, heap_limit);
-    }
+    int old_limit = heap_limit;
+    int run = start_of_free_run(old_limit);
+    int first = aligned_block(run, alignment);
+    if (!grow_heap(first + count))
+        return -1;
+    if (first < old_limit)
+        take_from_run(run, first, old_limit);
+    else if (first > old_limit)
+        release_blocks(old_limit, first);
+    return first;
 }
 
 // ---- What the busy blocks hold
@@ -228,25 +291,10 @@ static int blocks_for(size_t size)
 
 static void* allocate_blocks(int count, size_t alignment = block_size)
 {
-    int first, end;
-    int run = lowest_free;
-    do {
-        run = next_free(run);
-        uintptr_t address = uintptr_t(address_of(run));
-        first = run + int((-address & (alignment - 1)) / block_size);
-        end = next_busy(run);
-        run = end;
-    } while (end < first + count && end < heap_limit);
-
-    bool growing = end < first + count;
-    if (growing) {
-        int old_limit = heap_limit;
-        if (!grow_heap(first + count))
-            return nullptr;
-        if (first > old_limit)
-            mark_blocks(old_limit, first, true);
-    }
-    mark_blocks(first, first + count, false);
+    int first = take_free_blocks(count, alignment);
+    bool growing = first < 0;
+    if (growing && (first = take_new_blocks(count, alignment)) < 0)
+        return nullptr;
     if (count == 1 && alignment == block_size)
         lowest_free = first + 1;
     heap_info[first] = {0, uint16_t(count), none, none, none, 0};
@@ -513,7 +561,7 @@ static bool resize_in_place(void* address, size_t size)
         growing = room < new_end;
         if (growing && (room != heap_limit || !grow_heap(new_end)))
             return false;
-        mark_blocks(old_end, new_end, false);
+        take_from_run(old_end, old_end, new_end);
     }
     entry.count = uint16_t(new_end - first);
     if (growing && after_more_core_hook)

@@ -35,7 +35,7 @@ static address_slot address_table[89];
 
 int mmap_hysteresis;
 mapping_counters text_mapping_counters;
-static mapping_counters& counters = text_mapping_counters;
+static constinit mapping_counters& counters = text_mapping_counters;
 
 void startup_relocating_allocator()
 {
