@@ -3,6 +3,7 @@
 #include "console/phases.hpp"
 #include "core/heap.hpp"
 #include "core/start_up.hpp"
+#include "core/text_memory.hpp"
 #include "core/services.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/phases.hpp"
@@ -11,6 +12,7 @@
 
 constexpr start_up_step first_steps[] = {
     startup_heap,
+    startup_relocating_allocator,
     startup_value_stack,
     startup_native_stack_limit,
     install_fatal_signal_handlers,

@@ -12,6 +12,7 @@
 #include "lisp/printer.hpp"
 
 #include <string>
+#include <unistd.h>
 
 static Lisp_Object top_level;
 
@@ -51,10 +52,17 @@ static std::string message_of(Lisp_Object condition)
     exit_with_fatal_message("kill-quill returned");
 }
 
+// A file of the current directory is meant before one of the load path.
+static Lisp_Object file_to_load(Lisp_Object name)
+{
+    Lisp_Object here = expand_file_name(name);
+    return os_access(as_string(here).data, R_OK) == 0 ? here : name;
+}
+
 void enter_first_command_loop(Lisp_Object load_file)
 {
     if (load_file != nil)
-        top_level = list_of_two(symbols.load, load_file);
+        top_level = list_of_two(symbols.load, file_to_load(load_file));
     if (top_level == nil) {
         echo_message("\ntquill can only be run in -batch mode.");
         noninteractive = true;

@@ -24,6 +24,7 @@
 #include "text/buffer.hpp"
 #include "text/marker.hpp"
 
+#include <climits>
 #include <cstdio>
 #include <sys/mman.h>
 
@@ -34,6 +35,8 @@ int gc_forbidden;
 constexpr int most_roots = 1500;
 static Lisp_Object* static_root_table[most_roots];
 static int static_root_count;
+
+extern const bool collect_at_every_call; // collect_when_due.cpp, or collect_always.cpp for tests
 
 static Lisp_Object pre_gc_hook, post_gc_hook, gc_message;
 
@@ -420,7 +423,7 @@ void collect_garbage()
     mark_roots();
     settle_weak_structures();
     sweep_everything();
-    bytes_consed_since_gc = 0;
+    bytes_consed_since_gc = collect_at_every_call ? INT_MAX / 2 : 0;
     if (gc_cons_threshold < 10000)
         gc_cons_threshold = 10000;
     gc_in_progress = 0;

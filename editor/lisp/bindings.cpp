@@ -26,6 +26,27 @@ void setup_binding_stack()
         checked_malloc(size_t(binding_stack_size) * sizeof(binding_stack_entry)));
 }
 
+static void resize(int size)
+{
+    binding_stack = static_cast<binding_stack_entry*>(
+        checked_realloc(binding_stack, size_t(size) * sizeof(binding_stack_entry)));
+    binding_stack_size = size;
+}
+
+static inline void push(Lisp_Object symbol, Lisp_Object saved, unwind_function function);
+
+// Room beyond the limit for whoever deals with the error, until the stack is unwound.
+static void signal_overflow()
+{
+    constexpr int reserve = 200;
+    resize(binding_stack_size + reserve);
+    push(nil, nil, [](Lisp_Object) {
+        binding_stack_size -= reserve;
+        return nil;
+    });
+    signal_error_formatted_continuable("Variable binding depth exceeds max-specpdl-size");
+}
+
 static void make_room()
 {
     if (binding_stack_size >= max_specpdl_size) {
@@ -33,17 +54,11 @@ static void make_room()
         if (binding_stack_size >= max_specpdl_size) {
             if (debug_on_error != nil || debug_on_signal != nil)
                 max_specpdl_size = binding_stack_size + 100;
-            // A debugger may go on, but not with a limit that leaves no room.
-            do
-                signal_error_formatted_continuable(
-                    "Variable binding depth exceeds max-specpdl-size");
-            while (binding_stack_size >= max_specpdl_size);
+            signal_overflow();
+            return;
         }
     }
-    int size = std::min(2 * binding_stack_size, max_specpdl_size);
-    binding_stack = static_cast<binding_stack_entry*>(
-        checked_realloc(binding_stack, size_t(size) * sizeof(binding_stack_entry)));
-    binding_stack_size = size;
+    resize(std::min(2 * binding_stack_size, max_specpdl_size));
 }
 
 static inline void push(Lisp_Object symbol, Lisp_Object saved, unwind_function function)

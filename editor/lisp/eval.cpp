@@ -38,32 +38,32 @@ static constinit struct {
 
 // ---- Before a call
 
-static uintptr_t native_stack_limit;
+// Beyond native_stack_limit evaluation is an error. What deals with the error, and the clean-up forms of
+// the throw that follows, have room until emergency_stack_limit.
+static uintptr_t native_stack_limit, usual_stack_limit, emergency_stack_limit;
 
 // Called from the main body, near the base of the stack.
 void startup_native_stack_limit()
 {
-    constexpr uintptr_t reserve = 256 * 1024; // for what runs between two tests
     rlimit limit;
     uintptr_t size = 8 << 20;
     if (getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY)
         size = limit.rlim_cur;
     uintptr_t here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    native_stack_limit = here - (size > 2 * reserve ? size - reserve : size / 2);
+    native_stack_limit = usual_stack_limit = here - size / 8 * 7;
+    emergency_stack_limit = here - size / 32 * 31;
+}
+
+void use_emergency_stack(bool on)
+{
+    native_stack_limit = on ? emergency_stack_limit : usual_stack_limit;
 }
 
 void check_native_stack()
 {
     if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= native_stack_limit)
         return;
-    // Leave room for whoever reports this.
-    native_stack_limit -= 64 * 1024;
-    push_unwind_handler(
-        [](Lisp_Object) {
-            native_stack_limit += 64 * 1024;
-            return nil;
-        },
-        nil);
+    use_emergency_stack(true);
     signal_error_formatted("Lisp nesting exceeds the native stack");
 }
 

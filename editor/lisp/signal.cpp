@@ -44,7 +44,9 @@ catch_frame::~catch_frame() { catch_chain = next; }
     frame->value = value;
     // First of all, so that clean-up forms have room again after runaway recursion.
     eval_depth = frame->eval_depth;
+    use_emergency_stack(true);
     unwind_to_depth(frame->binding_depth);
+    use_emergency_stack(false);
     catch_chain = frame->next;
     gc_protect_chain = frame->protection;
     value_stack_top = frame->value_stack;

@@ -223,13 +223,13 @@ static string canonical(string_view text)
         } else if (text.substr(i, 2) == "/." && ends_component(text, i + 2)) {
             i += 2;
             if (result.empty() && i >= text.size())
-                result = "/";
+                result.assign(1, '/');
         } else if (text.substr(i, 3) == "/.." && ends_component(text, i + 3) && !result.empty()) {
             size_t slash = result.rfind('/');
             result.resize(slash == string::npos ? 0 : slash);
             i += 3;
             if (result.empty() && i >= text.size())
-                result = "/";
+                result.assign(1, '/');
         } else {
             result += text[i++];
         }

@@ -1,0 +1,34 @@
+;; Runs one test file: tquill -batch -l check.el FILE
+;;
+;; A test file holds rows (check "what it shows" EXPECTED FORM): the value of FORM must be `equal' to that
+;; of EXPECTED. An error in FORM gives its (ERROR-SYMBOL . DATA) as the value. (check-t "what" FORM) wants
+;; any value but nil.
+
+(setq purify-flag nil)                  ; definitions of tests are no constants of the program
+
+;; Collections at every call take their time: loops that only need to be long are shorter then.
+(defconst collecting (equal (invocation-name) "tquill-collecting"))
+(defun many (n) (if collecting (/ n 500) n))
+
+(defvar checks-passed 0)
+(defvar checks-failed 0)
+
+(defun check-value (what expected value)
+  (if (equal expected value)
+      (setq checks-passed (1+ checks-passed))
+    (setq checks-failed (1+ checks-failed))
+    (princ (concat "FAILED: " what "\n  expected " (prin1-to-string expected)
+                   "\n  got      " (prin1-to-string value) "\n"))))
+
+(defmacro check (what expected form)
+  (list 'check-value what expected
+        (list 'condition-case 'check-error form '(t check-error))))
+
+(defmacro check-t (what form)
+  (list 'check what t (list 'if form t)))
+
+(setq load-path (list (file-name-directory load-file-name)))
+(load (expand-file-name (nth 3 command-line-args)) nil t)
+
+(princ (concat checks-passed " passed, " checks-failed " failed\n"))
+(kill-quill (if (= checks-failed 0) 0 1))

@@ -1,0 +1,183 @@
+;; Evaluation: calls, special forms, bindings, catches, conditions.
+
+;; ---- Calls
+
+(check "every object but a symbol and a list is its own value"
+       '(5 "s" [a] 1.5 nil t :key)
+       (list (eval 5) (eval "s") (eval [a]) (eval 1.5) nil t :key))
+(check "optional and rest parameters"
+       '((1 nil nil) (1 2 (3 4)))
+       (list ((lambda (a &optional b &rest c) (list a b c)) 1)
+             ((lambda (a &optional b &rest c) (list a b c)) 1 2 3 4)))
+(check "wrong numbers of arguments name the function and the number"
+       '((wrong-number-of-arguments (lambda (x) x) 0)
+         (wrong-number-of-arguments (lambda nil 1) 1)
+         (wrong-number-of-arguments if 1))
+       (list (condition-case e ((lambda (x) x)) (error e))
+             (condition-case e ((lambda () 1) 2) (error e))
+             (condition-case e (eval '(if 1)) (error (list (car e) 'if (nth 2 e))))))
+(check "omitted arguments of a primitive are nil however it is called"
+       '("bcd" "bcd" "bcd")
+       (list (substring "abcd" 1) (funcall 'substring "abcd" 1) (apply 'substring "abcd" '(1))))
+(check "apply spreads its last argument"
+       '(10 0 (1) (wrong-type-argument listp x))
+       (list (apply '+ 1 2 '(3 4)) (apply '+ '()) (apply 'list '(1))
+             (condition-case e (apply 'list 'x) (error e))))
+(check "apply takes long lists"
+       (many 500000)
+       (apply '+ (make-list (many 500000) 1)))
+(check "what cannot be called"
+       '(invalid-function invalid-function void-function cyclic-function-indirection)
+       (mapcar '(lambda (form) (condition-case e (eval form) (error (car e))))
+               '((funcall 'if t 1) (funcall '(macro lambda (x) x) 1) (no-such-function)
+                 (progn (fset 'loop-a 'loop-b) (fset 'loop-b 'loop-a) (loop-a)))))
+(check "minimum and maximum numbers of arguments"
+       '(1 1 2 nil nil)
+       (list (function-min-args '(lambda (a &optional b) a))
+             (function-min-args '(lambda (a &rest b) a))
+             (function-max-args '(lambda (a &optional b) a))
+             (function-max-args '(lambda (a &rest b) a))
+             (function-max-args 'progn)))
+
+;; ---- Special forms
+
+(check "values of the special forms"
+       '(t nil nil nil 5 nil 3 2 1 nil)
+       (list (and) (or) (progn) (cond) (cond (5)) (if nil 1) (if nil 1 2 3) (prog2 1 2 3)
+             (prog1 1 2) (while nil)))
+(check "setq wants pairs"
+       '(nil (wrong-number-of-arguments setq 1) 2)
+       (list (setq) (condition-case e (eval '(setq a)) (error e)) (let (a b) (setq a 1 b 2))))
+(check "let binds in parallel, let* in turn"
+       '(1 2)
+       (list (let ((x 1)) (let ((x 2) (y x)) y)) (let ((x 1)) (let* ((x 2) (y x)) y))))
+(check "an element of let has one value form"
+       '(error "`let' bindings can have only one value-form" (x 1 2))
+       (let ((x 1 2)) x))
+(defvar defined-once 1)
+(defvar defined-once (setq evaluated t))
+(defconst defined-again 1)
+(defconst defined-again 2 "*An option.")
+(check "defvar keeps a value, defconst does not"
+       '(1 2 nil t)
+       (list defined-once defined-again (boundp 'evaluated) (user-variable-p 'defined-again)))
+(defmacro twice (form) (list 'progn form form))
+(check "macros are expanded, unless the environment shadows them"
+       '(2 (progn x x) (twice x))
+       (list (let ((n 0)) (twice (setq n (1+ n))) n)
+             (macroexpand-internal '(twice x))
+             (macroexpand-internal '(twice x) '((twice)))))
+
+;; ---- Bindings
+
+(check "a binding ends with its form, also for a void variable"
+       '(2 nil)
+       (list (let ((void-outside 2)) void-outside) (boundp 'void-outside)))
+(check "native variables are bound and restored"
+       '(300 500)
+       (list (let ((max-lisp-eval-depth 300)) max-lisp-eval-depth) max-lisp-eval-depth))
+(check "constants cannot be bound"
+       '(setting-constant nil 1)
+       (let ((nil 1)) nil))
+(check "binding too much is an error, after which everything is as before"
+       '(error nil)
+       (list (condition-case e
+                 (progn (defun bind-forever (deep) (bind-forever deep))
+                        (let ((max-lisp-eval-depth 100000)) (bind-forever 1)))
+               (error (car e)))
+             (boundp 'deep)))
+
+;; ---- Exits
+
+(check "throw goes to the innermost catch of its tag"
+       '(1 (no-catch b 1))
+       (list (catch 'a (catch 'b (throw 'a 1)) 2) (condition-case e (throw 'b 1) (error e))))
+(check "clean-up forms run innermost first on throw, error and quit"
+       '(4 3 2 1)
+       (let (order)
+         (catch 'out
+           (unwind-protect
+               (unwind-protect (throw 'out 1) (setq order (cons 1 order)))
+             (setq order (cons 2 order))))
+         (condition-case nil
+             (unwind-protect (error-of-some-kind) (setq order (cons 3 order)))
+           (error nil))
+         (condition-case nil
+             (unwind-protect (signal 'quit nil) (setq order (cons 4 order)))
+           (quit nil))
+         order))
+(defun recurse-forever () (unwind-protect (1+ (recurse-forever)) (setq cleaned (1+ cleaned))))
+(check "clean-up forms have room after runaway recursion"
+       '(error t)
+       (let ((cleaned 0))
+         (list (condition-case e (recurse-forever) (error (car e))) (> cleaned 30))))
+(check "runaway recursion ends in an error at any depth"
+       'error
+       (let ((max-lisp-eval-depth 1000000) (max-specpdl-size 10000000) (cleaned 0))
+         (condition-case e (recurse-forever) (error (car e)))))
+
+;; ---- Conditions
+
+(check "handlers are chosen by the conditions of the error"
+       '((wrong-type-argument x) arith not-an-error outer)
+       (list (condition-case e (signal 'wrong-type-argument '(x)) (error e))
+             (condition-case nil (/ 1 0) (arith-error 'arith) (error 'other))
+             (condition-case nil (signal 'quit nil) (error 'error) (t 'not-an-error))
+             (condition-case nil
+                 (condition-case nil (car 5) (arith-error 'inner))
+               ((file-error wrong-type-argument) 'outer))))
+(check "the error symbols and their ancestors"
+       '((end-of-file io-error error) (underflow-error domain-error arith-error error) "error")
+       (list (get 'end-of-file 'error-conditions) (get 'underflow-error 'error-conditions)
+             (get 'error 'error-message)))
+(check "malformed handlers are refused"
+       '(error "Invalid condition handler" 5)
+       (condition-case nil 1 5))
+(check "a handler function runs before anything is unwound, and the search goes on"
+       '((inner void-variable) caught)
+       (let ((where 'outer) seen)
+         (list
+          (condition-case nil
+              (call-with-condition-handler
+               '(lambda (e) (setq seen (list where (car e))))
+               '(lambda () (let ((where 'inner)) no-such-variable)))
+            (error seen))
+          'caught)))
+(check "a throw out of a handler function leaves the outer handlers active"
+       '(thrown caught)
+       (list
+        (condition-case nil
+            (catch 'tag
+              (call-with-condition-handler '(lambda (e) (throw 'tag 'thrown)) 'car 5))
+          (error 'lost))
+        (condition-case nil (car 5) (error 'caught))))
+(check "a debugger's value continues a continuable error"
+       '((error (wrong-type-argument listp 5)) 1)
+       (let* (reason
+              (debugger '(lambda (&rest args) (setq reason args) '(1 2)))
+              (value (let ((debug-on-signal t)) (car 5))))
+         (list reason value)))
+(check "the debugger can be entered for the next call, and at its exit"
+       '((exit 3) (t))
+       (let* (reasons (debugger '(lambda (&rest args) (setq reasons (cons args reasons)) nil)))
+         (funcall '(lambda (f) (setq debug-on-next-call t) (funcall f 1 2)) '+)
+         (mapcar '(lambda (r) (if (eq (car r) 'exit) r r)) (list (car reasons) (nth 1 reasons)))))
+
+;; ---- Hooks
+
+(setq order nil)
+(defun note-a (&rest args) (setq order (cons (cons 'a args) order)) nil)
+(defun note-b (&rest args) (setq order (cons (cons 'b args) order)) 5)
+(check "hooks run one function or a list, with their arguments"
+       '((b 1) (a 1) (a))
+       (let ((one-hook 'note-a) (two-hook '(note-a note-b)))
+         (run-hooks 'one-hook)
+         (run-hook-with-args 'two-hook 1)
+         order))
+(check "hooks stop at the first success or failure"
+       '(5 nil t nil)
+       (let ((some-hook '(note-b note-a)) (empty-hook nil))
+         (list (run-hook-with-args-until-success 'some-hook)
+               (run-hook-with-args-until-failure 'some-hook)
+               (run-hook-with-args-until-failure 'empty-hook)
+               (run-hook-with-args-until-success 'empty-hook))))

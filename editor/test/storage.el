@@ -1,0 +1,121 @@
+;; Collecting garbage, weak structures, hash tables, range tables, digests.
+
+(defun conses-used () (car (car (garbage-collect))))
+
+(check "garbage goes: memory stays the same whatever a loop allocates"
+       t
+       (let ((before (progn (garbage-collect) (memory-limit))) (n 0))
+         (while (< n (many 300000))
+           (setq n (1+ n))
+           (make-list 10 n)
+           (make-string 20 ?x))
+         (garbage-collect)
+         (< (- (memory-limit) before) 8192)))
+(check "garbage-collect returns six elements, and what is asked of conses first"
+       '(6 conses-used)
+       (let ((result (garbage-collect))) (list (length result) (car (nth 5 result)))))
+(check "a chain nested through its cars is collected, copied and kept"
+       t
+       (let ((chain nil) (n 0))
+         (while (< n (many 1000000)) (setq chain (list chain) n (1+ n)))
+         (garbage-collect)
+         (let ((copy (copy-tree chain)))
+           (while (and chain copy) (setq chain (car chain) copy (car copy)))
+           (eq chain copy))))
+(check "a low threshold is raised, the hooks run, a collection in them is refused"
+       '(10000 after before)
+       (let (order)
+         (let ((gc-cons-threshold 5000)
+               (pre-gc-hook '(lambda () (garbage-collect) (setq order (cons 'before order))))
+               (post-gc-hook '(lambda () (setq order (cons 'after order)))))
+           (garbage-collect)
+           (list gc-cons-threshold (car order) (nth 1 order)))))
+
+;; ---- Weak structures
+
+(setq kept (list 'kept))
+(defun weak-list-of (type &rest elements)
+  (let ((weak (make-weak-list type))) (set-weak-list-list weak elements) weak))
+(setq weak-lists (list (weak-list-of 'simple (list 1) 'a kept)
+                       (weak-list-of 'assoc (cons kept (list 1)) 5 (cons 'a 'b))
+                       (weak-list-of 'key-assoc (cons kept (list 1)) (cons (list 2) 'a))
+                       (weak-list-of 'value-assoc (cons (list 1) kept) (cons 'a (list 2)))))
+(garbage-collect)
+(check "weak lists lose what nothing else holds"
+       '((a (kept)) (5 (a . b)) (((kept) 1)) (((1) kept)))
+       (mapcar 'weak-list-list weak-lists))
+(defun table-of (table &rest pairs)
+  (while pairs (puthash (car pairs) (nth 1 pairs) table) (setq pairs (nthcdr 2 pairs)))
+  table)
+(defun contents (table)
+  (let (result) (maphash '(lambda (k v) (setq result (cons (cons k v) result))) table) result))
+(setq weak-tables (list (table-of (make-key-weak-hashtable 5) kept (list 1) (list 2) 'x)
+                        (table-of (make-value-weak-hashtable 5) (list 1) kept 'x (list 2))
+                        (table-of (make-weak-hashtable 5) kept kept (list 1) kept kept (list 2))))
+(garbage-collect)
+(check "weak tables too; a kept key keeps its value"
+       '((((kept) 1)) (((1) kept)) nil)
+       (mapcar 'contents weak-tables))
+
+;; ---- Hash tables
+
+(check "eq, eql and equal tables"
+       '(nil found found nil deep)
+       (let ((deep '(((((((1)))))) "x")))
+         (list (gethash 1.5 (table-of (make-hashtable 5 'eq) 1.5 'found))
+               (gethash 1.5 (table-of (make-hashtable 5) 1.5 'found))
+               (gethash "a" (table-of (make-hashtable 5 'equal) "a" 'found))
+               (gethash "a" (table-of (make-hashtable 5) "a" 'found))
+               (gethash (copy-tree deep) (table-of (make-hashtable 5 'equal) deep 'deep)))))
+(check "a table keeps every key while it grows and loses others"
+       (list (many 50000) (/ (many 50000) 2) nil 3)
+       (let ((table (make-hashtable 0)) (n 0) (found 0) (left 0))
+         (while (< n (many 50000)) (puthash n (* 3 n) table) (setq n (1+ n)))
+         (while (> n 0)
+           (setq n (1- n))
+           (if (= (gethash n table) (* 3 n)) (setq found (1+ found)))
+           (if (= (% n 2) 0) (remhash n table)))
+         (maphash '(lambda (k v) (setq left (1+ left))) table)
+         (list found left (gethash 0 table) (gethash 1 table))))
+(check "key 0 comes first; a walk may change its table"
+       '((0 . 1000) t)
+       (let ((table (make-hashtable 10)) first)
+         (puthash 5 5 table)
+         (puthash 0 1000 table)
+         (maphash '(lambda (k v) (or first (setq first (cons k v)))
+                     (let ((n 1)) (while (< n (+ 5 (many 2000))) (puthash (+ 10 n) n table) (setq n (1+ n))))
+                     (garbage-collect))
+                  table)
+         (list first (= (gethash 11 table) 1))))
+
+;; ---- Range tables
+
+(check "ranges split, merge and go"
+       '("#s(range-table data ((1 3) a (4 6) b (7 10) a))" "#s(range-table data ((1 6) a))"
+         "#s(range-table data (1 a (4 5) a))" b none)
+       (let ((x (make-range-table)) (y (make-range-table)) (z (make-range-table)))
+         (put-range-table 1 10 'a x) (put-range-table 4 6 'b x)
+         (put-range-table 4 6 'a y) (put-range-table 1 3 'a y)
+         (put-range-table 1 5 'a z) (remove-range-table 2 3 z)
+         (list (prin1-to-string x) (prin1-to-string y) (prin1-to-string z) (get-range-table 5 x)
+               (get-range-table 2 z 'none))))
+(check "range tables read back, or say what is wrong"
+       '(t (error "Invalid list format" (1)) (error "Invalid range format" (1 2 3))
+         (error "start must be <= end" 5 4))
+       (let ((table (read "#s(range-table data (1 a (3 5) b))")))
+         (list (equal table (read (prin1-to-string table)))
+               (condition-case e (read "#s(range-table data (1))") (error e))
+               (condition-case e (read "#s(range-table data ((1 2 3) a))") (error e))
+               (condition-case e (put-range-table 5 4 'a table) (error e)))))
+
+;; ---- The rest
+
+(check "digests of the standard's examples"
+       '("d41d8cd98f00b204e9800998ecf8427e" "900150983cd24fb0d6963f7d28e17f72"
+         "57edf4a22be3c955ac49da2e2107b67a" "900150983cd24fb0d6963f7d28e17f72")
+       (list (md5 nil) (md5 "abc")
+             (md5 "12345678901234567890123456789012345678901234567890123456789012345678901234567890")
+             (md5 "xabcx" 1 -1)))
+(check "load averages are three numbers"
+       '(t t t)
+       (mapcar 'integerp (load-average)))

@@ -1,0 +1,66 @@
+"""Starting and ending the editor: options, exit statuses, signals."""
+
+import os
+import signal
+import subprocess
+import tempfile
+import time
+import unittest
+
+from collection import program, run
+
+
+class StartUp(unittest.TestCase):
+    def setUp(self):
+        self.folder = tempfile.TemporaryDirectory()
+        self.addCleanup(self.folder.cleanup)
+
+    def lisp(self, text, *arguments, before=()):
+        """Run TEXT as a file in batch mode."""
+        path = os.path.join(self.folder.name, "file.el")
+        with open(path, "w") as file:
+            file.write("(setq purify-flag nil)\n" + text)
+        return run("tquill", *before, "-l", path, "-batch", *arguments)
+
+    def test_status(self):
+        for form, status in [("", 0), ("(kill-quill 7)", 7), ('(kill-quill "text")', 0),
+                             ("(car 5)", 1), ("(kill-quill 1)", 1)]:
+            result = self.lisp(form)
+            self.assertEqual(result.returncode, status, form)
+
+    def test_an_error_is_told(self):
+        result = self.lisp("(princ 1)\n(car 5)")
+        self.assertEqual(result.stdout, b"1")
+        self.assertIn(b"Wrong type argument: listp, 5\n", result.stderr)
+
+    def test_options_come_by_priority(self):
+        result = self.lisp("(prin1 (cdr (cdr (cdr command-line-args))))", "file", "-kill", "-q", "--dis=x",
+                           "--", "-q", "-batch")
+        self.assertEqual(result.stdout, b'("file" "--" "-q" "-batch" "-kill")')
+
+    def test_options_that_need_something(self):
+        for arguments, message in [(["-t"], b"Option `-t' requires an argument"),
+                                   (["-t", "/dev/null"], b"/dev/null: not a tty"),
+                                   (["-t", "/no/such"], b"/no/such: No such file or directory")]:
+            result = run("tquill", *arguments)
+            self.assertEqual(result.returncode, 1)
+            self.assertIn(message, result.stderr)
+
+    def test_signals(self):
+        for number, report in [(signal.SIGTERM, False), (signal.SIGHUP, True)]:
+            path = os.path.join(self.folder.name, "loop.el")
+            with open(path, "w") as file:
+                # The fatal signals are handled once the Lisp world stands.
+                file.write("(setq purify-flag nil)\n(defun spin () (princ 1) (while t))\n"
+                           f"(run-quill-from-tquill \"-batch\" \"-l\" \"{path}2\")")
+            with open(path + "2", "w") as file:
+                file.write("(spin)")
+            process = subprocess.Popen([program("tquill"), "-batch", "-l", path],
+                                       stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
+            time.sleep(0.5)
+            process.send_signal(number)
+            errors = process.communicate(timeout=20)[1]
+            self.assertEqual(process.returncode, -number)
+            self.assertIn(b"\nLisp backtrace follows:\n\n", errors)
+            self.assertIn(b"(spin)", errors)
+            self.assertEqual(b"Fatal error" in errors, report)
