@@ -135,6 +135,5 @@ void register_variables_buffer()
     define_forwarded_variables(buffer_variables);
     define_buffer_list_variables();
     define_buffer_slot_hooks();
-    define_change_variables();
     define_kill_buffer_variables();
 }

@@ -309,14 +309,10 @@ void define_change_primitives()
     define_primitives(change_primitives);
 }
 
-void define_change_variables()
-{
-    before_change_functions = after_change_functions = before_change_function =
-        after_change_function = first_change_hook = inhibit_read_only = nil;
-    define_forwarded_variables(change_variables);
-}
-
 void register_variables_insdel()
 {
     in_change_hooks = in_first_change_hook = false;
+    before_change_functions = after_change_functions = before_change_function =
+        after_change_function = first_change_hook = inhibit_read_only = nil;
+    define_forwarded_variables(change_variables);
 }

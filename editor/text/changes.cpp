@@ -232,35 +232,31 @@ void delete_text_range(buffer* b, int from, int to, int flags)
 
 // ---- Replacement
 
-static bool clamp_to_character(const buffer* b, int* position)
-{
-    *position = std::max(std::min(*position, b->zv_char - 1), b->begv_char);
-    return b->begv_char < b->zv_char;
-}
-
-void replace_char_at(buffer* b, int position, int character, bool not_a_real_change,
-                     bool force_lock)
+bool begin_replacement(buffer* b, int* start, int* end, bool real)
 {
     if (!b->live())
-        return;
+        return false;
     Lisp_Object buffer = to_lisp(b), removed = nil;
     gc_protect guard(buffer, removed);
-    if (!announce_change(b, position, position + 1, !not_a_real_change || force_lock) ||
-        !clamp_to_character(b, &position))
-        return;
-    if (!not_a_real_change) {
-        int end = position + 1;
-        removed = copy_text_for_undo(b, &position, &end);
-        if (!b->live() || position == b->zv_char)
-            return;
-    }
-    if (text_byte(b, position) == '\n')
-        b->change_record->newline_deleted = 1;
-    mark_changed_everywhere(change_kind::buffers);
-    if (!not_a_real_change) {
-        undo_record_replacement(b, position, removed);
+    if (!announce_change(b, *start, *end, real) || !clamp_range(b, start, end))
+        return false;
+    if (real) {
+        removed = copy_text_for_undo(b, start, end);
+        if (!b->live() || *start == *end)
+            return false;
+        undo_record_replacement(b, *start, removed);
         ++b->text->modify_count;
     }
+    note_deleted_newlines(b, *start, *end);
+    mark_changed_everywhere(change_kind::buffers);
+    return true;
+}
+
+void replace_char_at(buffer* b, int position, int character, bool real)
+{
+    int end = position + 1;
+    if (!begin_replacement(b, &position, &end, real))
+        return;
     *text_address(b->text, position) = static_cast<unsigned char>(character);
-    run_after_change_hooks(b, position, position + 1, position + 1);
+    run_after_change_hooks(b, position, end, end);
 }

@@ -3,8 +3,7 @@
 #pragma once
 
 #include "core/object.hpp"
-
-struct buffer;
+#include "text/text.hpp"
 
 enum insertion_flag {
     insert_before_markers_flag = 0x1, // markers at the position end up behind the new text
@@ -21,8 +20,8 @@ int insert_byte_char_at(buffer* b, int position, int character, int flags);
 int insert_buffer_substring_at(buffer* b, int position, buffer* source, int start, int length,
                                int flags);
 void delete_text_range(buffer* b, int from, int to, int flags);
-void replace_char_at(buffer* b, int position, int character, bool not_a_real_change,
-                     bool force_lock);
+// A change that is not real is neither recorded for undo nor counted.
+void replace_char_at(buffer* b, int position, int character, bool real = true);
 
 void check_buffer_modifiable(buffer* b, int from, int to); // -1, -1: the buffer as a whole
 Lisp_Object erase_buffer(Lisp_Object buffer);
@@ -33,6 +32,23 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int start, int end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
+
+// All that precedes a change of [START, END) in place, for transform_text. START and END tell what
+// is left of the range; false: nothing.
+bool begin_replacement(buffer* b, int* start, int* end, bool real);
+
+// Changes text in place, as one change: TRANSFORM gets the address and the length of each run of
+// bytes.
+template <class Transform>
+void transform_text(buffer* b, int start, int end, Transform transform, bool real = true)
+{
+    if (!begin_replacement(b, &start, &end, real))
+        return;
+    auto [first, second] = runs_between(b, start, end);
+    for (text_run run : {first, second})
+        transform(const_cast<unsigned char*>(run.data()), int(run.size()));
+    run_after_change_hooks(b, start, end, end);
+}
 
 // Several changes that are announced as one: before the first, and after the last when the group is
 // closed or a throw leaves it. A change outside of [START, END) ends the common announcement.

@@ -17,6 +17,5 @@ void define_buffer_slot_primitives();
 void define_buffer_slot_hooks();
 void define_buffer_slot_variables();
 void define_change_primitives();
-void define_change_variables();
 void define_kill_buffer_primitives();
 void define_kill_buffer_variables();
