@@ -1,0 +1,24 @@
+// Putting copies of files into place.
+#pragma once
+
+#include "backups.hpp"
+
+#include <string>
+#include <sys/types.h>
+
+struct copy_settings {
+    backup_kind backups = backup_kind::none;
+    std::string suffix;
+    bool strip = false;
+    mode_t mode = 0755;
+    uid_t owner;
+    gid_t group;
+    bool owner_given = false; // OWNER or GROUP was asked for
+};
+
+// Both report their problems and return 0 or 1. A file that stood at the destination is
+// replaced only when the copy is complete.
+int copy_to_destination(const std::string& source, const std::string& destination,
+                        const copy_settings& settings);
+int copy_into_directory(std::string source, const std::string& directory,
+                        const copy_settings& settings);

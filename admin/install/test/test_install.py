@@ -1,0 +1,152 @@
+import os
+import shutil
+import stat
+import tempfile
+import unittest
+
+from collection import program, run
+
+NOBODY = 65534
+
+
+class Install(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+        self.write("new", "new")
+
+    def path(self, name):
+        return os.path.join(self.folder, name)
+
+    def write(self, name, text):
+        with open(self.path(name), "w") as file:
+            file.write(text)
+
+    def read(self, name):
+        with open(self.path(name)) as file:
+            return file.read()
+
+    def mode(self, name):
+        return stat.S_IMODE(os.stat(self.path(name)).st_mode)
+
+    def install(self, *arguments, environment={}, **options):
+        """The status, and what is said on standard error without the program's name."""
+        result = run("install", *arguments, cwd=self.folder, env=dict(os.environ, **environment),
+                     **options)
+        name = program("install")
+        return result.returncode, result.stderr.decode().replace(f"{name}: ", "").replace(name, "install")
+
+    def test_modes_are_exact(self):
+        for text, expected in [(None, 0o755), ("644", 0o644), ("7777", 0o7777), ("u=rwx,go=rx", 0o755),
+                               ("a+X", 0), ("u=x,a+X", 0o111), ("u=rwx,g=rx,g=u", 0o770),
+                               ("ug=rw-x", 0o660), ("u+rwx,o", 0o700), ("a=rw,o-w,g=o", 0o644),
+                               ("ug+s,+t", 0o7000), ("=r", 0o444)]:
+            with self.subTest(text):
+                options = [] if text is None else ["-m", text]
+                self.assertEqual(self.install(*options, "new", "file", umask=0o077), (0, ""))
+                self.assertEqual(self.mode("file"), expected)
+        for text in ["10000", "u=ru", "u=ur", "8", "u=rwx;", "77777777777777777777777"]:
+            self.assertEqual(self.install("-m", text, "new", "file"), (1, f"invalid mode `{text}'\n"))
+
+    def test_backups(self):
+        for arguments, environment, present, expected in [
+                ([], {}, [], None),
+                (["-b"], {}, ["f.~x~", "f.~3", "f.~~"], "f~"),
+                (["-b"], {}, ["f.~1~", "f.~7~"], "f.~8~"),
+                (["-b", "-V", "t"], {}, [], "f.~1~"),
+                (["-b", "-V", "ex"], {"VERSION_CONTROL": "x"}, ["f.~1~"], "f.~2~"),
+                (["-b"], {"VERSION_CONTROL": "never", "SIMPLE_BACKUP_SUFFIX": ".was"}, ["f.~1~"], "f.was"),
+                (["-b", "--suffix=.orig"], {"SIMPLE_BACKUP_SUFFIX": ".was"}, [], "f.orig"),
+                (["-b", "-S", ""], {}, [], "f~")]:
+            with self.subTest(arguments=arguments, present=present):
+                os.mkdir(self.path("d"))
+                for name in ["f", *present]:
+                    self.write(f"d/{name}", "old")
+                self.assertEqual(self.install(*arguments, "new", "d/f", environment=environment), (0, ""))
+                self.assertEqual(self.read("d/f"), "new")
+                added = set(os.listdir(self.path("d"))) - {"f", *present}
+                self.assertEqual(added, {expected} - {None})
+                if expected:
+                    self.assertEqual(self.read(f"d/{expected}"), "old")
+                shutil.rmtree(self.path("d"))
+
+    def test_a_failed_copy_costs_nothing(self):
+        self.write("old", "old")
+        # Its contents cannot be read from the start.
+        unreadable = "/proc/self/mem"
+        self.assertEqual(self.install("-b", unreadable, "old"), (1, f"{unreadable}: Input/output error\n"))
+        self.assertEqual(self.read("old"), "old")
+        self.assertEqual(sorted(os.listdir(self.folder)), ["new", "old"])
+
+    def test_file_in_a_closed_directory_is_written_anew(self):
+        os.chmod(self.folder, 0o755)
+        shutil.copy(program("install"), self.path("install"))
+        os.mkdir(self.path("closed"))
+        self.write("closed/file", "a longer old text")
+        user = {}
+        if os.geteuid() == 0:
+            os.chown(self.path("closed/file"), NOBODY, NOBODY)
+            user = {"user": NOBODY, "group": NOBODY, "extra_groups": []}
+        os.chmod(self.path("closed"), 0o555)
+        self.addCleanup(os.chmod, self.path("closed"), 0o755)
+        result = run(self.path("install"), "new", "closed/file", cwd=self.folder, **user)
+        self.assertEqual((result.returncode, result.stderr), (0, b""))
+        self.assertEqual(self.read("closed/file"), "new")
+
+    def test_directories(self):
+        self.assertEqual(self.install("-d", "-m", "2750", "a/b//c/", "d"), (0, ""))
+        for name in ["a", "a/b", "a/b/c", "d"]:
+            self.assertEqual(self.mode(name), 0o2750, name)
+        self.assertEqual(self.install("-d", "-m", "500", "a/b", "e/f"), (0, ""))
+        self.assertEqual([self.mode(name) for name in ["a", "a/b", "e", "e/f"]],
+                         [0o2750, 0o500, 0o500, 0o500])
+        self.assertEqual(self.install("-d", "new/x", "", "g"),
+                         (1, "`new' exists but is not a directory\n"
+                             "cannot create directory `': No such file or directory\n"))
+        self.assertEqual(self.mode("g"), 0o755)
+
+    def test_several_sources(self):
+        os.mkdir(self.path("d"))
+        self.write("more", "more")
+        self.assertEqual(self.install("new/", "none", "more", "d"), (1, "none: No such file or directory\n"))
+        self.assertEqual((self.read("d/new"), self.read("d/more")), ("new", "more"))
+
+    def test_strip_gets_the_copy(self):
+        self.write("strip", '#!/bin/sh\necho "$#" "$1" >arguments\nexit 1\n')
+        os.chmod(self.path("strip"), 0o755)
+        path = {"PATH": f"{self.folder}:{os.environ['PATH']}"}
+        self.assertEqual(self.install("-s", "new", "copy", environment=path), (0, ""))
+        self.assertEqual(self.read("arguments"), "1 copy\n")
+        self.assertEqual(self.install("-s", "new", "other", environment={"PATH": "/none"}),
+                         (1, "cannot run strip\n"))
+        self.assertEqual(self.mode("other"), 0o755)
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root can give files away")
+    def test_owner_and_group(self):
+        self.assertEqual(self.install("-o", "0x11", "-g", "010", "new", "file"), (0, ""))
+        status = os.stat(self.path("file"))
+        self.assertEqual((status.st_uid, status.st_gid), (17, 8))
+
+    def test_refusals(self):
+        usage = "Try `install --help' for more information.\n"
+        os.mkdir(self.path("d"))
+        for arguments, message in [
+                (["-d", "-s", "x"], "the strip option may not be used when installing a directory\n"),
+                (["new"], "too few arguments\n" + usage),
+                (["-d"], "too few arguments\n" + usage),
+                (["new", "new", "c"], usage),
+                (["new", "./new"], "`new' and `./new' are the same file\n"),
+                (["d", "x"], "`d' is a directory\n"),
+                (["new", "/dev/null"], "`/dev/null' is not a regular file\n"),
+                (["new", "none/x"], "none/x: No such file or directory\n"),
+                (["-o", "40000", "new", "x"], "invalid user `40000'\n"),
+                (["-g", "12x", "new", "x"], "invalid group `12x'\n"),
+                (["-b", "-V", "n", "new", "x"], "ambiguous version control type `n'\n"),
+                (["-b", "-V", "x", "new", "x"], "invalid version control type `x'\n")]:
+            with self.subTest(arguments):
+                self.assertEqual(self.install(*arguments), (1, message))
+        self.assertEqual(sorted(os.listdir(self.folder)), ["d", "new"])
+
+    def test_version(self):
+        self.assertEqual(run("install", "--version").stdout, b"install (Norvik filekit) 3.15\n")
