@@ -45,7 +45,17 @@ void s_rva(int size)
     cons_worker(size, true);
 }
 
-// A constant in a field that may be narrower than it.
+void warn_if_truncated(offsetT number, int size)
+{
+    if (size >= 4)
+        return;
+    uint32_t above = ~0u << (8 * size);
+    uint32_t sign = 1u << (8 * size - 1);
+    if ((number & above) && (number & (above | sign)) != (above | sign))
+        koda_warn("Value 0x%lx truncated to 0x%lx.", long(uint32_t(number)),
+                  long(uint32_t(number) & ~above));
+}
+
 static void emit_constant(const expressionS& value, int size)
 {
     char* bytes = frag_more(size);
@@ -56,11 +66,7 @@ static void emit_constant(const expressionS& value, int size)
         std::fill(bytes + 4, bytes + size, negative ? '\xff' : '\0');
         return;
     }
-    uint32_t above = ~0u << (8 * size);
-    uint32_t sign = 1u << (8 * size - 1);
-    if ((number & above) && (number & (above | sign)) != (above | sign))
-        koda_warn("Value 0x%lx truncated to 0x%lx.", long(uint32_t(number)),
-                  long(uint32_t(number) & ~above));
+    warn_if_truncated(number, size);
     number_to_chars_littleendian(bytes, number, size);
 }
 

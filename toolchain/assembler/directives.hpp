@@ -17,6 +17,8 @@ void do_org(segT segment, const expressionS* target, int fill);
 
 // Data.
 void cons(int size);
+void warn_if_truncated(offsetT number,
+                       int size); // does not fit into SIZE bytes, with a sign or without
 void emit_expr(expressionS* value, int size);
 void float_cons(int type);
 void stringer(int zero);

@@ -251,9 +251,6 @@ void md_apply_fix3(fixS* fixup, offsetT value, segT)
         case BFD_RELOC_386_PLT32:
             value = -4;
             break;
-        case BFD_RELOC_386_GOTPC:
-            value = wrapping_subtract(value, 1);
-            break;
         case BFD_RELOC_386_GOT32:
             value = 0;
             break;
