@@ -69,7 +69,7 @@ struct slot_family {
     }
 };
 
-extern slot_family buffer_slot_family;  // text/buffer.cpp
+extern slot_family buffer_slot_family;  // text/buffer_slots.cpp
 extern slot_family console_slot_family; // console/
 
 // The value seen now; the unbound marker when void.

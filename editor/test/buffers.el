@@ -108,6 +108,16 @@
                       (list (buffer-modified-p) (if flag 0 (- (buffer-modified-tick) tick)))))
                  '(nil t nil))))
 
+(check "erase-buffer takes the narrowed text too" '("" 1 1)
+       (with-buffers ("a")
+         (insert "abcdef")
+         (narrow-to-region 2 4)
+         (erase-buffer)
+         (list (buffer-string) (point-min) (point-max))))
+
+(check "a buffer has no readable form" "printing unreadable object #<buffer a>"
+       (with-buffers ("a") (error-text '(let ((print-readably t)) (prin1-to-string (current-buffer))))))
+
 ;; ---- Killing
 
 (check "killing leaves a live buffer current, and a dead one that prints" '(t "b" "#<killed buffer>" nil nil)

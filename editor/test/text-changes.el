@@ -123,6 +123,14 @@
                   (insert "d")
                   (list (text-and-point))))))
 
+(check "barf-if-buffer-read-only checks its arguments and the buffer"
+       '(nil args-out-of-range buffer-read-only)
+       (in-text "abc"
+         (list (barf-if-buffer-read-only nil 1 3)
+               (condition-case error (barf-if-buffer-read-only nil 1 9) (error (car error)))
+               (progn (setq buffer-read-only t)
+                      (condition-case error (barf-if-buffer-read-only) (error (car error)))))))
+
 (check "a refused change leaves the buffer unmodified" nil
        (in-text "abc"
          (set-buffer-modified-p nil)
