@@ -125,8 +125,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // The name of this buffer's major mode, for the modeline.
     {"mode-name", in_buffer, &slots.mode_name},
     // What the modeline shows. A string is shown with its %-constructs replaced; a symbol stands
-    // for its
-    // value; a list shows its elements, or depends on its first one.
+    // for its value; a list shows its elements, or depends on its first one.
     {"modeline-format", in_buffer, &slots.modeline_format},
     // The abbrevs of this buffer's major mode, or nil.
     {"local-abbrev-table", in_buffer, &slots.abbrev_table},
@@ -147,8 +146,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // Non-nil shows control characters as ^X, nil as backslash and octal digits.
     {"ctl-arrow", in_buffer, &slots.ctl_arrow, mark_clip_changed_everywhere},
     // An integer N hides lines that are indented by N columns or more; t hides what follows a
-    // carriage
-    // return on each line.
+    // carriage return on each line.
     {"selective-display", in_buffer, &slots.selective_display, mark_clip_changed_everywhere},
     // Non-nil shows an ellipsis where selective display hides text.
     {"selective-display-ellipses", in_buffer, &slots.selective_display_ellipses,
@@ -159,11 +157,9 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"abbrev-mode", in_buffer, &slots.abbrev_mode},
     // The changes that can be undone in this buffer, newest first; t records none.
     // An entry is nil between two commands, (START . END) for inserted text, (TEXT . POSITION) for
-    // deleted
-    // text, with a negative position when point was at its end, a position where point was,
+    // deleted text, with a negative position when point was at its end, a position where point was,
     // (t HIGH . LOW) when the buffer was unmodified, an extent that was attached or (EXTENT START
-    // END)
-    // for one that was detached.
+    // END) for one that was detached.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
