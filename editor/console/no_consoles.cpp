@@ -19,6 +19,10 @@ bool is_console(Lisp_Object)
 void remove_every_console() {}
 void all_consoles_restore_modes() {}
 void empty_event_resource() {}
+bool is_event(Lisp_Object)
+{
+    return false;
+}
 bool event_is_dead(Lisp_Object)
 {
     return false;

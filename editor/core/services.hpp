@@ -29,6 +29,7 @@ void really_early_error_handler(Lisp_Object condition); // there is no command l
 void remove_every_console();
 void all_consoles_restore_modes();
 void empty_event_resource();
+bool is_event(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 Lisp_Object minibuffer_window_buffer(); // nil while there is no such window

@@ -1,8 +1,43 @@
 // Case tables: how characters change case, and which ones are equal when case is ignored.
+//
+// A table is four strings of 256 bytes, indexed by character: the lower-case form; a permutation
+// that links those with the same lower-case form in a cycle; one canonical member of each class of
+// equal characters; and the cycles of these classes. A buffer keeps them in its slots.
 #pragma once
 
 #include "core/object.hpp"
+#include "text/buffer.hpp"
 
-// Strings of 256 bytes each, indexed by character.
 extern Lisp_Object standard_down_table, standard_up_table, standard_canonical_table,
     standard_equivalence_table;
+
+// The address is good until the next collection.
+inline const unsigned char* case_bytes(Lisp_Object table)
+{
+    return reinterpret_cast<const unsigned char*>(as_string(table).data);
+}
+inline unsigned char downcase_byte(const buffer* b, unsigned char c)
+{
+    return case_bytes(b->case_down_table)[c];
+}
+inline unsigned char upcase_byte(const buffer* b, unsigned char c)
+{
+    return downcase_byte(b, c) == c ? case_bytes(b->case_up_table)[c] : c;
+}
+inline bool is_caseless(const buffer* b, unsigned char c)
+{
+    return case_bytes(b->case_up_table)[c] == c;
+}
+inline bool is_lower_case(const buffer* b, unsigned char c)
+{
+    return !is_caseless(b, c) && downcase_byte(b, c) == c;
+}
+inline bool is_upper_case(const buffer* b, unsigned char c)
+{
+    return !is_caseless(b, c) && downcase_byte(b, c) != c;
+}
+
+Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer);
+Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer);
+Lisp_Object upcase_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);
+Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);

@@ -1,4 +1,13 @@
-// Columns of positions.
+// Columns of positions. Every character takes one column, but for tabs.
 #pragma once
 
+#include "core/object.hpp"
+
+struct buffer;
+
+int buffer_current_column(buffer* b); // of point
+// CACHE remembers the result as the column of point.
+int column_at_position(buffer* b, int position, bool cache);
+int indentation_width_at(const buffer* b, int position);
 void invalidate_column_cache();
+Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffer);

@@ -1,5 +1,5 @@
-// Saving point, the current buffer and the accessible region on the binding stack: unwind_to_depth
-// brings them back.
+// Point, the accessible region and the highlighted region, and saving them on the binding stack:
+// unwind_to_depth brings them back.
 #pragma once
 
 #include "core/object.hpp"
@@ -11,5 +11,15 @@ void push_saved_restriction();
 void narrow_buffer(buffer* b, int start, int end);
 void widen_buffer(buffer* b, bool quiet = false); // quiet: redisplay need not know
 Lisp_Object goto_char(Lisp_Object position, Lisp_Object buffer);
+bool pos_at_line_start(const buffer* b, int position);
 
-extern bool zquill_region_stays; // the running command leaves the region highlighted
+// ---- The highlighted region (point.cpp)
+
+extern bool zquill_regions;
+extern bool zquill_region_active_p;
+extern bool zquill_region_stays;       // the running command leaves the region highlighted
+extern bool atomic_extent_goto_char_p; // set when point was moved
+
+void region_update_if_active();
+void region_deactivate_if_active();
+Lisp_Object region_buffer_if_active();

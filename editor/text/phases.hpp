@@ -2,11 +2,21 @@
 #pragma once
 
 void register_symbols_buffer();
+void register_symbols_case_conversion();
+void register_symbols_case_tables();
+void register_symbols_editing();
+void register_symbols_indent();
 void register_symbols_marker();
+void register_symbols_syntax();
 void register_symbols_undo();
 void register_variables_buffer();
+void register_variables_editing();
+void register_variables_indent();
 void register_variables_insdel();
+void register_variables_syntax();
 void register_variables_undo();
+void late_setup_case_tables();
+void late_setup_syntax();
 void late_setup_buffer();
 void startup_buffer(); // at every start
 
@@ -17,5 +27,8 @@ void define_buffer_slot_primitives();
 void define_buffer_slot_hooks();
 void define_buffer_slot_variables();
 void define_change_primitives();
+void define_excursion_primitives();
+void define_insertion_primitives();
 void define_kill_buffer_primitives();
 void define_kill_buffer_variables();
+void define_text_comparison_primitives();

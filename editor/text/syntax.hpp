@@ -1,6 +1,70 @@
 // Syntax tables: what role each character plays in text.
+//
+// A table is a Lisp vector of 256 integers, one for each byte (syntax_entry).
 #pragma once
 
 #include "core/object.hpp"
 
+struct buffer;
+
+enum class syntax_class : uint8_t {
+    whitespace,
+    punctuation,
+    word,
+    symbol,
+    open,
+    close,
+    prefix, // of an expression, like a quote
+    string,
+    math, // a delimiter that pairs with itself
+    escape,
+    character_quote,
+    comment_start,
+    comment_end,
+    inherit,
+    extended_word, // a word for motion and case, a symbol in expressions
+};
+
+// In the order of the classes.
+constexpr char syntax_designators[] = " .w_()'\"$\\/<>@e";
+int syntax_class_of_designator(unsigned char designator); // -1: none
+
+// The bits of an element: 0 to 6 the class, 7 the prefix flag, 8 to 15 the matching character, 16
+// to 23 the comment flags.
+struct syntax_entry {
+    uint32_t bits;
+
+    syntax_class kind() const { return syntax_class(bits & 0x7f); }
+    bool is_prefix() const { return bits & 0x80; }
+    unsigned char match() const { return bits >> 8 & 0xff; }
+    uint8_t comment_flags() const { return bits >> 16 & 0xff; }
+    bool is_word() const
+    {
+        return kind() == syntax_class::word || kind() == syntax_class::extended_word;
+    }
+    bool is_quote() const
+    {
+        return kind() == syntax_class::escape || kind() == syntax_class::character_quote;
+    }
+};
+
 extern Lisp_Object standard_syntax_table;
+
+// What TABLE says itself. A table is user data: what is no entry counts as whitespace.
+inline syntax_entry own_syntax_entry(Lisp_Object table, unsigned char character)
+{
+    Lisp_Object element = as_vector(table).contents[character];
+    syntax_entry entry{element.word};
+    return is_integer(element) && entry.kind() <= syntax_class::extended_word ? entry
+                                                                              : syntax_entry{0};
+}
+inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
+{
+    syntax_entry entry = own_syntax_entry(table, character);
+    return entry.kind() == syntax_class::inherit
+               ? own_syntax_entry(standard_syntax_table, character)
+               : entry;
+}
+
+// The position behind COUNT words after FROM, or before -COUNT words; 0 when there are fewer.
+int scan_word_position(buffer* b, int from, int count);

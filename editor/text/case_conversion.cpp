@@ -1,0 +1,191 @@
+// Changing the case of strings, characters, regions and words.
+
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/lists.hpp"
+#include "text/case_tables.hpp"
+#include "text/changes.hpp"
+#include "text/phases.hpp"
+#include "text/positions.hpp"
+#include "text/syntax.hpp"
+
+#include <algorithm>
+
+enum class case_mode { up, down, capitalize, initials };
+
+namespace {
+class case_converter {
+    const buffer* b;
+    case_mode mode;
+    bool in_word = false;
+
+    unsigned char converted(unsigned char c) const
+    {
+        if (mode == case_mode::down || (mode == case_mode::capitalize && in_word))
+            return downcase_byte(b, c);
+        return mode == case_mode::initials && in_word ? c : upcase_byte(b, c);
+    }
+
+public:
+    case_converter(const buffer* b, case_mode mode) : b(b), mode(mode) {}
+
+    void operator()(unsigned char* text, int length)
+    {
+        for (int i = 0; i < length; ++i) {
+            text[i] = converted(text[i]);
+            if (mode >= case_mode::capitalize)
+                in_word = syntax_of(b->syntax_table, text[i]).is_word();
+        }
+    }
+};
+} // namespace
+
+// ---- Strings and characters
+
+static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_mode mode)
+{
+    while (!is_string(object) && !is_integer(object))
+        object = signal_wrong_type_continuable(predicates.char_or_string_p, object);
+    if (is_string(object))
+        object = copy_sequence(object);
+    const ::buffer* b = buffer_from_arg(buffer, true);
+    if (is_string(object)) {
+        auto* text = reinterpret_cast<unsigned char*>(as_string(object).data);
+        case_converter(b, mode)(text, as_string(object).size);
+        return object;
+    }
+    int c = unbox_int(object);
+    if (c < 0 || c > 255)
+        return object;
+    return box_char(mode == case_mode::down ? downcase_byte(b, (unsigned char)c)
+                                            : upcase_byte(b, (unsigned char)c));
+}
+
+// (upcase OBJ &optional BUFFER)
+// Return the string or character OBJ in upper case, by the case table of BUFFER.
+Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer)
+{
+    return convert_object(object, buffer, case_mode::up);
+}
+
+// (downcase OBJ &optional BUFFER)
+// Return the string or character OBJ in lower case, by the case table of BUFFER.
+static Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
+{
+    return convert_object(object, buffer, case_mode::down);
+}
+
+// (capitalize OBJ &optional BUFFER)
+// Return the string OBJ with an upper-case letter at the start of each word and lower case in the
+// rest, or the character OBJ in upper case.
+static Lisp_Object capitalize(Lisp_Object object, Lisp_Object buffer)
+{
+    return convert_object(object, buffer, case_mode::capitalize);
+}
+
+// (upcase-initials OBJ &optional BUFFER)
+// Return the string OBJ with an upper-case letter at the start of each word and the rest unchanged,
+// or the character OBJ in upper case.
+Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer)
+{
+    return convert_object(object, buffer, case_mode::initials);
+}
+
+// ---- Regions
+
+static Lisp_Object convert_region(Lisp_Object from, Lisp_Object to, Lisp_Object buffer,
+                                  case_mode mode)
+{
+    ::buffer* b = buffer_from_arg(buffer, true);
+    int start, end;
+    buffer_range_from_args(b, from, to, &start, &end, 0);
+    transform_text(b, start, end, case_converter(b, mode));
+    return nil;
+}
+
+// (upcase-region START END &optional BUFFER)
+// Convert the region to upper case.
+Lisp_Object upcase_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
+{
+    return convert_region(start, end, buffer, case_mode::up);
+}
+
+// (downcase-region START END &optional BUFFER)
+// Convert the region to lower case.
+static Lisp_Object downcase_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
+{
+    return convert_region(start, end, buffer, case_mode::down);
+}
+
+// (capitalize-region START END &optional BUFFER)
+// Give each word of the region an upper-case first letter and lower case in the rest.
+static Lisp_Object capitalize_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
+{
+    return convert_region(start, end, buffer, case_mode::capitalize);
+}
+
+// (upcase-initials-region START END &optional BUFFER)
+// Give each word of the region an upper-case first letter. The rest stays as it is.
+Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
+{
+    return convert_region(start, end, buffer, case_mode::initials);
+}
+
+// ---- Words
+
+static Lisp_Object convert_words(Lisp_Object count, Lisp_Object buffer, case_mode mode)
+{
+    ::buffer* b = buffer_from_arg(buffer, true);
+    check_integer(count);
+    int words = unbox_int(count), point = b->point_char;
+    int far = scan_word_position(b, point, words);
+    if (!far)
+        far = words > 0 ? b->zv_char : b->begv_char;
+    transform_text(b, std::min(point, far), std::max(point, far), case_converter(b, mode));
+    if (b->live() && far > point)
+        move_buffer_point(b, std::clamp(far, b->begv_char, b->zv_char));
+    return nil;
+}
+
+// (upcase-word COUNT &optional BUFFER)
+// Convert COUNT words after point to upper case and move over them.
+// With COUNT negative, convert the words before point and do not move.
+static Lisp_Object upcase_word(Lisp_Object count, Lisp_Object buffer)
+{
+    return convert_words(count, buffer, case_mode::up);
+}
+
+// (downcase-word COUNT &optional BUFFER)
+// Convert COUNT words after point to lower case and move over them.
+// With COUNT negative, convert the words before point and do not move.
+static Lisp_Object downcase_word(Lisp_Object count, Lisp_Object buffer)
+{
+    return convert_words(count, buffer, case_mode::down);
+}
+
+// (capitalize-word COUNT &optional BUFFER)
+// Capitalize COUNT words after point and move over them.
+// With COUNT negative, capitalize the words before point and do not move.
+static Lisp_Object capitalize_word(Lisp_Object count, Lisp_Object buffer)
+{
+    return convert_words(count, buffer, case_mode::capitalize);
+}
+
+constinit primitive case_conversion_primitives[] = {
+    {"upcase", upcase, required(1)},
+    {"downcase", downcase, required(1)},
+    {"capitalize", capitalize, required(1)},
+    {"upcase-initials", upcase_initials, required(1)},
+    {"upcase-region", upcase_region, required(2), interactive("r")},
+    {"downcase-region", downcase_region, required(2), interactive("r")},
+    {"capitalize-region", capitalize_region, required(2), interactive("r")},
+    {"upcase-initials-region", upcase_initials_region, required(2), interactive("r")},
+    {"upcase-word", upcase_word, required(1), interactive("p")},
+    {"downcase-word", downcase_word, required(1), interactive("p")},
+    {"capitalize-word", capitalize_word, required(1), interactive("p")},
+};
+
+void register_symbols_case_conversion()
+{
+    define_primitives(case_conversion_primitives);
+}

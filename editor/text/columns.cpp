@@ -1,0 +1,189 @@
+// Columns and indentation (columns.hpp).
+
+#include "text/columns.hpp"
+
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "text/changes.hpp"
+#include "text/insertion.hpp"
+#include "text/phases.hpp"
+#include "text/scan_runs.hpp"
+
+#include <algorithm>
+
+static bool indent_tabs_mode;
+
+// The column of point when it was last asked for.
+static struct {
+    const buffer* b;
+    int point, modify_count, column;
+} cache;
+
+void invalidate_column_cache()
+{
+    cache.point = -1;
+}
+
+static int remember_column(const buffer* b, int column)
+{
+    cache = {b, b->point_char, b->text->modify_count, column};
+    return column;
+}
+
+static int tab_width(const buffer* b)
+{
+    int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;
+    return 1 <= width && width <= 1000 ? width : 8;
+}
+
+static int column_after(unsigned char byte, int column, int width)
+{
+    return byte == '\t' ? (column / width + 1) * width : column + 1;
+}
+
+// A carriage return hides the rest of a line while `selective-display' is t.
+static auto line_end_test(const buffer* b)
+{
+    return [hides = b->selective_display == t](unsigned char byte) {
+        return byte == '\n' || (hides && byte == '\r');
+    };
+}
+
+static int line_start(const buffer* b, int position)
+{
+    return behind_last_with(b, b->begv_char, position, line_end_test(b));
+}
+
+int column_at_position(buffer* b, int position, bool cache)
+{
+    int column = 0, width = tab_width(b);
+    auto [first, second] = runs_between(b, line_start(b, position), position);
+    for (text_run run : {first, second})
+        for (unsigned char byte : run)
+            column = column_after(byte, column, width);
+    return cache ? remember_column(b, column) : column;
+}
+
+int buffer_current_column(buffer* b)
+{
+    if (cache.b == b && cache.point == b->point_char && cache.modify_count == b->text->modify_count)
+        return cache.column;
+    return column_at_position(b, b->point_char, true);
+}
+
+int indentation_width_at(const buffer* b, int position)
+{
+    int column = 0;
+    first_with(b, position, b->zv_char, [&, width = tab_width(b)](unsigned char byte) {
+        if (byte != ' ' && byte != '\t')
+            return true;
+        column = column_after(byte, column, width);
+        return false;
+    });
+    return column;
+}
+
+// (current-column &optional BUFFER)
+// Return the column of point, counting from 0.
+static Lisp_Object current_column(Lisp_Object buffer)
+{
+    return box_int(buffer_current_column(buffer_from_arg(buffer, true)));
+}
+
+// (current-indentation &optional BUFFER)
+// Return the column where the text of point's line begins.
+static Lisp_Object current_indentation(Lisp_Object buffer)
+{
+    const ::buffer* b = buffer_from_arg(buffer, true);
+    return box_int(indentation_width_at(b, line_start(b, b->point_char)));
+}
+
+// (indent-to COLUMN &optional MINIMUM BUFFER)
+// Insert spaces, and tabs if `indent-tabs-mode' is non-nil, from point up to COLUMN, but at least
+// MINIMUM columns. Return the column reached.
+Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffer)
+{
+    ::buffer* b = buffer_from_arg(buffer, true);
+    check_integer(column);
+    if (minimum == nil)
+        minimum = box_int(0);
+    check_integer(minimum);
+    int from = buffer_current_column(b);
+    int target = std::max(unbox_int(column), from + unbox_int(minimum));
+    if (target == from)
+        return box_int(target);
+    int width = tab_width(b), tabs = target / width - from / width;
+    if (indent_tabs_mode && tabs > 0) {
+        insert_chars(b, '\t', tabs);
+        from = target / width * width;
+    }
+    insert_chars(b, ' ', target - from);
+    if (b->live())
+        remember_column(b, target);
+    return box_int(target);
+}
+
+// (move-to-column COLUMN &optional FORCE BUFFER)
+// Move point to COLUMN of its line, or to the end of a shorter one. Return the column reached.
+// With FORCE non-nil, a tab that spans COLUMN becomes spaces and a short line is indented up to it.
+static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Object buffer)
+{
+    ::buffer* b = buffer_from_arg(buffer, true);
+    check_natnum(column);
+    int goal = unbox_int(column);
+    while (b->live()) {
+        quit_check();
+        int reached = buffer_current_column(b), position = b->point_char;
+        if (reached > goal) {
+            reached = 0;
+            position = line_start(b, position);
+        }
+        int before_last = 0;
+        bool spans = false; // a tab goes from before the goal to beyond it
+        position = first_with(
+            b, position, b->zv_char,
+            [&, width = tab_width(b), is_line_end = line_end_test(b)](unsigned char byte) {
+                if (reached >= goal || is_line_end(byte))
+                    return true;
+                before_last = reached;
+                reached = column_after(byte, reached, width);
+                spans = reached > goal;
+                return false;
+            });
+        move_buffer_point(b, position);
+        remember_column(b, reached);
+        if (force == nil || reached == goal)
+            return box_int(reached);
+        if (!spans)
+            return indent_to(column, nil, to_lisp(b));
+        delete_text_range(b, position - 1, position, 0);
+        indent_to(box_int(reached - 1), nil, to_lisp(b));
+        insert_chars(b, ' ', 1);
+    }
+    return nil;
+}
+
+constinit primitive column_primitives[] = {
+    {"current-column", current_column, required(0)},
+    {"current-indentation", current_indentation, required(0)},
+    {"indent-to", indent_to, required(1), interactive("NIndent to column: ")},
+    {"move-to-column", move_to_column, required(1)},
+};
+
+constinit forwarded_variable column_variables[] = {
+    // Non-nil lets indentation use tabs.
+    {"indent-tabs-mode", indent_tabs_mode},
+};
+
+void register_symbols_indent()
+{
+    define_primitives(column_primitives);
+}
+
+void register_variables_indent()
+{
+    indent_tabs_mode = true;
+    invalidate_column_cache();
+    define_forwarded_variables(column_variables);
+}

@@ -1,0 +1,30 @@
+// Looking for the next byte with some property, over the contiguous runs of a buffer's text.
+#pragma once
+
+#include "text/text.hpp"
+
+// The position of the first such byte in [from, to), or TO.
+template <class Property> int first_with(const buffer* b, int from, int to, Property has)
+{
+    auto [first, second] = runs_between(b, from, to);
+    for (text_run run : {first, second})
+        for (unsigned char byte : run) {
+            if (has(byte))
+                return from;
+            ++from;
+        }
+    return to;
+}
+
+// The position behind the last such byte in [from, to), or FROM.
+template <class Property> int behind_last_with(const buffer* b, int from, int to, Property has)
+{
+    auto [first, second] = runs_between(b, from, to);
+    for (text_run run : {second, first})
+        for (size_t i = run.size(); i > 0; --i) {
+            if (has(run[i - 1]))
+                return to;
+            --to;
+        }
+    return from;
+}
