@@ -113,7 +113,7 @@
          (insert "abcdef")
          (narrow-to-region 2 4)
          (erase-buffer)
-         (list (buffer-string) (point-min) (point-max))))
+         (list (buffer-substring) (point-min) (point-max))))
 
 (check "a buffer has no readable form" "printing unreadable object #<buffer a>"
        (with-buffers ("a") (error-text '(let ((print-readably t)) (prin1-to-string (current-buffer))))))

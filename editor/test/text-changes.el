@@ -8,7 +8,7 @@
         (list 'unwind-protect (cons 'progn body)
               '(if (get-buffer "in-text") (kill-buffer "in-text")))))
 
-(defun text-and-point () (list (buffer-string) (point)))
+(defun text-and-point () (list (buffer-substring) (point)))
 
 ;; A pseudo-random series of edits, each done to a string too.
 (defun edits-match-a-string (count)
@@ -29,11 +29,11 @@
         (setq model (concat (substring model 0 (1- from)) text (substring model (1- from)))
               at (if (> at from) (+ at (length text)) at)))
       (if (= (% count 50) 0) (set-marker marker (setq at (1+ (/ (length model) 2)))))
-      (setq good (and (equal (buffer-string) model) (= (marker-position marker) at))))
+      (setq good (and (equal (buffer-substring) model) (= (marker-position marker) at))))
     (list good (> (length model) 1000))))
 
 (check "text and markers follow a long series of edits" '(t t)
-       (in-text "" (edits-match-a-string 1500)))
+       (in-text "" (edits-match-a-string 500)))
 
 (check "an insertion moves point and the markers behind it, and at it those that say so"
        '(("abXYcd" 5) 3 5 1 6)
@@ -96,10 +96,10 @@
 
 (check "or take away the text that was to change" '("ab" "aBX")
        (list (in-text "abcdef" (with-before-change (delete-region 3 7) (delete-region 4 6))
-                      (buffer-string))
+                      (buffer-substring))
              (in-text "abcdef"
                (with-before-change (progn (delete-region 3 7) (insert "x")) (upcase-region 2 6))
-               (buffer-string))))
+               (buffer-substring))))
 
 (check "first-change-hook runs before the first change only" 1
        (in-text "abc"

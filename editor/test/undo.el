@@ -32,12 +32,12 @@
         (goto-char 1)
         (insert "x")
         (undo-boundary)
-        (let* ((before (list (buffer-string) (point) (buffer-modified-p)))
+        (let* ((before (list (buffer-substring) (point) (buffer-modified-p)))
                (rest (primitive-undo 1 (cdr buffer-undo-list)))
-               (undone (list (buffer-string) (progn (goto-char 3) (point)) (buffer-modified-p))))
+               (undone (list (buffer-substring) (progn (goto-char 3) (point)) (buffer-modified-p))))
           (undo-boundary)
           (primitive-undo 1 (cdr buffer-undo-list))
-          (list before undone (list (buffer-string) (buffer-modified-p))))))
+          (list before undone (list (buffer-substring) (buffer-modified-p))))))
 
 (check "text outside of the accessible region is not undone"
        '(error "Changes to be undone are outside visible portion of buffer")
