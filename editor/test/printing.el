@@ -56,7 +56,7 @@
                 (set-marker m 2)
                 (prin1 '(1) m)
                 (princ (marker-position m) '(lambda (c))))
-              (buffer-string)))
+              (buffer-substring)))
 
 ;; ---- Reading
 
