@@ -1,671 +1,38 @@
-// One instruction at a time: its operands are read, the first template that takes them is chosen,
-// and the bytes are put together and handed to the fragment at once.
-//
-// Sources come first, the destination last. Errors are reported and the instruction is dropped.
-#include "i386.hpp"
+// From the chosen template and its operands to bytes, which go to the fragment at once.
+#include "i386-insn.hpp"
 #include "tc-i386.hpp"
 
 #include "../directives.hpp"
-#include "../subsegs.hpp"
 #include "../write.hpp"
 
-#include <bit>
-#include <cctype>
-#include <string>
 #include <utility>
 
-constexpr int MAX_OPERANDS = 3;
-constexpr int MAX_EXPRESSIONS = 2; // of each kind in an instruction
-constexpr int MAX_PREFIXES = 5;
-constexpr int none = -1;
-
-struct modrm_byte {
-    uint8_t regmem, reg, mode;
-};
-
-struct sib_byte {
-    uint8_t base, index, scale;
-};
-
-// The instruction being built.
-struct i386_insn {
-    const insn_template* tm;
-    uint32_t base_opcode;
-    char suffix; // b, w, l or 0
-    int operands;
-    int reg_operands, disp_operands, mem_operands, imm_operands;
-    uint32_t types[MAX_OPERANDS]; // as written; once matched, what the template makes of it
-    expressionS* disps[MAX_OPERANDS];
-    expressionS* imms[MAX_OPERANDS];
-    int disp_reloc[MAX_OPERANDS]; // what an @ asks for
-    const reg_entry* regs[MAX_OPERANDS];
-    const reg_entry* base_reg;
-    const reg_entry* index_reg;
-    int log2_scale_factor;
-    int seg; // number of the segment register written, or none
-    uint8_t prefix[MAX_PREFIXES];
-    int prefixes;
-    modrm_byte rm;
-    sib_byte bi;
-};
-
-static i386_insn i;
-static expressionS disp_expressions[MAX_EXPRESSIONS];
-static expressionS im_expressions[MAX_EXPRESSIONS];
-static int this_operand;
-
-static constexpr const char* ordinal_names[] = {"first", "second", "third"};
-
-// The templates of one mnemonic.
-struct templates {
-    const insn_template* start;
-    const insn_template* end;
-};
-static hash_control op_hash, reg_hash, prefix_hash;
-static const reg_entry* esp;
-static const reg_entry* ebp;
-
-static struct character_classes {
-    char opcode_chars[256];   // in lower case
-    char register_chars[256]; // the same
-    bool operand_chars[256];
-    bool identifier_chars[256];
-} chars;
-
-template <class T> static T in_class(const T (&table)[256], char c)
-{
-    return table[static_cast<unsigned char>(c)];
-}
-
-static void fill_character_classes()
-{
-    for (int c = 0; c < 128; ++c) {
-        if (isalnum(c)) {
-            chars.opcode_chars[c] = chars.register_chars[c] = char(tolower(c));
-            chars.operand_chars[c] = chars.identifier_chars[c] = true;
-        }
-    }
-    chars.opcode_chars['/'] = '/';
-    for (unsigned char c : std::string_view("%$-+(,)*._~/<>|&^!:[@]"))
-        chars.operand_chars[c] = true;
-    for (unsigned char c : {'_', '.'})
-        chars.identifier_chars[c] = true;
-    // Names that only the assembler makes up.
-    for (unsigned char c : {'\1', '\2'})
-        chars.operand_chars[c] = true;
-}
-
-static void enter(hash_control& table, const char* name, const void* value)
-{
-    if (const char* failure = hash_insert(table, name, value))
-        koda_fatal("Internal Error:  Can't hash %s: %s", name, failure);
-}
-
-void md_begin()
-{
-    op_hash = hash_new();
-    reg_hash = hash_new();
-    prefix_hash = hash_new();
-    const insn_template* start = i386_optab.data();
-    const insn_template* end = start + i386_optab.size();
-    for (const insn_template* t = start; t != end; start = t) {
-        while (t != end && strcmp(t->name, start->name) == 0)
-            ++t;
-        auto run = notes.make<templates>();
-        *run = {start, t};
-        enter(op_hash, start->name, run);
-    }
-    for (const reg_entry& entry : i386_regtab)
-        enter(reg_hash, entry.reg_name, &entry);
-    for (const prefix_entry& entry : i386_prefixtab)
-        enter(prefix_hash, entry.prefix_name, &entry);
-    esp = static_cast<const reg_entry*>(hash_find(reg_hash, "esp"));
-    ebp = static_cast<const reg_entry*>(hash_find(reg_hash, "ebp"));
-    fill_character_classes();
-    for (segT segment : {text_section, data_section, bss_section})
-        record_alignment(segment, 2);
-}
-
-void i386_print_statistics(FILE* stream)
-{
-    hash_print_statistics(stream, "i386 opcode", op_hash);
-    hash_print_statistics(stream, "i386 register", reg_hash);
-    hash_print_statistics(stream, "i386 prefix", prefix_hash);
-}
-
-// A character that has no business where it is, for a message.
-static const char* output_invalid(char c)
-{
-    static char text[8];
-    if (isprint(static_cast<unsigned char>(c)))
-        snprintf(text, sizeof text, "'%c'", c);
-    else
-        snprintf(text, sizeof text, "(0x%x)", static_cast<unsigned char>(c));
-    return text;
-}
-
-static bool is_string_instruction(const insn_template* t)
-{
-    switch (t->base_opcode) {
-    case 0xa4:
-    case 0xa6:
-    case 0xaa:
-    case 0xac:
-    case 0xae:
-    case 0x6c:
-    case 0x6e:
-    case 0xd7:
-        return true;
-    }
-    return false;
-}
-
-// ---- Operands
-
-// The register at *TEXT, which moves behind it; nullptr if there is none.
-static const reg_entry* parse_register(char** text)
-{
-    constexpr size_t longest = 8;
-    char name[longest + 1];
-    size_t length = 0;
-    char* p = *text;
-    if (*p == '%')
-        ++p;
-    while (char c = in_class(chars.register_chars, *p)) {
-        if (length == longest)
-            return nullptr;
-        name[length++] = c;
-        ++p;
-    }
-    // The stack of the x87 counts in parentheses.
-    if (length == 2 && *p == '(' && name[0] == 's' && name[1] == 't' && p[1] && p[2] == ')') {
-        memcpy(name + length, p, 3);
-        length += 3;
-        p += 3;
-    }
-    name[length] = '\0';
-    *text = p;
-    return static_cast<const reg_entry*>(hash_find(reg_hash, name));
-}
-
-static uint32_t smallest_imm_type(offsetT n)
-{
-    if (n >= -128 && n <= 127)
-        return ot_imm8 | ot_imm8s | ot_imm16 | ot_imm32;
-    if (n >= 128 && n <= 255)
-        return ot_imm8 | ot_imm16 | ot_imm32;
-    if (n >= -32768 && n <= 65535)
-        return ot_imm16 | ot_imm32;
-    return ot_imm32;
-}
-
-// name@PLT, name@GOT, name@GOTOFF: removes the specifier from the text. Returns false after a
-// complaint.
-static bool take_reloc_specifier(char* text, int* code)
-{
-    char* at = strchr(text, '@');
-    if (!at)
-        return true;
-    symbol_find_or_make("_GLOBAL_OFFSET_TABLE_");
-    constexpr struct {
-        std::string_view word;
-        int code;
-    } specifiers[] = {{"PLT", BFD_RELOC_386_PLT32},
-                      {"GOTOFF", BFD_RELOC_386_GOTOFF},
-                      {"GOT", BFD_RELOC_386_GOT32}};
-    for (const auto& s : specifiers) {
-        if (strncmp(at + 1, s.word.data(), s.word.size()) != 0)
-            continue;
-        const char* rest = at + 1 + s.word.size();
-        memmove(at, rest, strlen(rest) + 1);
-        *code = s.code;
-        return true;
-    }
-    koda_bad("Bad reloc specifier '%s' in expression", at + 1);
-    return false;
-}
-
-// Parses an expression, perhaps with a relocation specifier. Returns false after a complaint that
-// leaves nothing to encode.
-static bool parse_value(char* text, expressionS* value)
-{
-    int& code = i.disp_reloc[this_operand];
-    code = BFD_RELOC_NONE;
-    if (!take_reloc_specifier(text, &code))
-        return false;
-    input_line_pointer = text;
-    expression(value);
-    if (*input_line_pointer)
-        koda_bad("Ignoring junk '%s' after expression", input_line_pointer);
-    if (code != BFD_RELOC_386_GOTOFF)
-        return true;
-    if (value->X_op != O_symbol) {
-        koda_bad("GOTOFF needs a symbol");
-        return false;
-    }
-    // The distance to the table; the relocation finds back to what was asked for.
-    if (!S_IS_EXTERNAL(value->X_add_symbol) && S_IS_DEFINED(value->X_add_symbol) &&
-        is_normal_section(S_GET_SEGMENT(value->X_add_symbol)))
-        section_symbol(S_GET_SEGMENT(value->X_add_symbol));
-    value->X_op = O_subtract;
-    value->X_op_symbol = GOT_symbol;
-    code = BFD_RELOC_32;
-    return true;
-}
-
-static bool immediate_operand(char* text)
-{
-    if (i.imm_operands == MAX_EXPRESSIONS) {
-        koda_bad("only 1 or 2 immediate operands are allowed");
-        return false;
-    }
-    expressionS* value = &im_expressions[i.imm_operands++];
-    i.imms[this_operand] = value;
-    if (!parse_value(text, value))
-        return false;
-    uint32_t& type = i.types[this_operand];
-    if (value->X_op == O_absent) {
-        koda_bad("missing or invalid immediate expression '%s' taken as 0", text);
-        set_constant(value, 0);
-        type |= ot_imm;
-    } else if (value->X_op == O_constant) {
-        type |= smallest_imm_type(value->X_add_number);
-    } else if (value->X_op == O_big) {
-        koda_bad("%s number invalid; zero assumed",
-                 value->X_add_number > 0 ? "bignum" : "floating point");
-        set_constant(value, 0);
-        type |= ot_imm;
-    } else {
-        type |= ot_imm32;
-    }
-    if (i.suffix == 'b')
-        type |= ot_imm8 | ot_imm8s | ot_imm16;
-    else if (i.suffix == 'w')
-        type |= ot_imm16;
-    return true;
-}
-
-static bool displacement(char* text)
-{
-    expressionS* value = &disp_expressions[i.disp_operands++];
-    i.disps[this_operand] = value;
-    if (!parse_value(text, value))
-        return false;
-    uint32_t& type = i.types[this_operand];
-    if (value->X_op == O_absent || value->X_op == O_big) {
-        koda_bad("missing or invalid displacement '%s' taken as 0", text);
-        set_constant(value, 0);
-        type |= ot_disp;
-    }
-    if (value->X_op == O_constant) {
-        offsetT n = value->X_add_number;
-        type |= ot_disp32 | ot_abs32;
-        if (n >= -128 && n <= 127)
-            type |= ot_disp8 | ot_abs8;
-    } else {
-        type |= ot_disp32;
-    }
-    return true;
-}
-
-// (base,index,scale), from behind the opening parenthesis on.
-static bool base_index_operand(char* p)
-{
-    char* whole = p;
-    if (*p == '%') {
-        char* name = p;
-        if (!isalpha(static_cast<unsigned char>(p[1]))) {
-            koda_bad("can't find base register name after '(%c'", *p);
-            return false;
-        }
-        i.base_reg = parse_register(&p);
-        if (!i.base_reg) {
-            koda_bad("bad base register name ('%s')", name);
-            return false;
-        }
-        if (*p != ',' && *p != ')') {
-            koda_bad("expecting ',' or ')' after base register in `%s'", whole);
-            return false;
-        }
-    }
-    if (*p == ',') {
-        ++p;
-        if (*p == '%') {
-            char* name = p;
-            i.index_reg = parse_register(&p);
-            if (!i.index_reg) {
-                koda_bad("bad index register name ('%s')", name);
-                return false;
-            }
-            if (*p == ',' && !isdigit(static_cast<unsigned char>(p[1]))) {
-                koda_bad("can't find a scale factor after ','");
-                return false;
-            }
-            p += *p == ',';
-        } else if (!isdigit(static_cast<unsigned char>(*p))) {
-            koda_bad("expecting index register or scale factor after ','; got '%c'", *p);
-            return false;
-        }
-        if (*p != ')') {
-            char* digits = p;
-            long scale = strtol(p, &p, 10);
-            if (*p != ')') {
-                koda_bad("can't parse scale factor from '%s'", digits);
-                return false;
-            }
-            if (scale != 1 && scale != 2 && scale != 4 && scale != 8) {
-                koda_bad("expecting scale factor of 1, 2, 4, 8; got %ld", scale);
-                return false;
-            }
-            i.log2_scale_factor = std::countr_zero(unsigned(scale));
-        }
-    }
-    i.types[this_operand] |= ot_base_index;
-    return true;
-}
-
-// The parenthesis that opens what the last byte closes, if registers stand behind it.
-static char* find_base_index(char* text, char* end)
-{
-    if (end == text || end[-1] != ')')
-        return nullptr;
-    int depth = 0;
-    for (char* p = end; p-- > text;) {
-        if (*p == ')')
-            ++depth;
-        else if (*p == '(' && --depth == 0)
-            return p[1] == '%' || p[1] == ',' ? p : nullptr;
-    }
-    return nullptr;
-}
-
-static bool memory_operand(char* text)
-{
-    if (i.mem_operands++ != 0) {
-        koda_bad("more than 1 memory reference in instruction");
-        return false;
-    }
-    uint32_t& type = i.types[this_operand];
-    type |= i.suffix == 'b' ? ot_mem8 : i.suffix == 'w' ? ot_mem16 : ot_mem32;
-    char* open = find_base_index(text, text + strlen(text));
-    if (open) {
-        if (!base_index_operand(open + 1))
-            return false;
-        *open = '\0';
-    }
-    if (open != text && !displacement(text))
-        return false;
-
-    const reg_entry* base = i.base_reg;
-    const reg_entry* index = i.index_reg;
-    if (base && index && !(base->reg_type & index->reg_type & ot_reg)) {
-        koda_bad("register size mismatch in (base,index,scale) expression");
-        return false;
-    }
-    if (base && !index && open == text && base->reg_type == (ot_reg16 | ot_port_dx)) {
-        type = ot_port_dx;
-        i.base_reg = nullptr;
-        --i.mem_operands;
-        return true;
-    }
-    if ((base && !(base->reg_type & ot_reg32)) || (index && !(index->reg_type & ot_reg32))) {
-        koda_bad("base/index register must be 32 bit register");
-        return false;
-    }
-    if (index && index == esp) {
-        koda_bad("%s may not be used as an index register", index->reg_name);
-        return false;
-    }
-    return true;
-}
-
-static bool is_memory_start(char c)
-{
-    return in_class(chars.identifier_chars, c) || c == '(' || c == '-';
-}
-
-static bool i386_operand(char* text)
-{
-    uint32_t& type = i.types[this_operand];
-    if (*text == '*') {
-        type |= ot_jump_absolute;
-        ++text;
-        if (*text == ' ')
-            ++text;
-    }
-    if (*text == '$')
-        return immediate_operand(text + 1);
-    if (*text == '%') {
-        char* end = text;
-        const reg_entry* reg = parse_register(&end);
-        bool segment = reg && (reg->reg_type & (ot_sreg2 | ot_sreg3));
-        if (segment && *end == ':') {
-            i.seg = reg->reg_num;
-            text = end + 1;
-            if (*text == '*') {
-                type |= ot_jump_absolute;
-                ++text;
-            }
-            if (!is_memory_start(*text)) {
-                koda_bad("bad memory operand after segment override");
-                return false;
-            }
-            return memory_operand(text);
-        }
-        if (!reg || *end) {
-            koda_bad("bad register name ('%s')", text);
-            return false;
-        }
-        type |= reg->reg_type;
-        i.regs[this_operand] = reg;
-        ++i.reg_operands;
-        return true;
-    }
-    if (!is_memory_start(*text)) {
-        koda_bad("invalid char %s begining %s operand '%s'", output_invalid(*text),
-                 ordinal_names[this_operand], text);
-        return false;
-    }
-    return memory_operand(text);
-}
-
-// Cuts the operands at their commas.
-static bool parse_operands(char* p)
-{
-    for (;;) {
-        while (*p == ' ' || *p == '\t')
-            ++p;
-        if (i.operands == MAX_OPERANDS) {
-            koda_bad("spurious operands; (%d operands/instruction max)", MAX_OPERANDS);
-            return false;
-        }
-        const char* ordinal = ordinal_names[i.operands];
-        if (*p && !in_class(chars.operand_chars, *p)) {
-            koda_bad("invalid character %s before %s operand", output_invalid(*p), ordinal);
-            return false;
-        }
-        char* start = p;
-        int depth = 0;
-        for (; *p && (depth > 0 || *p != ','); ++p) {
-            if (*p == '(')
-                ++depth;
-            else if (*p == ')')
-                --depth;
-            else if (!in_class(chars.operand_chars, *p) && *p != ' ' && *p != '\t') {
-                koda_bad("invalid character %s in %s operand", output_invalid(*p), ordinal);
-                return false;
-            }
-        }
-        if (depth != 0) {
-            koda_bad("unbalanced parenthesis in %s operand.", ordinal);
-            return false;
-        }
-        bool last = !*p;
-        if (p == start) {
-            koda_bad(last ? "expecting operand after ','; got nothing"
-                          : "expecting operand before ','; got nothing");
-            return false;
-        }
-        char* end = p;
-        while (end[-1] == ' ' || end[-1] == '\t')
-            --end;
-        *end = '\0';
-        this_operand = i.operands++;
-        if (!i386_operand(start))
-            return false;
-        if (last)
-            return true;
-        ++p;
-    }
-}
-
-// ---- Matching
-
-// What an operand has in common with what a template takes; 0 if it does not fit.
-static uint32_t match(uint32_t given, uint32_t wanted)
-{
-    constexpr uint32_t exact = ot_jump_absolute | ot_base_index | ot_mem8;
-    uint32_t overlap = given & wanted;
-    return (given & exact) == (overlap & exact) ? overlap : 0;
-}
-
-// Two registers have to be of one size, unless the template wants different ones.
-static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int a, int b)
-{
-    // An accumulator has the size that was written.
-    auto size_of = [&](int n) {
-        return (overlaps[n] & ot_acc ? i.types[n] : overlaps[n]) & ot_reg;
-    };
-    auto sizes_wanted = [&](int n) { return wanted[n] & ot_acc ? ot_reg : wanted[n] & ot_reg; };
-    uint32_t size_a = size_of(a);
-    uint32_t size_b = size_of(b);
-    if (!size_a || !size_b)
-        return true;
-    uint32_t shared_wish = sizes_wanted(a) & sizes_wanted(b);
-    return shared_wish ? (size_a & size_b & shared_wish) != 0 : (size_a & size_b) == 0;
-}
-
-// The reverse order is told by the direction bits of the opcode.
-static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* reversed)
-{
-    *reversed = 0;
-    if (t->operands != i.operands)
-        return false;
-    if (i.operands == 0)
-        return true;
-    overlaps[0] = match(i.types[0], t->operand_types[0]);
-    if (i.operands == 1)
-        return overlaps[0] != 0;
-    overlaps[1] = match(i.types[1], t->operand_types[1]);
-    if (!overlaps[0] || !overlaps[1] || !sizes_agree(overlaps, t->operand_types, 0, 1)) {
-        *reversed = t->opcode_modifier & (om_d | om_float_d);
-        if (!*reversed)
-            return false;
-        const uint32_t turned[] = {t->operand_types[1], t->operand_types[0]};
-        overlaps[0] = match(i.types[0], turned[0]);
-        overlaps[1] = match(i.types[1], turned[1]);
-        return overlaps[0] && overlaps[1] && sizes_agree(overlaps, turned, 0, 1);
-    }
-    if (i.operands == 2)
-        return true;
-    overlaps[2] = match(i.types[2], t->operand_types[2]);
-    return overlaps[2] && sizes_agree(overlaps, t->operand_types, 0, 2) &&
-           sizes_agree(overlaps, t->operand_types, 1, 2);
-}
-
-static char suffix_of(const reg_entry* reg)
-{
-    return reg->reg_type & ot_reg8 ? 'b' : reg->reg_type & ot_reg16 ? 'w' : 'l';
-}
-
-// Settle the size that the instruction works with.
-static bool choose_suffix(const uint32_t overlaps[])
-{
-    if (i.tm->opcode_modifier & (om_data16 | om_data32)) {
-        if (i.suffix) {
-            koda_bad("extraneous opcode suffix given");
-            return false;
-        }
-        i.suffix = i.tm->opcode_modifier & om_data16 ? 'w' : 'l';
-        return true;
-    }
-    if (!i.suffix) {
-        // A port or a count does not tell the size of the data.
-        for (int n = 0; n < i.operands; ++n)
-            if (i.regs[n] && (i.types[n] & ot_reg) && (overlaps[n] & (ot_reg | ot_acc)))
-                i.suffix = suffix_of(i.regs[n]);
-        return true;
-    }
-    if (i.operands > 0) {
-        const reg_entry* last = i.regs[i.operands - 1];
-        if (last && (last->reg_type & ot_reg) && (overlaps[i.operands - 1] & (ot_reg | ot_acc))) {
-            bool byte = last->reg_type & ot_reg8;
-            if (i.suffix == 'b' ? !byte && last->reg_num >= 4 : byte)
-                koda_bad("register does not match opcode suffix");
-        }
-    }
-    return true;
-}
-
-// Give an immediate that may have several sizes that of the instruction.
-static bool size_immediate(uint32_t wanted, uint32_t* type)
-{
-    if (!(*type & ot_imm) || std::has_single_bit(wanted & ot_imm))
-        return true;
-    switch (i.suffix) {
-    case 'b':
-        *type = ot_imm8 | ot_imm8s;
-        return true;
-    case 'w':
-        *type = ot_imm16;
-        return true;
-    case 'l':
-        *type = ot_imm32;
-        return true;
-    }
-    if (!std::has_single_bit(*type & ot_imm)) {
-        koda_bad("no opcode suffix given; can't determine immediate size");
-        return false;
-    }
-    i.suffix = 'l';
-    return true;
-}
-
-static bool match_template(const templates* candidates)
-{
-    uint32_t overlaps[MAX_OPERANDS] = {};
-    uint32_t reversed = 0;
-    const insn_template* t = candidates->start;
-    while (t != candidates->end && !matches(t, overlaps, &reversed))
-        ++t;
-    if (t == candidates->end) {
-        koda_bad("operands given don't match any known 386 instruction");
-        return false;
-    }
-    i.tm = t;
-    i.base_opcode = t->base_opcode;
-    if (reversed)
-        i.base_opcode |= reversed & om_d ? 0x2 : 0x400;
-    if (!choose_suffix(overlaps))
-        return false;
-    for (int n = 0; n < i.operands; ++n) {
-        if (!size_immediate(t->operand_types[n], &overlaps[n]))
-            return false;
-        i.types[n] = overlaps[n];
-        if (i.regs[n] && (overlaps[n] & ot_implicit_reg) && !(overlaps[n] & ot_reg))
-            --i.reg_operands;
-    }
-    return true;
-}
-
-// ---- Encoding
-
-static bool add_prefix(uint8_t byte)
+bool add_prefix(uint8_t byte)
 {
     if (i.prefixes == MAX_PREFIXES)
         return false;
     i.prefix[i.prefixes++] = byte;
     return true;
+}
+
+// Whether the operand-size prefix means anything to the instruction.
+static bool has_operand_size()
+{
+    uint32_t modifier = i.tm->opcode_modifier;
+    if (modifier & (om_jump | om_jump_byte | om_jump_dword | om_jump_intersegment))
+        return false; // these see to it themselves
+    constexpr uint32_t x87 = 0xd8;
+    constexpr uint32_t x87_mask = 0xf8;
+    if (((i.types[0] | i.types[1]) & ot_mmx) || (i.base_opcode & x87_mask) == x87 ||
+        (i.base_opcode >> 8 & x87_mask) == x87)
+        return false;
+    if (modifier & om_data16)
+        return true;
+    // System instructions that work on 16 bits at any rate.
+    uint32_t registers = 0;
+    for (uint32_t type : i.tm->operand_types)
+        registers |= type;
+    return (registers & ot_reg) != ot_reg16 || (registers & (ot_sreg2 | ot_sreg3));
 }
 
 static bool add_size_prefix()
@@ -684,18 +51,13 @@ static bool add_size_prefix()
         i.base_opcode |= 1;
     if ((i.suffix == 'w') == flag_16bit_code)
         return true;
-    // The x87 and MMX know no operand size, and distances see to it themselves.
-    bool sized = !(modifier & (om_jump | om_jump_byte | om_jump_dword | om_jump_intersegment)) &&
-                 !((i.types[0] | i.types[1]) & ot_mmx) && (i.base_opcode & 0xf8) != 0xd8 &&
-                 (i.base_opcode >> 8 & 0xf8) != 0xd8;
-    if (sized && !add_prefix(DATA_PREFIX)) {
+    if (has_operand_size() && !add_prefix(DATA_PREFIX)) {
         koda_bad("%d prefixes given and 'w' opcode suffix gives too many prefixes", MAX_PREFIXES);
         return false;
     }
     return true;
 }
 
-enum segment_number { es_segment, cs_segment, ss_segment, ds_segment, fs_segment, gs_segment };
 static constexpr struct {
     const char* seg_name;
     uint8_t seg_prefix;
@@ -704,8 +66,6 @@ static constexpr struct {
 // The segment that the processor takes by itself.
 static int default_segment()
 {
-    constexpr uint8_t esp_number = 4;
-    constexpr uint8_t ebp_number = 5;
     bool sib = i.rm.regmem == 4 && i.rm.mode != 3;
     uint8_t base = sib ? i.bi.base : i.rm.regmem;
     bool stack =
@@ -713,7 +73,7 @@ static int default_segment()
     return stack ? ss_segment : ds_segment;
 }
 
-static bool add_segment_prefix(int usual)
+bool add_segment_prefix(int usual)
 {
     if (i.seg == none || i.seg == usual || add_prefix(segments[i.seg].seg_prefix))
         return true;
@@ -753,14 +113,14 @@ static void encode_memory(int operand)
         }
         return;
     }
-    if (i.base_reg == ebp && !i.disps[operand])
+    if (i.base_reg->reg_num == ebp_number && !i.disps[operand])
         need_displacement(operand, ot_disp8);
     i.rm.mode = mode_from_disp_size(type);
     i.rm.regmem = i.base_reg->reg_num;
     if (i.index_reg) {
         i.rm.regmem = 4;
         i.bi = {i.base_reg->reg_num, i.index_reg->reg_num, uint8_t(i.log2_scale_factor)};
-    } else if (i.base_reg == esp) {
+    } else if (i.base_reg->reg_num == esp_number) {
         i.bi = {4, 4, 0};
     }
 }
@@ -855,6 +215,18 @@ static bool encode_operands()
             return false;
         }
         return add_segment_prefix(absolute_form ? int(ds_segment) : default_segment());
+    }
+    return true;
+}
+
+bool encode_instruction()
+{
+    if (!add_size_prefix() || (i.operands > 0 && !encode_operands()))
+        return false;
+    // The breakpoint has a shorter form.
+    if (i.base_opcode == 0xcd && i.imms[0]->X_op == O_constant && i.imms[0]->X_add_number == 3) {
+        i.base_opcode = 0xcc;
+        i.imms[0] = nullptr;
     }
     return true;
 }
@@ -1059,7 +431,7 @@ static void output_general()
     out.emit();
 }
 
-static void output_instruction()
+void output_instruction()
 {
     uint32_t modifier = i.tm->opcode_modifier;
     if (modifier & om_jump)
@@ -1072,153 +444,4 @@ static void output_instruction()
         output_intersegment_jump();
     else
         output_general();
-}
-
-// ---- The instruction as a whole
-
-// Returns false after a complaint.
-static bool add_written_prefix(const prefix_entry* prefix, const char* name)
-{
-    if (!prefix) {
-        koda_bad("no such opcode prefix ('%s')", name);
-        return false;
-    }
-    for (int n = 0; n < i.prefixes; ++n) {
-        if (i.prefix[n] == prefix->prefix_code) {
-            koda_bad("same prefix used twice; you don't really want this!");
-            return false;
-        }
-    }
-    if (!add_prefix(prefix->prefix_code)) {
-        koda_bad("too many opcode prefixes");
-        return false;
-    }
-    return true;
-}
-
-static const prefix_entry* find_prefix(const char* name)
-{
-    return static_cast<const prefix_entry*>(hash_find(prefix_hash, name));
-}
-
-// Passes the prefixes, which a '/' or a blank ends, and the mnemonic. Returns the mnemonic, cut
-// off, or nullptr after a complaint.
-static char* parse_mnemonic(char** line)
-{
-    char* p = *line;
-    for (;;) {
-        char* start = p;
-        for (; *p && *p != ' ' && *p != '\t' && *p != '/'; ++p) {
-            char c = in_class(chars.opcode_chars, *p);
-            if (!c) {
-                koda_bad("invalid character %s in opcode", output_invalid(*p));
-                return nullptr;
-            }
-            *p = c;
-        }
-        char end = *p;
-        *p = '\0';
-        if (end)
-            ++p;
-        *line = p;
-        if (end == '/') {
-            if (!*start) {
-                koda_bad("expecting prefix; got nothing");
-                return nullptr;
-            }
-            if (!add_written_prefix(find_prefix(start), start))
-                return nullptr;
-            continue;
-        }
-        if (!*start) {
-            koda_bad("expecting opcode; got nothing");
-            return nullptr;
-        }
-        if (end && isalpha(static_cast<unsigned char>(*p))) {
-            if (const prefix_entry* prefix = find_prefix(start)) {
-                if (!add_written_prefix(prefix, start))
-                    return nullptr;
-                continue;
-            }
-        }
-        return start;
-    }
-}
-
-static const templates* find_templates(char* mnemonic)
-{
-    auto find = [mnemonic] { return static_cast<const templates*>(hash_find(op_hash, mnemonic)); };
-    if (const templates* exact = find())
-        return exact;
-    char* last = mnemonic + strlen(mnemonic) - 1;
-    char suffix = std::exchange(*last, '\0');
-    const templates* found = nullptr;
-    if (suffix == 'b' || suffix == 'w' || suffix == 'l') {
-        found = find();
-        i.suffix = suffix;
-    } else if (suffix == 's') {
-        // filds and its kin, as compilers write them: the form for words has no suffix.
-        constexpr uint32_t word_integer = 0xdf;
-        found = find();
-        if (found && found->start->base_opcode != word_integer)
-            found = nullptr;
-    }
-    *last = suffix;
-    return found;
-}
-
-// The operands of a string instruction are implied, but the source may lie in another segment.
-static bool take_source_segment(char* operands)
-{
-    for (char* p = operands; (p = strchr(p, '%')); ++p) {
-        char* end = p;
-        const reg_entry* reg = parse_register(&end);
-        if (!reg || !(reg->reg_type & (ot_sreg2 | ot_sreg3)) || *end != ':')
-            continue;
-        if (strncmp(end + 1, "(%esi)", 6) == 0 || strncmp(end + 1, "(%ebx)", 6) == 0)
-            i.seg = reg->reg_num;
-    }
-    return add_segment_prefix(ds_segment);
-}
-
-static void assemble(char* line)
-{
-    i = {};
-    i.seg = none;
-    char* mnemonic = parse_mnemonic(&line);
-    if (!mnemonic)
-        return;
-    const templates* candidates = find_templates(mnemonic);
-    if (!candidates) {
-        koda_bad("no such 386 instruction: `%s'", mnemonic);
-        return;
-    }
-    bool string = is_string_instruction(candidates->start);
-    for (int n = 0; n < i.prefixes; ++n) {
-        if ((i.prefix[n] == REPE_PREFIX || i.prefix[n] == REPNE_PREFIX) && !string) {
-            koda_bad("expecting string instruction after rep/repne");
-            return;
-        }
-    }
-    while (*line == ' ' || *line == '\t')
-        ++line;
-    if (*line && !(string ? take_source_segment(line) : parse_operands(line)))
-        return;
-    if (!match_template(candidates) || !add_size_prefix())
-        return;
-    if (i.operands > 0 && !encode_operands())
-        return;
-    // The breakpoint has a shorter form.
-    if (i.base_opcode == 0xcd && i.imms[0]->X_op == O_constant && i.imms[0]->X_add_number == 3) {
-        i.base_opcode = 0xcc;
-        i.imms[0] = nullptr;
-    }
-    output_instruction();
-}
-
-void md_assemble(char* line)
-{
-    char* saved = input_line_pointer;
-    assemble(line);
-    input_line_pointer = saved;
 }
