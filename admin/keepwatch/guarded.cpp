@@ -153,13 +153,13 @@ void childx()
     if (Cpid > 1) {
         kill(Cpid, SIGINT);
         kill(Cpid, SIGKILL);
-        if (sigsetjmp(Jmp_buf, 1) == 0) {
-            start_alarm();
-            waitpid(Cpid, nullptr, 0);
-        } else {
+        // A child that the file system keeps from ending has cost its time already.
+        constexpr int most_milliseconds = 100;
+        int waited = 0;
+        while (waitpid(Cpid, nullptr, WNOHANG) == 0 && ++waited < most_milliseconds)
+            usleep(1000);
+        if (waited == most_milliseconds)
             warn("WARNING -- child process %d may be hung.\n", Cpid);
-        }
-        stop_alarm();
     }
     Cpid = 0;
     close_pipes();

@@ -195,7 +195,7 @@ void picture::add_process(int id)
 {
     const std::string path = "/proc/" + std::to_string(id);
     const descriptor_closer process{open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
-    if (process.number < 0 || !read_file(process.number, "stat", text))
+    if (process.number < 0 || !read_beginning(process.number, "stat", text))
         return;
 
     // The command stands in parentheses and may hold some itself.
@@ -226,7 +226,7 @@ void picture::add_process(int id)
     record.user_area = memory.put(user);
     const std::string size(fields[20]);
 
-    if (!read_file(process.number, "status", text))
+    if (!read_beginning(process.number, "status", text))
         return;
     const std::size_t line = text.find("\nUid:");
     if (line == std::string::npos)
@@ -311,13 +311,13 @@ void picture::add_descriptors(int process, int process_id, kernel::proc& record)
     const std::unique_ptr<DIR, int (*)(DIR*)> listing(
         directory < 0 ? nullptr : fdopendir(directory), closedir);
     std::vector<kernel::descriptor> table;
+    const bool is_self = process_id == getpid();
     while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
         if (!std::isdigit(static_cast<unsigned char>(entry->d_name[0])))
             continue;
         // This very listing is no file that anybody holds.
         const int number = number_in(entry->d_name);
-        if (process_id == getpid() &&
-            (number == directory || number == information.number || number == process))
+        if (is_self && (number == directory || number == information.number || number == process))
             continue;
         if (const address file =
                 file_of(directory, information.number, entry->d_name, process, process_id))
@@ -334,7 +334,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
 {
     kernel::file file{0, 1, 0, 0, 0};
     std::size_t locks = std::string::npos;
-    if (read_file(information, name, text)) {
+    if (read_beginning(information, name, text)) {
         std::string_view rest = text;
         next_part(rest, '\t');
         file.offset = number_in(next_part(rest, '\n'));

@@ -29,6 +29,18 @@ bool read_file(int directory, const char* name, std::string& text)
     return got == 0;
 }
 
+bool read_beginning(int directory, const char* name, std::string& text)
+{
+    const int file = openat(directory, name, O_RDONLY | O_CLOEXEC);
+    if (file < 0)
+        return false;
+    char buffer[4096];
+    const ssize_t got = read(file, buffer, sizeof buffer);
+    close(file);
+    text.assign(buffer, std::max<ssize_t>(got, 0));
+    return got > 0;
+}
+
 std::string_view next_part(std::string_view& text, char separator)
 {
     if (separator == ' ')

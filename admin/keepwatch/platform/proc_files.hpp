@@ -13,6 +13,9 @@
 // Reads a whole file below a directory into text; false when that can't be done.
 bool read_file(int directory, const char* name, std::string& text);
 
+// Reads what one call gives of a file, which is all there is of a short one.
+bool read_beginning(int directory, const char* name, std::string& text);
+
 // Takes the next part of text, up to the separator, which goes too. Blanks in front of a part are
 // skipped when the separator is a blank.
 std::string_view next_part(std::string_view& text, char separator);

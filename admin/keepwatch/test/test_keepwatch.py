@@ -1,0 +1,325 @@
+"""keepwatch against processes that the tests start, whose files are known."""
+
+import os
+import re
+import stat
+import subprocess
+import sys
+import tempfile
+import unittest
+
+from collection import program, run
+
+# Holds what its first argument says, tells that it is ready, and waits for its input to end.
+HOLDER = """
+import fcntl, os, socket, sys
+os.chdir(sys.argv[1])
+{}
+print("ready", flush=True)
+sys.stdin.read()
+"""
+
+
+def keepwatch(*arguments, **options):
+    """The lines of a run without the device cache file, and its result."""
+    result = run("keepwatch", "-D", "i", *map(str, arguments), **options)
+    return result.stdout.decode().splitlines(), result
+
+
+class Case(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory(prefix="keepwatch ")
+        self.addCleanup(folder.cleanup)
+        self.folder = os.path.realpath(folder.name)
+
+    def path(self, name):
+        return os.path.join(self.folder, name)
+
+    def hold(self, code):
+        """Starts a process that runs the code; it ends with the test."""
+        holder = subprocess.Popen([sys.executable, "-c", HOLDER.format(code), self.folder],
+                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        self.addCleanup(holder.wait)
+        self.addCleanup(holder.stdin.close)
+        self.addCleanup(holder.stdout.close)
+        self.assertEqual(holder.stdout.readline(), b"ready\n")
+        return holder.pid
+
+
+class OneProcess(Case):
+    def test_each_descriptor_is_decoded(self):
+        pid = self.hold("""
+kept = []  # closing a file would give up its locks
+def at(number, file):
+    kept.append(file)
+    os.dup2(file if isinstance(file, int) else file.fileno(), number)
+    return file
+f = at(20, open("regular", "w+")); f.write("x" * 1234); f.flush(); fcntl.lockf(f, fcntl.LOCK_EX)
+g = at(21, open("regular")); fcntl.lockf(at(22, open("part", "w")), fcntl.LOCK_EX, 1, 5)
+at(23, os.open("regular", os.O_WRONLY | os.O_APPEND)); os.lseek(23, 7, 0)
+r, w = os.pipe(); at(24, r); at(25, w)
+at(26, open("/dev/null", "w"))
+os.mkfifo("fifo"); at(27, os.open("fifo", os.O_RDWR))
+s = at(28, socket.socket()); s.bind(("127.0.0.1", 0)); s.listen()
+c = at(29, socket.create_connection(s.getsockname()))
+at(30, socket.socket(socket.AF_INET6, socket.SOCK_DGRAM)).bind(("::", 0))
+at(31, socket.socket(socket.AF_INET6)).bind(("::1", 0))
+at(32, socket.socket())
+at(33, socket.socket(socket.AF_UNIX)).bind("socket")
+at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
+at(35, open("gone", "w")); os.unlink("gone")
+at(36, open("/proc/meminfo"))
+at(37, os.open("/proc/" + str(os.getppid()), os.O_RDONLY))
+at(1234, open("regular"))
+os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
+""")
+        lines, result = keepwatch("-n", "-P", "-p", pid)
+        self.assertEqual(result.stderr, b"")
+        self.assertEqual(lines[0], "COMMAND     PID     USER   FD   TYPE       DEVICE   SIZE/OFF"
+                                   "      INODE NAME")
+        shown = {line[25:29].strip(): line for line in lines[1:]}
+        inode = os.stat(self.path("regular")).st_ino
+        device = os.stat(self.folder).st_dev
+        where = f" {os.major(device):4},{os.minor(device):6}"
+        port = shown["28"].rpartition(":")[2]
+        expected = {
+            "cwd": f"   VDIR {where} .* {os.stat(self.folder).st_ino} {self.folder}",
+            "rtd": "   VDIR .* /",
+            "20": f"uW VREG {where}       1234 {inode:10} {self.path('regular')}",
+            "21": "r. VREG .*",
+            "22": f"ww VREG .* {self.path('part')}",
+            "26": "w  VCHR     1,     3        0t0 .* /dev/null",
+            "27": f"u  FIFO {where}        0t0 .* {self.path('fifo')}",
+            "28": rf"u  inet   0x\w{{8}}        0t0        TCP 127.0.0.1:{port}",
+            "29": rf"u  inet   0x\w{{8}}        0t0        TCP 127.0.0.1:\d+->127.0.0.1:{port}",
+            "30": r"u  inet   0x\w{8}        0t0        UDP \*:\d+",
+            "31": "u  inet                     0t0        TCP no address",
+            "32": "u  inet                     0t0        TCP no address",
+            "33": r"u  unix .* \d+ socket",
+            "34": "u  VCHR .* STR->netlink",
+            "35": f"w  VREG {where}          0 .*[^e]",
+            "36": "r  VREG .* /proc/meminfo",
+            "37": rf"r  VDIR .* {os.getpid() + 64} /proc/{os.getpid():05}",
+            "1234": f"r. VREG .* {self.path('regular')}",
+        }
+        if "*345" in shown:
+            expected["*345"] = "u[W ] VREG .*"
+        for descriptor, pattern in expected.items():
+            with self.subTest(descriptor=descriptor):
+                self.assertRegex(shown[descriptor][29:], f"^{pattern}$")
+
+        # The ends of a pipe point at each other.
+        reader, writer = (re.search(r"FIFO   (0x\w+) .* PIPE->(0x\w+)$", shown[end]).groups()
+                          for end in ("24", "25"))
+        self.assertEqual(reader, writer[::-1])
+
+        program_lines = [line for line in lines if " txt " in line]
+        self.assertTrue(program_lines[0].endswith(os.path.realpath(f"/proc/{pid}/exe")))
+        names = [line[75:] for line in program_lines]
+        self.assertTrue(any("/libc." in name for name in names))
+        self.assertEqual(len(names), len(set(names)))
+
+        lines, _ = keepwatch("-o", "-a", "-p", pid, "-d", 23)
+        self.assertRegex(lines[1], "23wW VREG .* 0t7 ")
+
+
+class Selection(Case):
+    def setUp(self):
+        super().setUp()
+        self.one = self.hold('f = open("file", "w"); g = open("other", "w")\n'
+                             's = socket.socket(); s.bind(("127.0.0.1", 0)); s.listen()\n'
+                             'u = socket.socket(socket.AF_UNIX); u.bind("%s")' % self.path("sock"))
+        self.two = self.hold('f = open("file")')
+        lines, _ = keepwatch("-P", "-n", "-a", "-i", "-p", self.one)
+        self.port = int(lines[1].rpartition(":")[2])
+
+    def selected(self, *arguments):
+        """Which of the two processes are listed, and how many files of both."""
+        lines, result = keepwatch("-Fpf", *arguments)
+        files = {}
+        for line in lines:
+            if line[0] == "p":
+                files[int(line[1:])] = 0
+                last = int(line[1:])
+            else:
+                files[last] += 1
+        return files.get(self.one, 0), files.get(self.two, 0), result.returncode
+
+    def test_selections_are_joined(self):
+        one, two, port = self.one, self.two, self.port
+        file = self.path("file")
+        everything, everything_two, _ = self.selected("-p", f"{one},{two}")
+        for arguments, expected in {
+            (file,): (1, 1, 0),
+            (self.path("other"),): (1, 0, 0),
+            (self.path("sock"),): (1, 0, 0),
+            (file, self.path("other")): (2, 1, 0),
+            ("-a", "-p", two, file): (0, 1, 0),
+            ("-p", two, file): (1, everything_two, 0),
+            ("-a", "-p", one, "-i"): (1, 0, 0),
+            ("-a", "-p", one, "-U"): (1, 0, 0),
+            ("-i", f"tcp:{port}"): (1, 0, 0),
+            ("-i", f"tcp@127.0.0.1:{port - 1}-{port + 1}"): (1, 0, 0),
+            ("-i", f"udp:{port}"): (0, 0, 0),
+            ("-i", f"@127.0.0.2:{port}"): (0, 0, 0),
+            ("-a", "-p", f"{one},{two}", "-d", "0-1,cwd"): (3, 3, 0),
+            ("-a", "-g", os.getpgrp(), "-p", one, "-c", "nosuch"): (0, 0, 0),
+            ("-a", "-g", os.getpgrp(), "-p", one, "-c", "py"): (everything, 0, 0),
+            ("-a", "-p", one, "-u", os.geteuid()): (everything, 0, 0),
+            ("-a", "-p", one, "-u", f"^{os.geteuid()}"): (0, 0, 0),
+        }.items():
+            with self.subTest(arguments=arguments):
+                self.assertEqual(self.selected(*arguments), expected)
+
+    def test_a_file_that_nobody_holds(self):
+        open(self.path("free"), "w").close()
+        self.assertEqual(self.selected(self.path("free")), (0, 0, 1))
+        self.assertEqual(self.selected(self.path("free"), self.path("file")), (1, 1, 1))
+        lines, result = keepwatch(self.path("missing"))
+        self.assertEqual((lines, result.returncode), ([], 1))
+        self.assertIn(b"status error on " + self.path("missing").encode() + b": No such file",
+                      result.stderr)
+        _, result = keepwatch("/" + "long/" * 220)
+        self.assertIn(b"path too long", result.stderr)
+
+    def test_links_and_the_process_directory(self):
+        os.symlink("file", self.path("link"))
+        self.assertEqual(self.selected(self.path("link")), (1, 1, 0))
+        holder = self.hold(f'd = os.open("/proc/{self.one}", os.O_RDONLY)')
+        lines, result = keepwatch("-t", f"/proc/{self.one}")
+        self.assertEqual((lines, result.returncode), ([str(holder)], 0))
+
+    def test_without_the_name_cache(self):
+        with_cache, _ = keepwatch("-Fn", "-a", "-p", self.two, "-d", 3)
+        without, _ = keepwatch("-Fn", "-C", "-a", "-p", self.two, "-d", 3)
+        self.assertEqual(with_cache[1], "n" + self.path("file"))
+        self.assertRegex(without[1], r"^n/.* \(.+\)$")
+
+
+class Output(Case):
+    def test_fields_with_nul_and_repeated(self):
+        pid = self.hold('f = open("file", "w")')
+        _, result = keepwatch("-F0pcfan", "-a", "-p", pid, "-d", 3)
+        self.assertEqual(result.stdout, b"p%d\0cpython3\0\nf3\0aw\0n%s\0\n" %
+                         (pid, self.path("file").encode()))
+
+        repeated = subprocess.Popen([program("keepwatch"), "-D", "i", "-r", "1", "-Fpf", "-a", "-p",
+                                     str(pid), "-d", "3"], stdout=subprocess.PIPE)
+        self.addCleanup(repeated.wait)
+        self.addCleanup(repeated.stdout.close)
+        self.addCleanup(repeated.terminate)
+        one_pass = [b"p%d\n" % pid, b"f3\n", b"m\n"]
+        self.assertEqual([repeated.stdout.readline() for _ in range(6)], 2 * one_pass)
+
+    def test_mistakes_in_options(self):
+        for arguments, message in {
+            ("-a",): "no select options to AND via -a",
+            ("-o", "-s"): "-o and -s are mutually exclusive",
+            ("-F", "-t"): "-f and -t are mutually exclusive",
+            ("-x",): "illegal option character: x",
+            ("-F", "pz"): "unknown field: z",
+            ("-p", "12x"): "illegal process ID: 12x",
+            ("-r", "0"): "illegal -r time: 0",
+            ("-d", "3-3"): "-d FD range's low >= its high: 3-3",
+            ("-u", "^0,0"): "UID 0 has been included and excluded",
+            ("-u", "ninechars"): "illegal UID in ninechars",
+            ("-i", "@0.0.0.0"): "unacceptable Internet address in @0.0.0.0",
+            ("-i", "@1.2.3.300"): "unacceptable Internet address in @1.2.3.300",
+            ("-i", ":"): "unacceptable port specification in :",
+            ("-i", ":9-7"): "unacceptable port specification in :9-7",
+            ("-i", "sctp"): "unknown protocol name (sctp) in sctp",
+            ("-D", "i/x"): "unknown -D option: i/x",
+            ("-k", "/dev/null"): "can't read kernel name list from /dev/null",
+        }.items():
+            with self.subTest(arguments=arguments):
+                result = run("keepwatch", *arguments)
+                self.assertEqual((result.returncode, result.stdout), (1, b""))
+                self.assertEqual(result.stderr.decode().splitlines()[0], "keepwatch: " + message)
+
+    def test_a_value_left_out_is_the_next_option(self):
+        pid = self.hold("")
+        lines, result = keepwatch("-F", "-p", pid)
+        self.assertEqual((result.returncode, lines[0]), (0, f"p{pid}"))
+        self.assertIn("cpython3", lines)
+
+
+class DeviceCache(Case):
+    def test_the_file_is_written_checked_and_mended(self):
+        cache = self.path("cache")
+
+        def run_listing(mode):
+            return run("keepwatch", "-D", mode + cache, "-p", str(os.getpid()))
+
+        def contents():
+            with open(cache, "rb") as file:
+                return file.read()
+
+        self.assertIn(b"created device cache file", run_listing("u").stderr)
+        good = contents()
+        self.assertRegex(good.decode(), r"(?s)\A3 sections\ndevice section: \d+\n.*[0-9a-f]+ \d+ "
+                         r"/dev/null\n.*block device section: \d+\n.*clone section: 0\n"
+                         r"CRC section: [0-9a-f]+\n\Z")
+        self.assertEqual(run_listing("r").stderr, b"")
+
+        def spoil(change):
+            def write():
+                with open(cache, "wb") as file:
+                    file.write(change)
+                os.chmod(cache, 0o600)
+            return write
+
+        def replace_by_link():
+            os.rename(cache, cache + "2")
+            os.symlink(cache + "2", cache)
+
+        for name, harm, complaint in [
+            ("modes", lambda: os.chmod(cache, 0o644), b"doesn't have 0600 modes"),
+            ("empty", spoil(b""), b"is empty"),
+            ("more", spoil(good + b"\n"), b"data follows CRC section"),
+            ("path", spoil(good.replace(b"/dev/null", b"/dev/nulx")), b"bad CRC section"),
+            ("number", spoil(good.replace(b" /dev/null", b"x /dev/null")), b"bad inode #"),
+            ("end", spoil(b"".join(good.splitlines(True)[:4])), b"can't read device"),
+            ("link", replace_by_link, b"can't open"),
+        ]:
+            with self.subTest(harm=name):
+                harm()
+                self.assertIn(complaint, run_listing("r").stderr)
+                self.assertIn(complaint, run_listing("u").stderr)
+                self.assertEqual(contents(), good)
+                status = os.lstat(cache)
+                self.assertEqual(status.st_mode, stat.S_IFREG | 0o600)
+
+
+class HungFileSystem(Case):
+    def test_a_call_costs_no_more_than_the_limit(self):
+        # A file system whose server never answers, for this test's processes alone.
+        code = f"""
+import ctypes, os, subprocess, sys, time
+libc = ctypes.CDLL(None)
+if libc.unshare(0x20000) or libc.mount(b"none", b"/", None, 0x44000, None):
+    sys.exit(9)
+try:
+    server = os.open("/dev/fuse", os.O_RDWR)
+except OSError:
+    sys.exit(9)
+options = f"fd={{server}},rootmode=40000,user_id=0,group_id=0".encode()
+if libc.mount(b"server", {os.fsencode(self.folder)!r}, b"fuse", 0, options):
+    sys.exit(9)
+start = time.monotonic()
+result = subprocess.run([{program("keepwatch")!r}, "-D", "i", "-S", "2", "-p", str(os.getpid())],
+                        capture_output=True, stdin=subprocess.DEVNULL)
+print(time.monotonic() - start, result.returncode, result.stderr.decode(), result.stdout.decode())
+"""
+        result = subprocess.run([sys.executable, "-c", code], capture_output=True, text=True)
+        if result.returncode == 9:
+            self.skipTest("no right to mount a file system")
+        seconds, status, text = result.stdout.split(" ", 2)
+        self.assertGreater(float(seconds), 1.9)
+        self.assertLess(float(seconds), 3.9)
+        self.assertEqual(status, "0")
+        self.assertIn("can't stat() fuse file system " + self.folder, text)
+        self.assertIn("/dev/fuse", text)
+
+
+if __name__ == "__main__":
+    unittest.main()
