@@ -27,6 +27,18 @@
 (defmacro check-t (what form)
   (list 'check what t (list 'if form t)))
 
+;; ---- For tests of text
+
+(defmacro in-text (text &rest body)
+  "Run BODY in a new buffer that holds TEXT, with point at its end, and kill the buffer."
+  (list 'save-excursion
+        '(set-buffer (get-buffer-create "in-text"))
+        (list 'insert text)
+        (list 'unwind-protect (cons 'progn body)
+              '(if (get-buffer "in-text") (kill-buffer "in-text")))))
+
+(defun text-and-point () (list (buffer-substring) (point)))
+
 (setq load-path (list (file-name-directory load-file-name)))
 (load (expand-file-name (nth 3 command-line-args)) nil t)
 

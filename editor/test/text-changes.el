@@ -1,15 +1,5 @@
 ;; Inserting, deleting and replacing text: point, markers, hooks, read-only buffers.
 
-(defmacro in-text (text &rest body)
-  "Run BODY in a new buffer that holds TEXT, with point at its end, and kill the buffer."
-  (list 'save-excursion
-        '(set-buffer (get-buffer-create "in-text"))
-        (list 'insert text)
-        (list 'unwind-protect (cons 'progn body)
-              '(if (get-buffer "in-text") (kill-buffer "in-text")))))
-
-(defun text-and-point () (list (buffer-substring) (point)))
-
 ;; A pseudo-random series of edits, each done to a string too.
 (defun edits-match-a-string (count)
   (let ((seed 1) (model "") (marker (copy-marker 1)) (at 1) (good t) from to text)
