@@ -20,10 +20,10 @@ int gc_cons_threshold = 500000;
 
 constinit typed_blocks<lisp_cons, 255> cons_blocks;
 constinit typed_blocks<lisp_float, 170> float_blocks;
-constinit typed_blocks<lisp_string, 170> string_blocks;
+constinit typed_blocks<lisp_string, 127> string_blocks;
 constinit typed_blocks<lisp_symbol, 85> symbol_blocks;
 constinit typed_blocks<marker, 85> marker_blocks;
-constinit typed_blocks<extent, 73> extent_blocks;
+constinit typed_blocks<extent, 72> extent_blocks;
 constinit typed_blocks<compiled_function, 63> compiled_function_blocks;
 
 constinit low_ptr<lcrecord_head> lcrecord_chain;

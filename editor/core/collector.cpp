@@ -8,6 +8,7 @@
 #include "core/errors.hpp"
 #include "core/hash_tables.hpp"
 #include "core/heap.hpp"
+#include "core/memory_warning.hpp"
 #include "core/pure_space.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
@@ -433,6 +434,7 @@ void collect_garbage()
         show_collecting("... done");
     unwind_to_depth(depth);
     refill_reserve_block();
+    queue_memory_warning();
 }
 
 // ---- Statistics

@@ -75,12 +75,12 @@ void* take_pure_record(size_t size) { return take(size, pure_row::compiled_funct
 
 static Lisp_Object new_pure_string(const char* text, int length, bool no_copy, pure_row row)
 {
-    auto* string = static_cast<lisp_string*>(
-        take(sizeof(lisp_string) + (no_copy ? 0 : size_t(length) + 1), pure_row::all_strings));
+    size_t size = sizeof(lisp_string) + (no_copy ? 0 : size_t(length) + 1);
+    auto* string = static_cast<lisp_string*>(take(size, pure_row::all_strings));
     if (!string)
         return string_from_bytes(text, length);
     if (row != pure_row::all_strings)
-        note(row, int(sizeof(lisp_string)) + length + 1);
+        note(row, int(size));
     *string = {length, nil, const_cast<char*>(text)};
     if (!no_copy) {
         string->data = reinterpret_cast<char*>(string + 1);

@@ -8,6 +8,7 @@
 #include "core/command_line.hpp"
 #include "core/errors.hpp"
 #include "core/heap.hpp"
+#include "core/memory_warning.hpp"
 #include "core/pure_space.hpp"
 #include "core/services.hpp"
 #include "core/symbols.hpp"
@@ -96,6 +97,8 @@ static void run_steps(std::span<const start_up_step> steps)
     current_line = handle_early_options(argc, argv);
 
     run_steps(table.first);
+    if (!initialized) // a dumped program has it from dump-quill
+        set_memory_limit_warning(nullptr, memory_warning_text);
     run_steps(initialized ? table.dumped : table.undumped);
     run_steps(table.last);
 
@@ -178,6 +181,7 @@ constinit forwarded_variable start_up_variables[] = {
     {"quill-priority", quill_priority},
 };
 
+void define_dump_primitives();
 void define_exit_primitives();
 void define_exit_variables();
 
@@ -185,6 +189,7 @@ void register_symbols_quill()
 {
     define_primitives(start_up_primitives);
     define_exit_primitives();
+    define_dump_primitives();
 }
 
 void register_variables_quill()

@@ -56,6 +56,7 @@ void register_symbols_general();
 void register_symbols_md5();
 void register_symbols_message_catalog();
 void register_symbols_quill();
+void register_symbols_ralloc();
 void register_symbols_rangetab();
 void register_symbols_symbols();
 void register_structure_types_rangetab();
@@ -67,6 +68,7 @@ void register_variables_floats();
 void register_variables_fns();
 void register_variables_md5();
 void register_variables_quill();
+void register_variables_ralloc();
 void register_variables_symbols();
 
 // Parts of these steps.

@@ -25,14 +25,16 @@ struct string_text_entry {
 
 struct string_text_block {
     int32_t used;
-    string_text_block *next, *previous;
-    alignas(8) char bytes[text_block_bytes];
+    low_ptr<string_text_block> next, previous;
+    char bytes[text_block_bytes];
 
     string_text_entry* at(int offset)
     {
         return reinterpret_cast<string_text_entry*>(bytes + offset);
     }
 };
+
+static_assert(sizeof(string_text_block) == 8192);
 
 static string_text_block* first_block;
 static string_text_block* current_block;
@@ -49,7 +51,7 @@ static string_text_entry* entry_of(lisp_string& string)
 
 static string_text_block* new_text_block()
 {
-    auto* block = static_cast<string_text_block*>(checked_malloc(sizeof(string_text_block)));
+    auto* block = static_cast<string_text_block*>(alloc_lisp_memory(sizeof(string_text_block)));
     block->used = 0;
     block->next = nullptr;
     block->previous = current_block;

@@ -349,7 +349,7 @@ constinit forwarded_variable symbol_variables[] = {
     {"obarray", obarray},
 };
 
-static symbol_value_forward unbound_marker_record;
+static constinit symbol_value_forward unbound_marker_record{};
 
 void early_setup_symbols()
 {

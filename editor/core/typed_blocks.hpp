@@ -109,10 +109,10 @@ template <class T, int per_block> struct typed_blocks {
 
 extern constinit typed_blocks<lisp_cons, 255> cons_blocks;
 extern constinit typed_blocks<lisp_float, 170> float_blocks;
-extern constinit typed_blocks<lisp_string, 170> string_blocks;
+extern constinit typed_blocks<lisp_string, 127> string_blocks;
 extern constinit typed_blocks<lisp_symbol, 85> symbol_blocks;
 extern constinit typed_blocks<marker, 85> marker_blocks;
-extern constinit typed_blocks<extent, 73> extent_blocks;
+extern constinit typed_blocks<extent, 72> extent_blocks;
 extern constinit typed_blocks<compiled_function, 63> compiled_function_blocks;
 
 extern constinit low_ptr<lcrecord_head> lcrecord_chain; // every record with such a head
