@@ -21,6 +21,7 @@ static void cons_worker(int size, bool rva)
     do {
         expressionS value;
         expression(&value);
+        md_data_specifier(&value);
         if (rva) {
             if (value.X_op != O_symbol)
                 koda_fatal("rva without symbol");

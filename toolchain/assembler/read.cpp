@@ -147,9 +147,8 @@ static bool read_named_statement()
         return true;
     }
     if (c == '=' || ((c == ' ' || c == '\t') && input_line_pointer[1] == '=')) {
-        char* end = input_line_pointer;
+        input_line_pointer += c != '=';
         equals(name, true);
-        *end = c;
         demand_empty_rest_of_line();
         return true;
     }
@@ -342,11 +341,8 @@ char* demand_copy_C_string(int* length)
     return text;
 }
 
-// The reader stands at the byte behind the name.
 void equals(const char* name, bool reassign)
 {
-    while (*input_line_pointer != '=')
-        ++input_line_pointer;
     input_line_pointer += input_line_pointer[1] == '=' ? 2 : 1;
     while (*input_line_pointer == ' ' || *input_line_pointer == '\t')
         ++input_line_pointer;

@@ -64,6 +64,7 @@ segT get_known_segmented_expression(expressionS* result);
 char* demand_copy_string(int* length);
 char* demand_copy_C_string(int* length); // without a NUL inside
 
+// An assignment, from its '=' on.
 void equals(const char* name, bool reassign);
 void pseudo_set(symbolS* symbol); // gives it the value of the next expression
 

@@ -364,6 +364,7 @@ void resolve_symbol_value(symbolS* symbol)
     if (symbol->sy_resolving) {
         koda_bad("Symbol definition loop encountered at %s", S_GET_NAME(symbol));
         S_SET_VALUE(symbol, 0);
+        settle_section(symbol, absolute_section);
         symbol->sy_resolved = true;
         return;
     }

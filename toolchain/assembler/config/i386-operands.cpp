@@ -2,8 +2,6 @@
 #include "i386-insn.hpp"
 #include "tc-i386.hpp"
 
-#include "../subsegs.hpp"
-
 #include <bit>
 #include <cctype>
 
@@ -140,12 +138,8 @@ static bool parse_value(char* text, expressionS* value)
         koda_bad("GOTOFF needs a symbol");
         return false;
     }
-    // The distance to the table; the relocation finds back to what was asked for.
-    if (!S_IS_EXTERNAL(value->X_add_symbol) && S_IS_DEFINED(value->X_add_symbol) &&
-        is_normal_section(S_GET_SEGMENT(value->X_add_symbol)))
-        section_symbol(S_GET_SEGMENT(value->X_add_symbol));
-    value->X_op = O_subtract;
-    value->X_op_symbol = GOT_symbol;
+    // The relocation finds back to what was asked for.
+    make_got_relative(value);
     code = BFD_RELOC_32;
     return true;
 }

@@ -73,6 +73,26 @@ symbolS* md_undefined_symbol(const char* name)
     return GOT_symbol;
 }
 
+void make_got_relative(expressionS* symbol)
+{
+    symbolS* base = symbol->X_add_symbol;
+    // The relocation will refer to the section of a symbol that no other file knows.
+    if (!S_IS_EXTERNAL(base) && S_IS_DEFINED(base) && is_normal_section(S_GET_SEGMENT(base)))
+        section_symbol(S_GET_SEGMENT(base));
+    symbol->X_op = O_subtract;
+    symbol->X_op_symbol = symbol_find_or_make("_GLOBAL_OFFSET_TABLE_");
+}
+
+void md_data_specifier(expressionS* value)
+{
+    constexpr std::string_view specifier = "@GOTOFF";
+    if (value->X_op != O_symbol ||
+        strncmp(input_line_pointer, specifier.data(), specifier.size()) != 0)
+        return;
+    input_line_pointer += specifier.size();
+    make_got_relative(value);
+}
+
 const relax_type md_relax_table[] = {
     {1, 1, 0, 0},
     {1, 1, 0, 0},
@@ -120,9 +140,7 @@ void md_estimate_size_before_relax(fragS* fragment, segT segment)
 
 void md_convert_frag(fragS* fragment)
 {
-    symbolS* target = fragment->fr_symbol;
-    addressT to =
-        addressT(S_GET_VALUE(target)) + target->sy_frag->fr_address + addressT(fragment->fr_offset);
+    addressT to = present_address(fragment->fr_symbol) + addressT(fragment->fr_offset);
     char* opcode = fragment->fr_opcode;
     int size = 1;
     char* distance = opcode + 1;

@@ -18,6 +18,9 @@ void i386_print_statistics(FILE* stream);
 extern bool flag_16bit_code;                    // .code16
 extern symbolS* GOT_symbol;                     // _GLOBAL_OFFSET_TABLE_, once mentioned
 symbolS* md_undefined_symbol(const char* name); // nullptr: it is like any other
+void make_got_relative(expressionS* symbol); // its distance from the global offset table
+// Passes a @GOTOFF behind a symbol in data: tables of jumps in position-independent code have it.
+void md_data_specifier(expressionS* value);
 
 // Jumps. One whose target is a symbol starts with a byte of distance and may grow. The state of
 // its fragment is one of the kinds, plus 0 for a byte, 1 for a word, 2 for a long distance.
