@@ -53,7 +53,9 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_rangetab,
     register_symbols_symbols,
     register_symbols_syntax,
+    register_symbols_time,
     register_symbols_undo,
+    register_symbols_users,
 
     structure_type_registry_create,
     register_structure_types_rangetab,
@@ -81,6 +83,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_symbols,
     register_variables_syntax,
     register_variables_undo,
+    register_variables_users,
 
     late_setup_case_tables,
     late_setup_syntax,
@@ -98,6 +101,7 @@ constexpr start_up_step last_steps[] = {
     lread_init_load_path,
     set_command_line_args,
     startup_buffer,
+    startup_editing,
     set_invocation_names,
 };
 

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdio>
 #include <ctime>
+#include <string>
+#include <string_view>
 #include <sys/stat.h>
 
 struct buffer;
@@ -133,5 +135,4 @@ void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);
 void unlock_all_buffer_files();
 
-size_t format_broken_down_time(char* destination, size_t size, const char* format,
-                               const struct tm* time);
+std::string format_broken_down_time(std::string_view format, const struct tm& time);
