@@ -44,12 +44,10 @@ static std::string message_of(Lisp_Object condition)
     return threw ? "(an error whose data cannot be printed)" : as_string(text).data;
 }
 
-// A batch run that fails says so, and in its status too.
-[[noreturn]] static void end_failed_batch_run(Lisp_Object condition)
+void print_error_in_batch_mode(Lisp_Object condition)
 {
-    print_to_stderr("%s\n", message_of(condition).c_str());
-    kill_quill(box_int(1));
-    exit_with_fatal_message("kill-quill returned");
+    if (noninteractive)
+        print_to_stderr("%s\n", message_of(condition).c_str());
 }
 
 // A file of the current directory is meant before one of the load path.
@@ -68,12 +66,15 @@ void enter_first_command_loop(Lisp_Object load_file)
         noninteractive = true;
         kill_quill(box_int(-1));
     }
-    bool failed = false;
-    Lisp_Object value = call_under_catch(symbols.top_level, [&] {
-        return call_with_every_error_caught([] { return eval(top_level); }, &failed);
-    });
+    bool failed = false, thrown = false;
+    Lisp_Object value = call_under_catch(
+        symbols.top_level,
+        [&] { return call_with_every_error_caught([] { return eval(top_level); }, &failed); },
+        &thrown);
     if (failed)
-        end_failed_batch_run(value);
+        print_error_in_batch_mode(value);
+    if (failed || thrown) // a batch run that was not finished has failed
+        kill_quill(box_int(1));
     kill_quill(noninteractive ? t : box_int(-1));
     exit_with_fatal_message("kill-quill returned");
 }

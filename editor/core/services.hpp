@@ -28,6 +28,7 @@ extern int next_event_count;
 
 [[noreturn]] void enter_first_command_loop(Lisp_Object load_file);
 void really_early_error_handler(Lisp_Object condition); // there is no command loop to go back to
+void print_error_in_batch_mode(Lisp_Object condition);
 void remove_every_console();
 void all_consoles_restore_modes();
 void empty_event_resource();

@@ -235,6 +235,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
             return unwind_to_depth(depth, value);
     }
     debugger_decision_for_condition(record, nil, false);
+    print_error_in_batch_mode(cons(symbol, data)); // the catch does not learn what happened
     for (;;) {
         for (catch_frame* frame = catch_chain; frame; frame = frame->next)
             if (frame->tag == symbols.top_level)

@@ -1,0 +1,61 @@
+;;; backquote.el --- templates of lists and vectors
+
+;; The reader turns `X into (backquote X), ,X into (\, X), ,@X into (\,@ X) and ,.X into (\,. X). In the old
+;; style (` X) the symbol ` is the macro. Expansions are as short as possible: what holds no comma is a
+;; constant, neighbouring elements share one call of `list'.
+
+(defmacro backquote (template)
+  "Return TEMPLATE, in which ,FORM stands for the value of FORM.
+The elements of the list that ,@FORM gives join the list around it; ,.FORM does the same and may change that
+list. So `(a ,(+ 1 2) ,@(list 4 5)) is (a 3 4 5)."
+  (backquote-expansion template 0))
+
+(define-function '\` 'backquote)
+
+(defun backquote-expansion (template depth)
+  "Return a form whose value is TEMPLATE, which stands inside DEPTH further backquotes."
+  (cond ((vectorp template)
+         (let ((elements (backquote-expansion (append template nil) depth)))
+           (cond ((backquote-constant-p elements) (backquote-quoted template))
+                 ((eq (car elements) 'list) (cons 'vector (cdr elements)))
+                 (t (list 'vconcat elements)))))
+        ((atom template) (backquote-quoted template))
+        ((eq (car template) '\,)
+         (if (= depth 0)
+             (car (cdr template))
+           (backquote-joined (backquote-quoted '\,)
+                             (backquote-expansion (cdr template) (1- depth)))))
+        ((memq (car template) '(backquote \`))
+         (backquote-joined (backquote-quoted (car template))
+                           (backquote-expansion (cdr template) (1+ depth))))
+        ((and (= depth 0) (consp (car template)) (memq (car (car template)) '(\,@ \,.)))
+         (let ((spliced (car (cdr (car template))))
+               (rest (backquote-expansion (cdr template) depth)))
+           (cond ((null rest) spliced)
+                 ((eq (car (car template)) '\,@) (list 'append spliced rest))
+                 (t (list 'nconc spliced rest)))))
+        ((and (> depth 0) (memq (car template) '(\,@ \,.)))
+         (backquote-joined (backquote-quoted (car template))
+                           (backquote-expansion (cdr template) (1- depth))))
+        (t (backquote-joined (backquote-expansion (car template) depth)
+                             (backquote-expansion (cdr template) depth)))))
+
+(defun backquote-constant-p (form)
+  "Say whether FORM always has the same value."
+  (if (consp form) (eq (car form) 'quote) (or (not (symbolp form)) (memq form '(nil t)) (keywordp form))))
+
+(defun backquote-constant (form)
+  "Return the value of the constant FORM."
+  (if (consp form) (car (cdr form)) form))
+
+(defun backquote-quoted (value)
+  "Return a form whose value is always VALUE."
+  (if (and (backquote-constant-p value) (atom value)) value (list 'quote value)))
+
+(defun backquote-joined (first rest)
+  "Return a form for the cons of the values of the forms FIRST and REST."
+  (cond ((and (backquote-constant-p first) (backquote-constant-p rest))
+         (backquote-quoted (cons (backquote-constant first) (backquote-constant rest))))
+        ((null rest) (list 'list first))
+        ((eq (car-safe rest) 'list) (cons 'list (cons first (cdr rest))))
+        (t (list 'cons first rest))))

@@ -1,0 +1,46 @@
+;;; control.el --- the common control structures
+
+(defmacro lambda (&rest definition)
+  "Return the anonymous function (lambda ARGUMENTS [DOCSTRING] [INTERACTIVE] BODY...).
+It need not be quoted."
+  (list 'function (cons 'lambda definition)))
+
+(defmacro when (condition &rest body)
+  "If CONDITION is true, evaluate BODY and return the value of its last form."
+  (list 'if condition (cons 'progn body)))
+
+(defmacro unless (condition &rest body)
+  "If CONDITION is nil, evaluate BODY and return the value of its last form."
+  (cons 'if (cons condition (cons nil body))))
+
+(defmacro push (element place)
+  "Put ELEMENT in front of the list in the variable PLACE."
+  (list 'setq place (list 'cons element place)))
+
+(defmacro pop (place)
+  "Take the first element off the list in the variable PLACE and return it."
+  (list 'prog1 (list 'car place) (list 'setq place (list 'cdr place))))
+
+(defmacro dolist (header &rest body)
+  "Evaluate BODY for each element of a list.
+The HEADER is (VARIABLE LIST [RESULT]): VARIABLE is bound to each element in turn; the value is that of
+RESULT, or nil."
+  (let ((rest (make-symbol "rest"))
+        (variable (car header)))
+    (list 'let (list (list rest (car (cdr header))) variable)
+          (cons 'while
+                (cons rest
+                      (cons (list 'setq variable (list 'car rest) rest (list 'cdr rest))
+                            body)))
+          (list 'setq variable nil)
+          (car (cdr (cdr header))))))
+
+(defmacro eval-when-compile (&rest body)
+  "Evaluate BODY when the file is compiled; the value stands in the compiled code as a constant.
+In a file that is not compiled this is `progn'."
+  (cons 'progn body))
+
+(defun error (format &rest arguments)
+  "Signal an error whose message is FORMAT with the ARGUMENTS put in, as `format' does."
+  (while t                              ; the debugger may return a value, this function may not
+    (signal 'error (list (apply 'format format arguments)))))

@@ -1,0 +1,73 @@
+;;; debugger.el --- look at a program where it stopped
+
+;; The evaluator calls `debug' for an error that `debug-on-error' names, at the end of a call that
+;; `backtrace-debug' marked, and before the next call after `debug-on-next-call' was set. `debug' shows the
+;; active calls and edits recursively; a throw to `debugger' goes on, and the value that `debug' returns
+;; takes the place of the error's or the call's.
+
+(defun debug (&rest reason)
+  "Enter the debugger. REASON tells why, as the evaluator does:
+(error CONDITION), (exit VALUE), (lambda) or (t) before a call, anything else when a program calls it."
+  (if (noninteractive)
+      (debugger-report reason)
+    (save-excursion
+      (with-output-to-temp-buffer "*Backtrace*"
+        (princ (debugger-headline reason))
+        (backtrace nil t))
+      (set-buffer "*Backtrace*")
+      (catch 'debugger-return
+        (recursive-edit)
+        (throw 'debugger nil)))))
+
+(defun debugger-headline (reason)
+  "Return the line that tells why the debugger was entered."
+  (let ((kind (car reason)))
+    (cond ((eq kind 'error)
+           (concat "Signaling: " (prin1-to-string (cadr reason)) "\n"))
+          ((eq kind 'exit)
+           (concat "Return value: " (prin1-to-string (cadr reason)) "\n"))
+          ((memq kind '(lambda t)) "Entering:\n")
+          (t (concat (prin1-to-string reason) "\n")))))
+
+(defun debugger-report (reason)
+  "In batch mode there is nobody to ask: print what the debugger would show, and go on."
+  (external-debugging-output (debugger-headline reason))
+  (backtrace 'external-debugging-output t)
+  (if (eq (car reason) 'exit)
+      (cadr reason)
+    (throw 'debugger nil)))
+
+;; ---- Commands
+
+(defun debugger-continue ()
+  "Go on as if the debugger had not been entered."
+  (interactive)
+  (throw 'debugger nil))
+
+(defun debugger-step-through ()
+  "Go on, and enter the debugger again at the next call."
+  (interactive)
+  (setq debug-on-next-call t)
+  (throw 'debugger nil))
+
+(defun debugger-return-value (value)
+  "Go on with VALUE in place of the error, or as the value of the call that is returning."
+  (interactive "XReturn value: ")
+  (throw 'debugger-return value))
+
+(defun debugger-frame (number &optional clear)
+  "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
+With CLEAR, no longer do so."
+  (interactive "p")
+  ;; Levels count from the place where they are asked for, so one place both finds and marks the call.
+  (let ((operation 'backtrace-frame) (level 0) arguments frame)
+    (while operation
+      (setq frame (apply operation level arguments))
+      (cond (arguments (setq operation nil))
+            ((eq (cadr frame) 'debug)
+             (setq operation 'backtrace-debug
+                   level (+ level number)
+                   arguments (list (not clear))))
+            (t (setq level (1+ level)))))))
+
+(setq debugger 'debug)
