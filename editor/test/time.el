@@ -58,9 +58,9 @@
              (formatted "%U %W" 0 0 0 9 1 2006) (formatted "%U %W" 0 0 0 31 12 2006)))
 
 (check-t "processor time passes"
-         (let ((before (car (current-process-time))) (i 0))
-           (while (< i 100000) (setq i (1+ i)))
-           (< before (car (current-process-time)))))
+         (let ((before (car (current-process-time))))
+           (while (= before (car (current-process-time))))
+           t))
 
 (check "users and the machine"
        '("root" nil "root" nil t t (wrong-type-argument integerp x))

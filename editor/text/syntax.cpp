@@ -183,6 +183,9 @@ void register_symbols_syntax()
 {
     define_symbol_globals(symbols);
     define_primitives(syntax_primitives);
+    define_comment_primitives();
+    define_expression_primitives();
+    define_parse_primitives();
 }
 
 void register_variables_syntax()
@@ -191,6 +194,7 @@ void register_variables_syntax()
     register_static_root(&standard_syntax_table);
     words_include_escapes = false;
     define_forwarded_variables(syntax_variables);
+    define_expression_variables();
 }
 
 void late_setup_syntax()

@@ -1,0 +1,109 @@
+;; Balanced expressions, comments, and the state of program text at a position.
+
+;; A table like that of C: /* */ in style a, // up to the end of the line in style b.
+(defvar c-table
+  (let ((table (copy-syntax-table)))
+    (aset table ?/ (logior 1 (lsh (+ 128 64 16 2) 16)))
+    (aset table ?* (logior 1 (lsh (+ 32 8) 16)))
+    (aset table ?\n (logior 12 (lsh 1 16)))
+    (aset table ?\' 7)
+    table))
+;; And like that of Lisp: ; up to the end of the line, ' before expressions.
+(defvar lisp-table
+  (let ((table (copy-syntax-table)))
+    (aset table ?\; (logior 11 (lsh 128 16)))
+    (aset table ?\n (logior 12 (lsh 2 16)))
+    (aset table ?\' 6)
+    table))
+
+(defmacro in-code (table text &rest body)
+  (list 'in-text text (list 'set-syntax-table table) (cons 'progn body)))
+
+(defun tried (form) (condition-case e (eval form) (error (nth 1 e))))
+
+(check "lists forward and backward"
+       '(10 2 5 1 nil "Unbalanced parentheses" nil "Containing expression ends prematurely")
+       (in-code lisp-table "(a (b) c) (d"
+         (list (scan-lists 1 1 0) (scan-lists 1 1 -1) (scan-lists 2 1 -1) (scan-lists 10 -1 0)
+               (scan-lists 14 1 0) (tried '(scan-lists 11 1 0)) (scan-lists 11 1 0 nil t)
+               (tried '(scan-lists 7 1 0)))))
+
+(check "expressions: words, strings, quoted characters"
+       '(4 9 18 22 nil 19 10 5 1)
+       (in-code lisp-table "foo 'bar \"a\\\"b x\" b\\)"
+         (list (scan-sexps 1 1) (scan-sexps 1 2) (scan-sexps 1 3) (scan-sexps 1 4) (scan-sexps 1 5)
+               (scan-sexps 22 -1) (scan-sexps 22 -2) (scan-sexps 22 -3) (scan-sexps 22 -4))))
+
+(check "paired delimiters, also doubled and in a list" '(6 12 20 13)
+       (in-code lisp-table "$a b$ $$c$$ ($d$ e)"
+         (aset (syntax-table) ?$ 8)
+         (list (scan-sexps 1 1) (scan-sexps 6 1) (scan-sexps 12 1) (scan-sexps 20 -1))))
+
+(check "comments are skipped on request" '(6 17 1 11)
+       (in-code lisp-table "(a ; )\n ; (\n b c)"
+         (list (let ((parse-sexp-ignore-comments nil)) (1- (scan-lists 1 1 0)))
+               (let ((parse-sexp-ignore-comments t)) (1- (scan-lists 1 1 0)))
+               (let ((parse-sexp-ignore-comments t)) (scan-lists 18 -1 0))
+               (scan-lists 18 -1 0))))
+
+(defun commented (start count)
+  (goto-char start)
+  (list (forward-comment count) (point)))
+
+(check "moving over comments of both styles"
+       '((t 9) (t 14) (nil 16) (t 16) (t 10) (t 2) (t 1) (nil 17))
+       (in-code c-table " /* a */ // b\n x"
+         (mapcar '(lambda (args) (apply 'commented args))
+                 '((1 1) (9 1) (1 3) (16 0) (15 -1) (9 -1) (2 -5) (17 -1)))))
+
+(check "a starter of two characters is not its own end" '(t 9)
+       (in-code c-table "/*/ x */ y" (commented 1 1)))
+
+(check "a starter in a string is none" '(t 11)
+       (in-code c-table "(x \"/*\" y /* c */" (commented 18 -1)))
+
+(defun state-in (table text &rest args)
+  "What `parse-partial-sexp' says from 1 to the end of TEXT and where it stopped."
+  (in-code table text
+    (let ((state (apply 'parse-partial-sexp 1 (point-max) args)))
+      (append state (list (point))))))
+
+(check "the state in lists, strings and comments, and behind an escape"
+       '((1 1 2 ?\" nil nil 0 nil 7) (2 4 5 nil nil nil 0 nil 6) (-1 nil 1 nil nil nil -1 nil 3)
+         (0 nil 1 nil t nil 0 nil 7) (0 nil 1 nil t nil 0 t 7) (0 nil nil nil nil t 0 nil 3))
+       (list (state-in lisp-table "(a \"b ") (state-in lisp-table "(a (b")
+             (state-in lisp-table "a)") (state-in c-table "a /* b") (state-in c-table "a // b")
+             (state-in lisp-table "a\\")))
+
+(check "reading stops where it is told to"
+       '(2 4 7)
+       (let ((last (function (lambda (list) (car (reverse list))))))
+         (list (funcall last (state-in lisp-table "(a (b)" 1))
+               (funcall last (state-in lisp-table "   (b)" nil t))
+               (funcall last (state-in c-table "abc /* d */" nil nil nil t)))))
+
+;; The places where the text gives another state when it is read in two parts.
+(defun same-in-two-parts (table text)
+  (in-code table text
+    (let ((whole (parse-partial-sexp 1 (point-max))) (cut 2) different)
+      (while (< cut (point-max))
+        (let ((state (parse-partial-sexp 1 cut)))
+          (setq state (parse-partial-sexp cut (point-max) nil nil state))
+          (setcar (nthcdr 6 state) (nth 6 whole)) ; the least depth is that of each part
+          (or (and (= (car state) (car whole)) (equal (nthcdr 3 state) (nthcdr 3 whole)))
+              (setq different (cons cut different)))
+          (setq cut (1+ cut))))
+      different)))
+
+(check "a state can be resumed, but not between the two characters of a starter" '(nil (8))
+       (list (same-in-two-parts lisp-table "(a \"b\\\" (\" c\\( ; (\n (d")
+             (same-in-two-parts c-table "a(b); // c (\n \"x")))
+
+(check "nesting has a limit" '("Nesting too deep for parser" 99)
+       (list (tried '(state-in lisp-table (make-string 100 ?\()))
+             (car (state-in lisp-table (make-string 99 ?\()))))
+
+(check "prefixes belong to the expression behind them" '(1 4)
+       (in-code lisp-table "''(a) b"
+         (list (progn (goto-char 3) (backward-prefix-chars) (point))
+               (progn (goto-char 4) (backward-prefix-chars) (point)))))

@@ -1,0 +1,269 @@
+// Finding the ends of balanced expressions.
+
+#include "core/errors.hpp"
+#include "text/phases.hpp"
+#include "text/syntax_scanner.hpp"
+
+static bool parse_sexp_ignore_comments;
+
+namespace {
+
+enum class progress { going_on, complete, unbalanced, premature_end };
+
+class expression_scanner {
+    syntax_scanner text;
+    int at, depth;
+    const int minimum_depth;
+    const bool whole_expressions; // words and strings count too, not just lists
+    bool in_math = false;
+
+    progress enter() { return ++depth == 0 ? progress::complete : progress::going_on; }
+    progress leave()
+    {
+        --depth;
+        return depth == 0              ? progress::complete
+               : depth < minimum_depth ? progress::premature_end
+                                       : progress::going_on;
+    }
+    progress atom() const
+    {
+        return depth == 0 && whole_expressions ? progress::complete : progress::going_on;
+    }
+
+    // The characters that go on with a symbol.
+    static bool continues_symbol(syntax_entry e)
+    {
+        return e.is_word() || e.kind() == syntax_class::symbol || e.kind() == syntax_class::prefix;
+    }
+    static bool is_symbol(syntax_entry e)
+    {
+        return e.is_word() || e.kind() == syntax_class::symbol;
+    }
+
+    // Doubled, it is one delimiter; the first opens and the next closes.
+    progress math_delimiter()
+    {
+        if (!whole_expressions)
+            return progress::going_on;
+        in_math = !in_math;
+        return in_math ? enter() : leave();
+    }
+
+    // ---- Forward: `at' is the next character
+
+    progress symbol_forward()
+    {
+        if (atom() != progress::complete)
+            return progress::going_on;
+        for (; at < text.end(); ++at) {
+            syntax_entry e = text.entry(at);
+            if (e.is_quote()) {
+                if (++at == text.end())
+                    return progress::unbalanced;
+            } else if (!continues_symbol(e)) {
+                break;
+            }
+        }
+        return progress::complete;
+    }
+
+    progress string_forward(int terminator)
+    {
+        for (; at < text.end() && text.byte(at) != terminator; ++at)
+            if (text.entry(at).is_quote())
+                ++at;
+        if (at >= text.end())
+            return progress::unbalanced;
+        ++at;
+        return atom();
+    }
+
+    progress comment_forward(comment_delimiter starter)
+    {
+        int end = text.comment_end(at + starter.length, text.end(), starter.mask);
+        if (end < 0 && depth != 0)
+            return progress::unbalanced;
+        at = end < 0 ? text.end() : end;
+        return end < 0 ? progress::complete : progress::going_on;
+    }
+
+    progress step_forward()
+    {
+        if (parse_sexp_ignore_comments)
+            if (comment_delimiter starter = text.starter_at(at, text.end()); starter.length)
+                return comment_forward(starter);
+        unsigned char c = text.byte(at);
+        syntax_entry e = text.entry(at++);
+        if (e.is_prefix())
+            return progress::going_on;
+        switch (e.kind()) {
+        case syntax_class::escape:
+        case syntax_class::character_quote:
+            if (at == text.end())
+                return progress::unbalanced;
+            ++at;
+            return symbol_forward();
+        case syntax_class::word:
+        case syntax_class::symbol:
+        case syntax_class::extended_word:
+            return symbol_forward();
+        case syntax_class::math:
+            if (whole_expressions && at < text.end() && text.byte(at) == c)
+                ++at;
+            return math_delimiter();
+        case syntax_class::open:
+            return enter();
+        case syntax_class::close:
+            return leave();
+        case syntax_class::string:
+            return string_forward(e.match() ? e.match() : c);
+        default:
+            return progress::going_on;
+        }
+    }
+
+    // ---- Backward: `at' is behind the next character
+
+    progress symbol_backward()
+    {
+        if (atom() != progress::complete)
+            return progress::going_on;
+        while (at > text.begin()) {
+            bool quoted = text.is_quoted(at - 1);
+            if (!quoted && !continues_symbol(text.entry(at - 1)))
+                break;
+            at -= quoted ? 2 : 1;
+        }
+        return progress::complete;
+    }
+
+    progress string_backward(int terminator)
+    {
+        while (at > text.begin() && (text.byte(at - 1) != terminator || text.is_quoted(at - 1)))
+            --at;
+        if (at == text.begin())
+            return progress::unbalanced;
+        --at;
+        return atom();
+    }
+
+    progress step_backward()
+    {
+        if (text.is_quoted(at - 1)) {
+            at -= 2;
+            return symbol_backward();
+        }
+        if (parse_sexp_ignore_comments)
+            if (comment_delimiter ender = text.ender_at(at - 1, text.begin()); ender.length) {
+                at = text.comment_start(at - ender.length, text.begin(), ender.mask);
+                return progress::going_on;
+            }
+        unsigned char c = text.byte(--at);
+        syntax_entry e = text.entry(at);
+        if (e.is_prefix())
+            return progress::going_on;
+        if (is_symbol(e))
+            return symbol_backward();
+        switch (e.kind()) {
+        case syntax_class::math:
+            if (whole_expressions && at > text.begin() && text.byte(at - 1) == c)
+                --at;
+            return math_delimiter();
+        case syntax_class::close:
+            return enter();
+        case syntax_class::open:
+            return leave();
+        case syntax_class::string:
+            return string_backward(e.match() ? e.match() : c);
+        default:
+            return progress::going_on;
+        }
+    }
+
+public:
+    expression_scanner(buffer* b, int from, int depth, bool whole_expressions)
+        : text(b), at(text.clipped(from)), depth(depth), minimum_depth(std::min(depth, 0)),
+          whole_expressions(whole_expressions)
+    {
+    }
+
+    int position() const { return at; }
+
+    // Moves over one expression. `going_on': there was none.
+    progress skip(bool forward)
+    {
+        quit_check();
+        at = text.clipped(at);
+        while (at != (forward ? text.end() : text.begin())) {
+            progress result = forward ? step_forward() : step_backward();
+            if (result != progress::going_on)
+                return result;
+        }
+        return depth == 0 ? progress::going_on : progress::unbalanced;
+    }
+};
+} // namespace
+
+static Lisp_Object scan_balanced_expressions(buffer* b, Lisp_Object from, Lisp_Object count,
+                                             Lisp_Object depth, bool whole_expressions,
+                                             bool no_error)
+{
+    check_integer(from);
+    check_integer(count);
+    check_integer(depth);
+    expression_scanner scanner(b, unbox_int(from), unbox_int(depth), whole_expressions);
+    for (int left = std::abs(unbox_int(count)); left > 0; --left) {
+        progress result = scanner.skip(unbox_int(count) > 0);
+        if (result == progress::complete)
+            continue;
+        if (result == progress::unbalanced && !no_error)
+            signal_error_formatted("Unbalanced parentheses");
+        if (result == progress::premature_end && !no_error)
+            signal_error_formatted("Containing expression ends prematurely");
+        return nil;
+    }
+    return box_int(scanner.position());
+}
+
+// (scan-lists FROM COUNT DEPTH &optional BUFFER NOERROR)
+// Return the position behind COUNT lists after FROM, or before -COUNT lists; nil when there are
+// fewer. DEPTH is taken as the depth in parentheses at FROM: 1 scans out of a list, -1 down into
+// one. With NOERROR non-nil, return nil where parentheses do not match.
+static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object depth,
+                              Lisp_Object buffer, Lisp_Object no_error)
+{
+    return scan_balanced_expressions(buffer_from_arg(buffer, true), from, count, depth, false,
+                                     no_error != nil);
+}
+
+// (scan-sexps FROM COUNT &optional BUFFER NOERROR)
+// Return the position behind COUNT expressions after FROM, or before -COUNT expressions; nil when
+// there are fewer. Expressions are words, symbols, strings and lists. With NOERROR non-nil, return
+// nil where parentheses do not match.
+static Lisp_Object scan_sexps(Lisp_Object from, Lisp_Object count, Lisp_Object buffer,
+                              Lisp_Object no_error)
+{
+    return scan_balanced_expressions(buffer_from_arg(buffer, true), from, count, box_int(0), true,
+                                     no_error != nil);
+}
+
+constinit primitive expression_primitives[] = {
+    {"scan-lists", scan_lists, required(3)},
+    {"scan-sexps", scan_sexps, required(2)},
+};
+
+constinit forwarded_variable expression_variables[] = {
+    // Non-nil lets motion over expressions skip comments.
+    {"parse-sexp-ignore-comments", parse_sexp_ignore_comments},
+};
+
+void define_expression_primitives()
+{
+    define_primitives(expression_primitives);
+}
+
+void define_expression_variables()
+{
+    parse_sexp_ignore_comments = false;
+    define_forwarded_variables(expression_variables);
+}

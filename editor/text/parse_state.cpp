@@ -1,0 +1,299 @@
+// Reading program text forward: how deep it is nested, and whether in a string or comment, at some
+// position.
+
+#include "core/allocate.hpp"
+#include "core/errors.hpp"
+#include "core/lists.hpp"
+#include "text/phases.hpp"
+#include "text/positions.hpp"
+#include "text/scan_runs.hpp"
+#include "text/syntax_scanner.hpp"
+
+// ---- Definitions
+
+static struct {
+    const buffer* b;
+    int modify_count, begin, position, answer;
+} last_form_start;
+
+int toplevel_form_start(const buffer* b, int position)
+{
+    auto& last = last_form_start;
+    if (last.b == b && last.modify_count == b->text->modify_count && last.begin == b->begv_char &&
+        last.answer <= position && position <= last.position + 1000)
+        return last.answer;
+    int start = position;
+    for (;;) {
+        start = behind_last_with(b, b->begv_char, start, [](unsigned char c) { return c == '\n'; });
+        if (start == b->begv_char ||
+            (start < b->zv_char &&
+             syntax_of(b->syntax_table, (unsigned char)text_byte(b, start)).kind() ==
+                 syntax_class::open))
+            break;
+        --start;
+    }
+    last = {b, b->text->modify_count, b->begv_char, position, start};
+    return start;
+}
+
+// ---- The parser
+
+namespace {
+class parser {
+    struct level {
+        int last = -1;     // where the last expression begins
+        int complete = -1; // and the last one that is complete
+    };
+    static constexpr int level_count = 100;
+
+    syntax_scanner text;
+    parse_state state;
+    int at, limit;
+    const int target_depth;
+    const bool stop_before, comment_stop;
+    level levels[level_count];
+    level* inner = levels;
+
+    // These read on from `at'. False: the parse is over.
+
+    bool ends_quoted()
+    {
+        state.quoted = at >= limit;
+        return state.quoted;
+    }
+
+    bool read_symbol()
+    {
+        for (; at < limit; ++at) {
+            syntax_entry e = text.entry(at);
+            if (e.is_quote()) {
+                ++at;
+                if (ends_quoted())
+                    return false;
+            } else if (!e.is_word() && e.kind() != syntax_class::symbol &&
+                       e.kind() != syntax_class::prefix) {
+                break;
+            }
+        }
+        inner->complete = inner->last;
+        return true;
+    }
+
+    bool read_quoted_symbol()
+    {
+        if (ends_quoted())
+            return false;
+        ++at;
+        return read_symbol();
+    }
+
+    bool read_string()
+    {
+        for (; at < limit && text.byte(at) != state.string_end; ++at)
+            if (text.entry(at).is_quote()) {
+                ++at;
+                if (ends_quoted())
+                    return false;
+            }
+        if (at >= limit)
+            return false;
+        ++at;
+        state.string_end = -1;
+        inner->complete = inner->last;
+        return true;
+    }
+
+    bool read_comment(int mask)
+    {
+        int end = text.comment_end(at, limit, mask);
+        at = end < 0 ? limit : end;
+        if (end < 0)
+            return false;
+        state.in_comment = state.comment_style_b = false;
+        return true;
+    }
+
+    bool begin_comment(comment_delimiter starter)
+    {
+        state.comment_start = at;
+        state.in_comment = true;
+        state.comment_style_b = starter.mask == comment_style_b;
+        at += starter.length;
+        return !comment_stop && read_comment(starter.mask);
+    }
+
+    bool open_list()
+    {
+        inner->last = at++;
+        if (++inner == levels + level_count)
+            signal_error_formatted("Nesting too deep for parser");
+        *inner = {};
+        return ++state.depth != target_depth;
+    }
+
+    bool close_list()
+    {
+        ++at;
+        --state.depth;
+        state.minimum_depth = std::min(state.minimum_depth, state.depth);
+        if (inner > levels)
+            --inner;
+        inner->complete = inner->last;
+        return state.depth != target_depth;
+    }
+
+    bool resume()
+    {
+        bool quoted = state.quoted;
+        state.quoted = false;
+        if (state.in_comment)
+            return read_comment(state.comment_style_b ? comment_style_b : comment_style_a);
+        if (state.string_end >= 0) {
+            if (quoted) {
+                if (ends_quoted())
+                    return false;
+                ++at;
+            }
+            return read_string();
+        }
+        return !quoted || read_quoted_symbol();
+    }
+
+    bool read_next()
+    {
+        if (comment_delimiter starter = text.starter_at(at, limit); starter.length)
+            return begin_comment(starter);
+        syntax_entry e = text.entry(at);
+        if (e.is_prefix()) {
+            ++at;
+            return true;
+        }
+        switch (e.kind()) {
+        case syntax_class::escape:
+        case syntax_class::character_quote:
+            if (stop_before)
+                return false;
+            inner->last = at++;
+            return read_quoted_symbol();
+        case syntax_class::word:
+        case syntax_class::symbol:
+        case syntax_class::extended_word:
+            if (stop_before)
+                return false;
+            inner->last = at++;
+            return read_symbol();
+        case syntax_class::open:
+            return !stop_before && open_list();
+        case syntax_class::close:
+            return close_list();
+        case syntax_class::string:
+            if (stop_before)
+                return false;
+            state.string_end = e.match() ? e.match() : text.byte(at);
+            inner->last = at++;
+            return read_string();
+        default:
+            ++at;
+            return true;
+        }
+    }
+
+public:
+    parser(buffer* b, int from, int end, int target_depth, bool stop_before, const parse_state& old,
+           bool comment_stop)
+        : text(b), state(old), at(from), limit(end), target_depth(target_depth),
+          stop_before(stop_before), comment_stop(comment_stop)
+    {
+    }
+
+    parse_state run()
+    {
+        state.minimum_depth = state.depth;
+        if (at < limit && resume())
+            for (;;) {
+                quit_check();
+                limit = std::min(limit, text.end());
+                if (at >= limit || !read_next())
+                    break;
+            }
+        state.last_complete = inner->complete;
+        state.innermost_list = inner == levels ? -1 : inner[-1].last;
+        state.position = std::min(at, limit);
+        return state;
+    }
+};
+} // namespace
+
+parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
+                                parse_state state, bool comment_stop)
+{
+    return parser(b, from, end, target_depth, stop_before, state, comment_stop).run();
+}
+
+// ---- The primitive
+
+static parse_state state_from_lisp(Lisp_Object list)
+{
+    parse_state state;
+    auto element = [list](int n) { return nth(box_int(n), list); };
+    auto number = [&](int n, int without) {
+        Lisp_Object x = element(n);
+        if (x == nil)
+            return without;
+        check_integer(x);
+        return unbox_int(x);
+    };
+    state.depth = number(0, 0);
+    state.string_end = number(3, -1);
+    state.in_comment = element(4) != nil;
+    state.quoted = element(5) != nil;
+    state.comment_style_b = element(7) != nil;
+    return state;
+}
+
+static Lisp_Object state_to_lisp(const parse_state& state)
+{
+    auto number = [](int n) { return n < 0 ? nil : box_int(n); };
+    Lisp_Object parts[] = {box_int(state.depth),         number(state.innermost_list),
+                           number(state.last_complete),  number(state.string_end),
+                           box_bool(state.in_comment),   box_bool(state.quoted),
+                           box_int(state.minimum_depth), box_bool(state.comment_style_b)};
+    return list(int(std::size(parts)), parts);
+}
+
+// (parse-partial-sexp FROM TO &optional TARGETDEPTH STOPBEFORE OLDSTATE COMMENTSTOP BUFFER)
+// Read the text from FROM to TO, move point to where the reading stopped, and return the state
+// there:
+//   (DEPTH LIST-START LAST-START STRING-END IN-COMMENT QUOTED MINIMUM-DEPTH COMMENT-STYLE)
+// DEPTH is the depth in parentheses, LIST-START the start of the innermost list and LAST-START that
+// of the last complete expression, or nil. STRING-END is the character that ends the string it is
+// in, or nil. QUOTED is t behind an escape character, COMMENT-STYLE in a comment of the second
+// style. Reading stops at depth TARGETDEPTH, with STOPBEFORE at the start of an expression, with
+// COMMENTSTOP at the start of a comment. It begins in the state OLDSTATE, a value of this function.
+static Lisp_Object parse_partial_sexp(Lisp_Object from, Lisp_Object to, Lisp_Object target_depth,
+                                      Lisp_Object stop_before, Lisp_Object old_state,
+                                      Lisp_Object comment_stop, Lisp_Object buffer)
+{
+    ::buffer* b = buffer_from_arg(buffer, true);
+    int start, end, target = no_target_depth;
+    if (target_depth != nil) {
+        check_integer(target_depth);
+        target = unbox_int(target_depth);
+    }
+    buffer_range_from_args(b, from, to, &start, &end, 0);
+    parse_state state = parse_state_forward(b, start, end, target, stop_before != nil,
+                                            state_from_lisp(old_state), comment_stop != nil);
+    if (b->live())
+        move_buffer_point(b, state.position);
+    return state_to_lisp(state);
+}
+
+constinit primitive parse_primitives[] = {
+    {"parse-partial-sexp", parse_partial_sexp, required(2)},
+};
+
+void define_parse_primitives()
+{
+    last_form_start = {};
+    define_primitives(parse_primitives);
+}

@@ -1,0 +1,73 @@
+// The text of a buffer seen through its syntax table, for everything that skips comments and
+// balanced expressions.
+#pragma once
+
+#include "core/collector.hpp"
+#include "core/quit.hpp"
+#include "text/syntax.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+
+// Comments have one of two styles. A mask tells which by the comment flags that belong to it.
+constexpr int comment_style_a = 0xaa, comment_style_b = 0x55;
+
+struct comment_delimiter {
+    int length; // 0: none
+    int mask;
+};
+
+// Asynchronous Lisp may change or kill the buffer in a quit check: then positions are clipped to
+// what begin() and end() say, and a killed buffer has no text.
+class syntax_scanner {
+    buffer* const b;
+    Lisp_Object object = to_lisp(b);
+    gc_protect<1> guard{object};
+
+public:
+    explicit syntax_scanner(buffer* b) : b(b) {}
+
+    int begin() const { return b->begv_char; }
+    int end() const { return b->zv_char; }
+    int clipped(int position) const { return std::clamp(position, begin(), end()); }
+    buffer* text_buffer() const { return b; }
+
+    unsigned char byte(int position) const { return (unsigned char)text_byte(b, position); }
+    syntax_entry entry(int position) const { return syntax_of(b->syntax_table, byte(position)); }
+
+    // An odd number of escape characters stands before POSITION.
+    bool is_quoted(int position) const;
+
+    // A starter that begins at POSITION, all of it before LIMIT.
+    comment_delimiter starter_at(int position, int limit) const;
+    // An ender whose last character is at POSITION, none of it before LIMIT.
+    comment_delimiter ender_at(int position, int limit) const;
+
+    // Where a comment goes on to that contains FROM; -1: at least up to LIMIT. An ender of one
+    // character is not passed.
+    int comment_end(int from, int limit, int mask) const;
+    // Where the comment begins whose ender is at ENDER; ENDER when there is none.
+    int comment_start(int ender, int limit, int mask) const;
+};
+
+// ---- The state of the text at a position (parse_state.cpp)
+
+struct parse_state {
+    int depth = 0;
+    int string_end = -1; // the character that ends the string
+    bool in_comment = false, comment_style_b = false;
+    bool quoted = false;     // behind an escape character
+    int last_complete = -1;  // the start of the last expression that is complete at this depth
+    int innermost_list = -1; // the start of the list around the position
+    int position = 0;
+    int minimum_depth = 0;
+    int comment_start = 0;
+};
+
+constexpr int no_target_depth = -100000;
+
+parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
+                                parse_state state, bool comment_stop);
+// The last line up to POSITION that begins with an open parenthesis, or the beginning of the
+// buffer.
+int toplevel_form_start(const buffer* b, int position);
