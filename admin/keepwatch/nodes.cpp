@@ -74,7 +74,7 @@ bool readlino(int fs_index, const kernel::vnode& vnode, node_values& values)
         values.device = data.device;
         values.size = data.size;
         values.number = data.number;
-        values.number_known = true;
+        values.number_known = data.number != 0;
     } else {
         return false;
     }
@@ -265,7 +265,7 @@ bool decode_nfs(node& file)
     }
     file.values.device = remote.device;
     file.values.number = remote.number;
-    file.values.number_known = true;
+    file.values.number_known = remote.number != 0;
     file.values.size = remote.size;
     return true;
 }

@@ -7,23 +7,20 @@
 #include <cstring>
 #include <string>
 
-// What the build says of itself; a blank text is not printed.
-#ifndef BUILD_DATE
-#define BUILD_DATE ""
-#endif
-
 namespace {
 
+// What the build says of itself; a blank text is not printed. Date, builder and host stay blank, so
+// that the same source always gives the same program.
 constexpr char revision[] = "1.0";
 constexpr char location[] = "the collection's source tree";
-constexpr char build_date[] = BUILD_DATE;
+constexpr char build_date[] = "";
 constexpr char builder[] = "";
 constexpr char build_host[] = "";
 constexpr char compiler[] = "g++";
 constexpr char compiler_version[] = __VERSION__;
-constexpr char compiler_flags[] = "";
+constexpr char compiler_flags[] = COMPILER_FLAGS;
 constexpr char loader_flags[] = "";
-constexpr char system_info[] = "";
+constexpr char system_info[] = SYSTEM_INFO;
 
 // The text after its leading blanks; null when nothing is left.
 const char* isnullstr(const char* text)

@@ -3,14 +3,15 @@
 
 #include "kernel_image.hpp"
 
+#include "file_system_types.hpp"
 #include "kernel_memory.hpp"
+#include "mounted_paths.hpp"
 #include "proc_files.hpp"
 
 #include <algorithm>
 #include <array>
 #include <cctype>
 #include <cerrno>
-#include <climits>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
@@ -24,18 +25,6 @@
 using kernel::address;
 
 namespace {
-
-enum type_index { ufs = 1, s5, vxfs, xnamfs, xenix, memfs, nfs, fifofs, namefs, proc_fs, specfs };
-
-constexpr const char* file_system_types[] = {
-    "ufs", "s5", "vxfs", "xnamfs", "XENIX", "memfs", "nfs", "fifofs", "namefs", "proc", "specfs",
-};
-
-// Every other type keeps its files on a disk or in memory.
-constexpr std::string_view network_types[] = {
-    "9p",         "afs",    "beegfs", "ceph", "cifs", "coda",  "fuse.glusterfs",
-    "fuse.sshfs", "lustre", "nfs",    "nfs4", "smb3", "smbfs",
-};
 
 // Device numbers of this machine have at most 12 bits for the major number: the clone driver's is
 // the first that no device can have.
@@ -84,19 +73,6 @@ struct descriptor_closer {
     }
 };
 
-bool is_deleted(std::string_view path)
-{
-    return path.ends_with(" (deleted)");
-}
-
-// A mounted file system with its records: files of /proc that are no processes have one to
-// themselves.
-struct mounted {
-    mount_point facts{};
-    address vfs = 0;
-    address process_vfs = 0;
-};
-
 class picture {
 public:
     explicit picture(std::vector<char>& storage)
@@ -115,15 +91,13 @@ private:
     address pipe_vfs;
     address last_process = 0;
 
-    std::unordered_map<std::int64_t, mounted> mounts; // by mount ID; unknown ones below 0
-    std::unordered_set<std::uint64_t> mount_name_spaces;
+    mounted_paths paths{memory};
     socket_table sockets;
 
     std::unordered_map<std::string, address> nodes;       // by path, device, inode (and pipe end)
     std::unordered_map<std::string, address> mapped;      // by the end of their line in "maps"
     std::unordered_map<std::string, address> directories; // by mount point and path
     std::unordered_map<std::string, address> drivers;     // queue information by driver name
-    std::vector<kernel::name_entry> names;
 
     std::string text; // of the file of /proc being read
 
@@ -136,7 +110,7 @@ private:
                     int process_id);
     void add_locks(address vnode, std::string_view information, int process_id);
 
-    address linked_file(int directory, const char* name, int process, std::uint32_t mode = 0);
+    address linked_file(int process, const char* name);
     address make_vnode(const std::string& path, const struct statx& status, int process,
                        const std::string& descriptor, std::uint32_t mode);
     address pipe_end(const std::string& key, const struct statx& status, std::uint32_t mode);
@@ -146,12 +120,6 @@ private:
     address local_socket(const std::string& path, const struct statx& status, int process,
                          address& vfs);
     address process_entry(const mounted& mount, const std::string& path);
-
-    const mounted& mount_of(const struct statx& status, int process);
-    void load_mounts(int process);
-    void add_names(const mounted& mount, const std::string& path, address vnode);
-    address directory_node(const mounted& mount, std::string_view path);
-    void add_name(address vnode, address parent, std::string_view name);
 };
 
 void picture::take(std::span<const int> process_ids)
@@ -170,10 +138,11 @@ void picture::take(std::span<const int> process_ids)
     kernel::proc scheduler{};
     scheduler.flags = kernel::system_process;
     link_process(scheduler);
-    add_name(fixed, 0, program_invocation_short_name);
+    paths.add_name(fixed, 0, program_invocation_short_name);
     for (const int id : found)
         add_process(id);
 
+    const std::vector<kernel::name_entry>& names = paths.all_names();
     const address cache = memory.put(*names.data(), names.size());
     fixed_records& records = memory.at<fixed_records>(fixed);
     records.v.processes = found.size() + 1;
@@ -236,8 +205,8 @@ void picture::add_process(int id)
     record.credentials =
         memory.put(kernel::cred{static_cast<std::int32_t>(number_in(next_part(users, '\t')))});
 
-    record.current_directory = linked_file(process.number, "cwd", process.number);
-    record.root_directory = linked_file(process.number, "root", process.number);
+    record.current_directory = linked_file(process.number, "cwd");
+    record.root_directory = linked_file(process.number, "root");
     record.address_space = space_of(process.number, size);
     add_descriptors(process.number, id, record);
     link_process(record);
@@ -249,7 +218,7 @@ address picture::space_of(int process, std::string_view size)
     kernel::as space{number_in(size), 0, 0};
     address last = 0;
     std::unordered_set<address> seen;
-    if (const address program = linked_file(process, "exe", process)) {
+    if (const address program = linked_file(process, "exe")) {
         seen.insert(program);
         add_segment(program, space, last);
     }
@@ -332,23 +301,34 @@ void picture::add_descriptors(int process, int process_id, kernel::proc& record)
 address picture::file_of(int descriptors, int information, const char* name, int process,
                          int process_id)
 {
-    kernel::file file{0, 1, 0, 0, 0};
-    std::size_t locks = std::string::npos;
-    if (read_beginning(information, name, text)) {
-        std::string_view rest = text;
-        next_part(rest, '\t');
-        file.offset = number_in(next_part(rest, '\n'));
-        next_part(rest, '\t');
-        const std::uint64_t flags = number_in(next_part(rest, '\n'), 8);
-        if (!(flags & O_PATH))
-            file.mode = ((flags & O_ACCMODE) + 1) & O_ACCMODE;
-        locks = text.find("\nlock:");
-    }
-    const std::string lock_lines = locks == std::string::npos ? "" : text.substr(locks + 1);
-    file.vnode = linked_file(descriptors, name, process, file.mode);
-    if (!file.vnode)
+    std::string path;
+    if (!read_link(descriptors, name, path))
         return 0;
-    add_locks(file.vnode, lock_lines, process_id);
+    kernel::file file{kernel::open_for_reading | kernel::open_for_writing, 1, 0, 0, 0};
+    std::uint64_t mount_id = 0;
+    std::string locks;
+    // There is nothing else to know of an open socket.
+    if (!path.starts_with("socket:[") && read_beginning(information, name, text)) {
+        std::string_view rest = text;
+        const auto next_value = [&rest] {
+            next_part(rest, '\t');
+            return next_part(rest, '\n');
+        };
+        file.offset = number_in(next_value());
+        const std::uint64_t flags = number_in(next_value(), 8);
+        file.mode = flags & O_PATH ? 0 : ((flags & O_ACCMODE) + 1) & O_ACCMODE;
+        mount_id = number_in(next_value());
+        locks = rest.substr(std::min(rest.find("lock:"), rest.size()));
+    }
+    struct statx status {};
+    if (!status_at_hand(descriptors, name, status)) {
+        // The file server has forgotten the file, but its path is known.
+        status.stx_mask = mount_id ? STATX_MNT_ID : 0;
+        status.stx_mnt_id = mount_id;
+        status.stx_size = kernel::size_unknown;
+    }
+    file.vnode = make_vnode(path, status, process, std::string("fd/") + name, file.mode);
+    add_locks(file.vnode, locks, process_id);
     return memory.put(file);
 }
 
@@ -373,20 +353,14 @@ void picture::add_locks(address vnode, std::string_view information, int process
     }
 }
 
-// The node behind a link of /proc; 0 when it may not be read or is gone.
-address picture::linked_file(int directory, const char* name, int process, std::uint32_t mode)
+// The node behind a link in a process's directory; 0 when it may not be read or is gone.
+address picture::linked_file(int process, const char* name)
 {
-    char path[PATH_MAX + 1];
-    const ssize_t length = readlinkat(directory, name, path, PATH_MAX);
-    if (length < 0)
-        return 0;
+    std::string path;
     struct statx status {};
-    const bool known = status_at_hand(directory, name, status);
-    // Attributes are read by path; the link is named from the process's directory.
-    const std::string descriptor = directory == process ? name : std::string("fd/") + name;
-    if (!known)
-        status.stx_size = kernel::size_unknown;
-    return make_vnode(std::string(path, length), status, process, descriptor, mode);
+    if (!read_link(process, name, path) || !status_at_hand(process, name, status))
+        return 0;
+    return make_vnode(path, status, process, name, 0);
 }
 
 address picture::make_vnode(const std::string& path, const struct statx& status, int process,
@@ -410,7 +384,7 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
         return nodes[key] = stream_node(driver, status, 0, 0, socket_vfs);
     }
 
-    const mounted& mount = mount_of(status, process);
+    const mounted& mount = paths.mount_of(status, process);
     if (const address entry = S_ISDIR(status.stx_mode) ? process_entry(mount, path) : 0)
         return nodes[key] = entry;
 
@@ -439,7 +413,7 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
         vnode.type = kernel::VFIFO;
         break;
     default:
-        vnode.type = status.stx_mask ? kernel::VNON : kernel::VBAD;
+        vnode.type = status.stx_mask & STATX_TYPE ? kernel::VNON : kernel::VBAD;
     }
     const bool remote = memory.at<kernel::vfs>(mount.vfs).type == nfs;
     if (remote)
@@ -456,7 +430,7 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
     }
     const address place = memory.put(vnode);
     nodes[key] = place;
-    add_names(mount, path, place);
+    paths.add_path(mount, path, place);
     return place;
 }
 
@@ -562,7 +536,7 @@ address picture::local_socket(const std::string& path, const struct statx& statu
             path_status_at_hand(path.c_str(), file) && S_ISSOCK(file.stx_mode)) {
             socket.number = file.stx_ino;
             socket.device = kernel::device_number(file.stx_dev_major, file.stx_dev_minor);
-            vfs = mount_of(file, process).vfs;
+            vfs = paths.mount_of(file, process).vfs;
         }
     }
     return memory.put(socket);
@@ -590,97 +564,6 @@ address picture::process_entry(const mounted& mount, const std::string& path)
     vnode.vfs = mount.process_vfs;
     vnode.data = memory.put(kernel::prnode{memory.put(process)});
     return memory.put(vnode);
-}
-
-// The mount point that a file was reached through, in whichever name space that was.
-const mounted& picture::mount_of(const struct statx& status, int process)
-{
-    const std::uint32_t device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
-    const std::int64_t id = status.stx_mask & STATX_MNT_ID
-                                ? static_cast<std::int64_t>(status.stx_mnt_id)
-                                : -1 - std::int64_t{device};
-    if (!mounts.contains(id))
-        load_mounts(process);
-    const auto [place, is_unknown] = mounts.try_emplace(id);
-    if (is_unknown)
-        place->second.vfs = memory.put(kernel::vfs{ufs, device, 0, 0});
-    return place->second;
-}
-
-void picture::load_mounts(int process)
-{
-    struct stat name_space;
-    if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
-        !mount_name_spaces.insert(name_space.st_ino).second)
-        return;
-    std::vector<mount_point> found;
-    read_mount_points(process, found);
-    for (mount_point& facts : found) {
-        if (mounts.contains(facts.id))
-            continue;
-        const bool remote = std::find(std::begin(network_types), std::end(network_types),
-                                      facts.type) != std::end(network_types);
-        kernel::vfs vfs{remote ? nfs : ufs, facts.device, memory.put_text(facts.directory),
-                        memory.put_text(facts.special)};
-        mounted mount{std::move(facts), memory.put(vfs), 0};
-        if (mount.facts.type == "proc") {
-            vfs.type = proc_fs;
-            mount.process_vfs = memory.put(vfs);
-        }
-        mounts.emplace(mount.facts.id, std::move(mount));
-    }
-}
-
-// Enters a path into the name cache, component by component up to the mount point.
-void picture::add_names(const mounted& mount, const std::string& path, address vnode)
-{
-    if (path[0] != '/' || is_deleted(path))
-        return;
-    if (path == mount.facts.directory) {
-        memory.at<kernel::vnode>(vnode).flags |= kernel::root_of_file_system;
-        return;
-    }
-    const std::size_t slash = path.rfind('/');
-    add_name(vnode, directory_node(mount, std::string_view(path).substr(0, slash)),
-             std::string_view(path).substr(slash + 1));
-}
-
-// A node that stands for a directory on the way to a file; 0 above the tree that can be seen.
-address picture::directory_node(const mounted& mount, std::string_view path)
-{
-    std::string_view top = mount.facts.directory;
-    if (top == "/")
-        top = "";
-    if (path.empty() && path != top)
-        return 0;
-    std::string key = std::to_string(mount.facts.id);
-    key.append(1, ':').append(path);
-    if (const auto known = directories.find(key); known != directories.end())
-        return known->second;
-
-    kernel::vnode vnode{};
-    vnode.type = kernel::VDIR;
-    vnode.vfs = mount.vfs;
-    const bool is_root = path == top && !mount.facts.directory.empty();
-    if (is_root)
-        vnode.flags = kernel::root_of_file_system;
-    const address place = memory.put(vnode);
-    directories[key] = place;
-    const std::size_t slash = path.rfind('/');
-    if (!is_root && slash != path.npos)
-        add_name(place, directory_node(mount, path.substr(0, slash)), path.substr(slash + 1));
-    return place;
-}
-
-void picture::add_name(address vnode, address parent, std::string_view name)
-{
-    if (name.size() > kernel::longest_name)
-        return;
-    kernel::name_entry& entry = names.emplace_back();
-    entry.vnode = vnode;
-    entry.parent = parent;
-    entry.length = name.size();
-    name.copy(entry.name, name.size());
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <charconv>
+#include <climits>
 #include <cstring>
 #include <fcntl.h>
 #include <linux/openat2.h>
@@ -39,6 +40,15 @@ bool read_beginning(int directory, const char* name, std::string& text)
     close(file);
     text.assign(buffer, std::max<ssize_t>(got, 0));
     return got > 0;
+}
+
+bool read_link(int directory, const char* name, std::string& path)
+{
+    char target[PATH_MAX + 1];
+    const ssize_t length = readlinkat(directory, name, target, PATH_MAX);
+    if (length > 0)
+        path.assign(target, length);
+    return length > 0;
 }
 
 std::string_view next_part(std::string_view& text, char separator)

@@ -16,6 +16,9 @@ bool read_file(int directory, const char* name, std::string& text);
 // Reads what one call gives of a file, which is all there is of a short one.
 bool read_beginning(int directory, const char* name, std::string& text);
 
+// Reads where a symbolic link leads.
+bool read_link(int directory, const char* name, std::string& path);
+
 // Takes the next part of text, up to the separator, which goes too. Blanks in front of a part are
 // skipped when the separator is a blank.
 std::string_view next_part(std::string_view& text, char separator);

@@ -1,0 +1,103 @@
+#include "mounted_paths.hpp"
+
+#include "file_system_types.hpp"
+
+#include <algorithm>
+#include <iterator>
+
+using kernel::address;
+
+// Every other type keeps its files on a disk or in memory.
+static constexpr std::string_view network_types[] = {
+    "9p",         "afs",    "beegfs", "ceph", "cifs", "coda",  "fuse.glusterfs",
+    "fuse.sshfs", "lustre", "nfs",    "nfs4", "smb3", "smbfs",
+};
+
+const mounted& mounted_paths::mount_of(const struct statx& status, int process)
+{
+    const std::uint32_t device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
+    const std::int64_t id = status.stx_mask & STATX_MNT_ID
+                                ? static_cast<std::int64_t>(status.stx_mnt_id)
+                                : -1 - std::int64_t{device};
+    if (!mounts.contains(id))
+        load_mounts(process);
+    const auto [place, is_unknown] = mounts.try_emplace(id);
+    if (is_unknown)
+        place->second.vfs = memory.put(kernel::vfs{ufs, device, 0, 0});
+    return place->second;
+}
+
+void mounted_paths::load_mounts(int process)
+{
+    struct stat name_space;
+    if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
+        !name_spaces.insert(name_space.st_ino).second)
+        return;
+    std::vector<mount_point> found;
+    read_mount_points(process, found);
+    for (mount_point& facts : found) {
+        if (mounts.contains(facts.id))
+            continue;
+        const bool remote = std::find(std::begin(network_types), std::end(network_types),
+                                      facts.type) != std::end(network_types);
+        kernel::vfs vfs{remote ? nfs : ufs, facts.device, memory.put_text(facts.directory),
+                        memory.put_text(facts.special)};
+        mounted mount{std::move(facts), memory.put(vfs), 0};
+        if (mount.facts.type == "proc") {
+            vfs.type = proc_fs;
+            mount.process_vfs = memory.put(vfs);
+        }
+        mounts.emplace(mount.facts.id, std::move(mount));
+    }
+}
+
+void mounted_paths::add_path(const mounted& mount, const std::string& path, address vnode)
+{
+    if (path[0] != '/' || path.ends_with(" (deleted)"))
+        return;
+    if (path == mount.facts.directory) {
+        memory.at<kernel::vnode>(vnode).flags |= kernel::root_of_file_system;
+        return;
+    }
+    const std::size_t slash = path.rfind('/');
+    add_name(vnode, directory_node(mount, std::string_view(path).substr(0, slash)),
+             std::string_view(path).substr(slash + 1));
+}
+
+// A node that stands for a directory on the way to a file; 0 above the tree that can be seen.
+address mounted_paths::directory_node(const mounted& mount, std::string_view path)
+{
+    std::string_view top = mount.facts.directory;
+    if (top == "/")
+        top = "";
+    if (path.empty() && path != top)
+        return 0;
+    std::string key = std::to_string(mount.facts.id);
+    key.append(1, ':').append(path);
+    if (const auto known = directories.find(key); known != directories.end())
+        return known->second;
+
+    kernel::vnode vnode{};
+    vnode.type = kernel::VDIR;
+    vnode.vfs = mount.vfs;
+    const bool is_root = path == top && !mount.facts.directory.empty();
+    if (is_root)
+        vnode.flags = kernel::root_of_file_system;
+    const address place = memory.put(vnode);
+    directories[key] = place;
+    const std::size_t slash = path.rfind('/');
+    if (!is_root && slash != path.npos)
+        add_name(place, directory_node(mount, path.substr(0, slash)), path.substr(slash + 1));
+    return place;
+}
+
+void mounted_paths::add_name(address vnode, address parent, std::string_view name)
+{
+    if (name.size() > kernel::longest_name)
+        return;
+    kernel::name_entry& entry = names.emplace_back();
+    entry.vnode = vnode;
+    entry.parent = parent;
+    entry.length = name.size();
+    name.copy(entry.name, name.size());
+}

@@ -1,0 +1,44 @@
+// The file systems that the processes see, and the kernel's cache of the names of files in them.
+
+#pragma once
+
+#include "kernel_memory.hpp"
+#include "proc_files.hpp"
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+// A mounted file system with its records: files of /proc that are no processes have one to
+// themselves.
+struct mounted {
+    mount_point facts{};
+    kernel::address vfs = 0;
+    kernel::address process_vfs = 0;
+};
+
+class mounted_paths {
+public:
+    explicit mounted_paths(kernel_memory& memory) : memory(memory) {}
+
+    // The mount point that a file was reached through, in whichever name space that was.
+    const mounted& mount_of(const struct statx& status, int process);
+
+    // Enters a path into the name cache, component by component up to the mount point.
+    void add_path(const mounted& mount, const std::string& path, kernel::address vnode);
+    void add_name(kernel::address vnode, kernel::address parent, std::string_view name);
+
+    const std::vector<kernel::name_entry>& all_names() const { return names; }
+
+private:
+    kernel_memory& memory;
+    std::unordered_map<std::int64_t, mounted> mounts; // by mount ID; unknown ones below 0
+    std::unordered_set<std::uint64_t> name_spaces;    // whose mount points have been read
+    std::unordered_map<std::string, kernel::address> directories; // by mount ID and path
+    std::vector<kernel::name_entry> names;
+
+    void load_mounts(int process);
+    kernel::address directory_node(const mounted& mount, std::string_view path);
+};
