@@ -11,6 +11,7 @@
 #include "settings.hpp"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
@@ -53,11 +54,17 @@ static void print_pass()
     }
 }
 
+// False once a part of the listing is lost: the disk is full, or nobody reads on.
+static bool is_written()
+{
+    return std::fflush(stdout) == 0 && !std::ferror(stdout);
+}
+
 static void end_pass()
 {
     std::puts(Ffield ? "m" : "=======");
-    if (std::fflush(stdout) != 0)
-        Exit(1); // nobody reads on
+    if (!is_written())
+        Exit(1);
     childx();
     sleep(RptTm);
     Hdr = 0;
@@ -85,7 +92,7 @@ int main(int argc, char** argv)
             break;
         end_pass();
     }
-    if (std::fflush(stdout) != 0) {
+    if (!is_written()) {
         complain("can't write the listing: %s\n", std::strerror(errno));
         Exit(1);
     }
