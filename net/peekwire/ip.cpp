@@ -14,16 +14,18 @@ int header_length(Packet ip)
     return (ip.byte(0) & 0x0f) * 4;
 }
 
-struct IpProtocol {
+struct ip_protocol {
     int number;
     void (*print)(Packet payload, int length, Packet ip);
 };
 
-constexpr IpProtocol protocols[] = {
+constexpr ip_protocol protocols[] = {
     {1, [](Packet message, int, Packet ip) { print_icmp(message, ip); }},
     {2, print_igmp},
     {6, print_tcp},
+    {8, print_egp},
     {17, print_udp},
+    {89, print_ospf},
 };
 constexpr int ip_in_ip = 4, network_disk = 77;
 
@@ -131,7 +133,7 @@ void print_details(Packet ip, int length, bool fragment)
 
 void print_payload(Packet ip, int protocol, Packet payload, int length)
 {
-    for (const IpProtocol& row : protocols)
+    for (const ip_protocol& row : protocols)
         if (row.number == protocol)
             return row.print(payload, length, ip);
     print_ip_ends(ip);
@@ -203,7 +205,7 @@ void print_ip(Packet ip, int length)
 
 namespace {
 
-constexpr Token plain_icmp_messages[] = {{0, "echo reply"},         {4, "source quench"},
+constexpr token plain_icmp_messages[] = {{0, "echo reply"},         {4, "source quench"},
                                          {8, "echo request"},       {13, "time stamp request"},
                                          {14, "time stamp reply"},  {15, "information request"},
                                          {16, "information reply"}, {17, "address mask request"}};

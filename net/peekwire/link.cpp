@@ -51,6 +51,20 @@ bool print_ether_type(int type, Packet payload, int length)
     case 0x8035:
         print_arp(payload, length);
         return true;
+    case 0x6003:
+        print_decnet(payload, length);
+        return true;
+    case 0x809b:
+        if (settings.verbosity > 0)
+            print("et1 ");
+        print_atalk(payload, length);
+        return true;
+    case 0x80f3:
+        print_aarp(payload, length);
+        return true;
+    case 0x8137:
+        print_ipx(payload, length);
+        return true;
     }
     return false;
 }
@@ -82,14 +96,14 @@ void ether_frame_printer(u_char*, const pcap_pkthdr* header, const u_char* bytes
 
 static void print_frame_control(uint8_t control)
 {
-    constexpr Token words[] = {{0x40, "void "}, {0x41, "info "},   {0x4f, "nsa "},  {0x80, "nrt "},
+    constexpr token words[] = {{0x40, "void "}, {0x41, "info "},   {0x4f, "nsa "},  {0x80, "nrt "},
                                {0xc0, "rt "},   {0xc2, "beacon "}, {0xc3, "claim "}};
-    constexpr Token classes[] = {{0x40, "smt"}, {0x50, "async"}, {0x60, "imp_async"},
+    constexpr token classes[] = {{0x40, "smt"}, {0x50, "async"}, {0x60, "imp_async"},
                                  {0xc0, "mac"}, {0xd0, "sync"},  {0xe0, "imp_sync"}};
-    for (const Token& word : words)
+    for (const token& word : words)
         if (word.value == control)
             return print(word.text);
-    for (const Token& row : classes)
+    for (const token& row : classes)
         if (row.value == (control & 0xf0))
             return print(row.text, hex(control & 0x0f), ' ');
     print(hex(control, 2), ' ');

@@ -12,7 +12,7 @@ namespace {
 
 constexpr int ui = 0x03, xid = 0xaf, poll_final = 0x10;
 
-constexpr Token llc_u_commands[] = {{ui, "ui"},      {0xe3, "test"}, {xid, "xid"},
+constexpr token llc_u_commands[] = {{ui, "ui"},      {0xe3, "test"}, {xid, "xid"},
                                     {0x63, "ua"},    {0x43, "disc"}, {0x0f, "dm"},
                                     {0x6f, "sabme"}, {0x87, "frmr"}};
 
@@ -48,7 +48,7 @@ int print_control(Packet frame)
     if ((control & 3) == 3) {
         int command = control & ~poll_final;
         auto known = std::find_if(std::begin(llc_u_commands), std::end(llc_u_commands),
-                                  [=](const Token& row) { return row.value == command; });
+                                  [=](const token& row) { return row.value == command; });
         if (known != std::end(llc_u_commands))
             print(known->text);
         else
@@ -82,6 +82,19 @@ bool print_llc(Packet payload, int length)
     uint8_t destination_sap = payload.byte(0), source_sap = payload.byte(1),
             control = payload.byte(2);
 
+    if (destination_sap == 0xff && source_sap == 0xff) { // IPX without a header of its own
+        print_ipx(payload, length);
+        return true;
+    }
+    if (destination_sap == 0xe0 && source_sap == 0xe0 && payload.holds(4) &&
+        payload.big16(2) == 0) {
+        print_ipx(payload.from(4), length - 8);
+        return true;
+    }
+    if (destination_sap == 0xfe && source_sap == 0xfe && control == ui) {
+        print_iso(payload.from(3), length - 3);
+        return true;
+    }
     if (destination_sap == 0xaa && source_sap == 0xaa && control == ui) {
         if (!payload.holds(8)) {
             print("[|llc-snap]");

@@ -33,10 +33,10 @@ volatile sig_atomic_t interrupted = 0;
 
 void set_packet_type(const char* name)
 {
-    constexpr std::pair<const char*, PacketType> types[] = {{"vat", PacketType::vat},
-                                                            {"wb", PacketType::wb},
-                                                            {"rpc", PacketType::rpc},
-                                                            {"rtp", PacketType::rtp}};
+    constexpr std::pair<const char*, forced_type> types[] = {{"vat", forced_type::vat},
+                                                             {"wb", forced_type::wb},
+                                                             {"rpc", forced_type::rpc},
+                                                             {"rtp", forced_type::rtp}};
     for (auto [type_name, type] : types)
         if (strcasecmp(name, type_name) == 0) {
             settings.packet_type = type;
@@ -45,33 +45,34 @@ void set_packet_type(const char* name)
     error_exit("unknown packet type `%s'", name);
 }
 
-struct Option {
+struct program_option {
     char letter;
     bool has_argument;
-    void (*apply)(Settings& set, const char* argument);
+    void (*apply)(program_settings& set, const char* argument);
 };
 
-constexpr Option options[] = {
-    {'c', true, [](Settings& set, const char* count) { set.packet_count = atoi(count); }},
-    {'d', false, [](Settings& set, const char*) { set.dump_level++; }},
-    {'e', false, [](Settings& set, const char*) { set.link_header = true; }},
-    {'f', false, [](Settings& set, const char*) { set.foreign_numeric = true; }},
-    {'F', true, [](Settings& set, const char* path) { set.filter_file = path; }},
-    {'i', true, [](Settings& set, const char* name) { set.interface = name; }},
-    {'l', false, [](Settings&, const char*) { output::line_by_line = true; }},
-    {'n', false, [](Settings& set, const char*) { set.numeric = true; }},
-    {'N', false, [](Settings& set, const char*) { set.short_hosts = true; }},
-    {'O', false, [](Settings& set, const char*) { set.optimise = false; }},
-    {'p', false, [](Settings& set, const char*) { set.promiscuous = false; }},
-    {'q', false, [](Settings& set, const char*) { set.quiet = true; }},
-    {'r', true, [](Settings& set, const char* path) { set.read_file = path; }},
-    {'s', true, [](Settings& set, const char* length) { set.snapshot_length = atoi(length); }},
-    {'S', false, [](Settings& set, const char*) { set.absolute_sequence = true; }},
-    {'t', false, [](Settings& set, const char*) { set.timestamp_mode--; }},
-    {'T', true, [](Settings&, const char* name) { set_packet_type(name); }},
-    {'v', false, [](Settings& set, const char*) { set.verbosity++; }},
-    {'w', true, [](Settings& set, const char* path) { set.write_file = path; }},
-    {'x', false, [](Settings& set, const char*) { set.hex = true; }},
+constexpr program_option options[] = {
+    {'c', true, [](program_settings& set, const char* count) { set.packet_count = atoi(count); }},
+    {'d', false, [](program_settings& set, const char*) { set.dump_level++; }},
+    {'e', false, [](program_settings& set, const char*) { set.link_header = true; }},
+    {'f', false, [](program_settings& set, const char*) { set.foreign_numeric = true; }},
+    {'F', true, [](program_settings& set, const char* path) { set.filter_file = path; }},
+    {'i', true, [](program_settings& set, const char* name) { set.interface = name; }},
+    {'l', false, [](program_settings&, const char*) { output::line_by_line = true; }},
+    {'n', false, [](program_settings& set, const char*) { set.numeric = true; }},
+    {'N', false, [](program_settings& set, const char*) { set.short_hosts = true; }},
+    {'O', false, [](program_settings& set, const char*) { set.optimise = false; }},
+    {'p', false, [](program_settings& set, const char*) { set.promiscuous = false; }},
+    {'q', false, [](program_settings& set, const char*) { set.quiet = true; }},
+    {'r', true, [](program_settings& set, const char* path) { set.read_file = path; }},
+    {'s', true,
+     [](program_settings& set, const char* length) { set.snapshot_length = atoi(length); }},
+    {'S', false, [](program_settings& set, const char*) { set.absolute_sequence = true; }},
+    {'t', false, [](program_settings& set, const char*) { set.timestamp_mode--; }},
+    {'T', true, [](program_settings&, const char* name) { set_packet_type(name); }},
+    {'v', false, [](program_settings& set, const char*) { set.verbosity++; }},
+    {'w', true, [](program_settings& set, const char* path) { set.write_file = path; }},
+    {'x', false, [](program_settings& set, const char*) { set.hex = true; }},
 };
 
 void parse_options(int argc, char** argv)
@@ -83,7 +84,7 @@ void parse_options(int argc, char** argv)
     output::line_by_line = isatty(STDOUT_FILENO);
 
     std::string letters = "+"; // options end at the first filter word
-    for (const Option& option : options) {
+    for (const program_option& option : options) {
         letters += option.letter;
         if (option.has_argument)
             letters += ':';
@@ -92,7 +93,7 @@ void parse_options(int argc, char** argv)
     for (int letter; (letter = getopt(argc, argv, letters.c_str())) != -1;) {
         if (letter == '?')
             usage();
-        for (const Option& option : options)
+        for (const program_option& option : options)
             if (option.letter == letter)
                 option.apply(settings, optarg);
     }
@@ -207,19 +208,19 @@ void install_termination_handler()
         sigaction(signal, &action, nullptr);
 }
 
-struct LinkPrinter {
+struct link_printer_row {
     pcap_handler print;
     int link_type;
 };
 
-constexpr LinkPrinter link_printer_table[] = {
+constexpr link_printer_row link_printer_table[] = {
     {ether_frame_printer, 1}, {slip_frame_printer, 8}, {ppp_frame_printer, 9},
     {fddi_frame_printer, 10}, {null_frame_printer, 0},
 };
 
 pcap_handler link_printer(int link_type)
 {
-    for (const LinkPrinter& row : link_printer_table)
+    for (const link_printer_row& row : link_printer_table)
         if (row.link_type == link_type)
             return row.print;
     error_exit("unknown data link type 0x%x", link_type);

@@ -19,8 +19,17 @@
 
 namespace {
 
-template <class Key> class NameCache {
+template <class Key> class name_cache {
 public:
+    bool empty() const { return names.empty(); }
+
+    // Nothing for a key without a name.
+    std::string_view known(Key key) const
+    {
+        auto entry = names.find(key);
+        return entry == names.end() ? std::string_view() : entry->second;
+    }
+
     // The first name given to a key stays.
     void add(Key key, std::string_view name) { names.try_emplace(key, name); }
 
@@ -36,15 +45,16 @@ private:
     std::unordered_map<Key, std::string_view> names;
 };
 
-NameCache<uint32_t> ip_addresses;
-NameCache<uint16_t> tcp_ports;
-NameCache<uint16_t> udp_ports;
-NameCache<uint64_t> ether_addresses;
-NameCache<uint16_t> ether_types;
-NameCache<uint64_t> protocol_ids;
-NameCache<uint8_t> llc_saps;
-NameCache<std::string> nsaps;
-NameCache<uint16_t> decnet_addresses;
+name_cache<uint32_t> ip_addresses;
+name_cache<uint16_t> tcp_ports;
+name_cache<uint16_t> udp_ports;
+name_cache<uint64_t> ether_addresses;
+name_cache<uint16_t> ether_types;
+name_cache<uint64_t> protocol_ids;
+name_cache<uint8_t> llc_saps;
+name_cache<std::string> nsaps;
+name_cache<uint16_t> decnet_addresses;
+name_cache<uint32_t> atalk_name_cache; // by network and node
 
 uint32_t net_mask = 0;
 uint32_t foreign_net = 0;
@@ -52,7 +62,7 @@ uint32_t foreign_mask = 0;
 
 constexpr uint64_t broadcast = 0xffffffffffff;
 
-constexpr Token ether_type_names[] = {
+constexpr token ether_type_names[] = {
     {0x0200, "pup"},    {0x0600, "xns"},    {0x0800, "ip"},        {0x0806, "arp"},
     {0x8035, "rarp"},   {0x0500, "sprite"}, {0x6001, "mopdl"},     {0x6002, "moprc"},
     {0x6003, "decnet"}, {0x6004, "lat"},    {0x8038, "lanbridge"}, {0x805b, "vexp"},
@@ -60,25 +70,18 @@ constexpr Token ether_type_names[] = {
     {0x803e, "decdts"}, {0x803c, "decdns"},
 };
 
-constexpr Token llc_sap_names[] = {
+constexpr token llc_sap_names[] = {
     {0x00, "null"},      {0x02, "802.1b-gsap"}, {0x03, "802.1b-isap"}, {0x06, "ip-sap"},
     {0x0e, "proway-nm"}, {0x42, "802.1d"},      {0x4e, "eia-rs511"},   {0x7e, "x.25/llc2"},
     {0x8e, "proway"},    {0xfe, "iso-clns"},    {0xff, "global"},
 };
-
-std::string formatted(const char* format, unsigned value)
-{
-    char text[16];
-    snprintf(text, sizeof text, format, value);
-    return text;
-}
 
 // The bytes in hex, joined by colons, without leading zeros.
 std::string hex_bytes(uint64_t value, int count)
 {
     std::string text;
     while (count-- > 0)
-        text += formatted(count > 0 ? "%x:" : "%x", value >> (8 * count) & 0xff);
+        text += formatted(count > 0 ? "%lx:" : "%lx", value >> (8 * count) & 0xff);
     return text;
 }
 
@@ -106,14 +109,40 @@ void load_services()
     endservent();
 }
 
-struct HostQuestion {
-    explicit HostQuestion(uint32_t address)
+constexpr uint8_t whole_network = 255; // the node of an entry that names a network
+
+uint32_t atalk_key(uint16_t network, uint8_t node)
+{
+    return network << 8 | node;
+}
+
+// Lines of "high.low.node name" or "high.low name", where the network is two bytes.
+void load_atalk_names()
+{
+    FILE* file = fopen("/etc/atalk.names", "r");
+    if (!file)
+        return;
+    char line[512], name[256];
+    while (fgets(line, sizeof line, file)) {
+        unsigned high, low, node;
+        if (*line == '#')
+            continue;
+        if (sscanf(line, "%u.%u.%u %255s", &high, &low, &node, name) == 4)
+            atalk_name_cache.add(atalk_key(high << 8 | low, node), savestr(name));
+        else if (sscanf(line, "%u.%u %255s", &high, &low, name) == 3)
+            atalk_name_cache.add(atalk_key(high << 8 | low, whole_network), savestr(name));
+    }
+    fclose(file);
+}
+
+struct host_question {
+    explicit host_question(uint32_t address)
     {
         host.sin_family = AF_INET;
         host.sin_addr.s_addr = htonl(address);
         sem_init(&answered, 0, 0);
     }
-    ~HostQuestion() { sem_destroy(&answered); }
+    ~host_question() { sem_destroy(&answered); }
 
     sockaddr_in host{};
     char name[NI_MAXHOST] = "";
@@ -125,7 +154,7 @@ struct HostQuestion {
 // library's locks held. Signals stay with the main thread: an interruption ends the waiting.
 std::string ask_for_host_name(uint32_t address)
 {
-    auto question = std::make_shared<HostQuestion>(address);
+    auto question = std::make_shared<host_question>(address);
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
@@ -179,11 +208,11 @@ void init_name_caches(bool foreign_numeric, uint32_t local_net, uint32_t mask)
         return;
     load_ether_names();
     load_services();
-    for (const Token& type : ether_type_names) {
+    for (const token& type : ether_type_names) {
         ether_types.add(type.value, type.text);
         protocol_ids.add(type.value, type.text); // of organisation 0
     }
-    for (const Token& sap : llc_sap_names)
+    for (const token& sap : llc_sap_names)
         llc_saps.add(sap.value, sap.text);
 }
 
@@ -247,5 +276,17 @@ std::string_view decnet_address_name(uint16_t address)
 {
     return decnet_addresses.find(address, [=] {
         return std::to_string(address >> 10) + '.' + std::to_string(address & 0x3ff);
+    });
+}
+
+std::string_view atalk_address_name(uint16_t network, uint8_t node)
+{
+    if (atalk_name_cache.empty() && !settings.numeric)
+        load_atalk_names();
+    return atalk_name_cache.find(atalk_key(network, node), [=] {
+        std::string text(atalk_name_cache.known(atalk_key(network, whole_network)));
+        if (text.empty())
+            text = std::to_string(network >> 8) + '.' + std::to_string(network & 0xff);
+        return node == whole_network ? text : text + '.' + std::to_string(node);
     });
 }

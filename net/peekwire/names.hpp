@@ -24,3 +24,5 @@ std::string_view llc_sap_name(uint8_t sap);
 // An OSI address without its length byte.
 std::string_view nsap_name(Packet address);
 std::string_view decnet_address_name(uint16_t address);
+// Names from /etc/atalk.names.
+std::string_view atalk_address_name(uint16_t network, uint8_t node);

@@ -12,19 +12,19 @@ namespace {
 constexpr int smallest_header = 20;
 constexpr int fin = 0x01, syn = 0x02, rst = 0x04, push = 0x08, ack = 0x10, urg = 0x20;
 
-struct End {
+struct tcp_end {
     uint16_t port;
     uint32_t address;
-    auto operator<=>(const End&) const = default;
+    auto operator<=>(const tcp_end&) const = default;
 };
 
-struct Ends {
-    End first, second;
-    bool operator==(const Ends&) const = default;
+struct tcp_ends {
+    tcp_end first, second;
+    bool operator==(const tcp_ends&) const = default;
 };
 
-struct EndsHash {
-    size_t operator()(const Ends& ends) const
+struct tcp_ends_hash {
+    size_t operator()(const tcp_ends& ends) const
     {
         uint64_t addresses = uint64_t{ends.first.address} << 32 | ends.second.address;
         uint64_t ports = uint64_t{ends.first.port} << 16 | ends.second.port;
@@ -34,20 +34,20 @@ struct EndsHash {
 };
 
 // The numbers that each end's are counted from.
-struct Bases {
+struct tcp_conversation {
     uint32_t first, second;
 };
 
-std::unordered_map<Ends, Bases, EndsHash> tcp_conversation_table;
+std::unordered_map<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
 // The first segment with an acknowledgement tells the bases and keeps its own numbers.
-void make_relative(End source, End destination, bool starts, uint32_t& sequence,
+void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
                    uint32_t& acknowledgement)
 {
     bool from_first = source <= destination;
-    Ends ends = from_first ? Ends{source, destination} : Ends{destination, source};
+    tcp_ends ends = from_first ? tcp_ends{source, destination} : tcp_ends{destination, source};
     auto [entry, added] = tcp_conversation_table.try_emplace(ends);
-    Bases& bases = entry->second;
+    tcp_conversation& bases = entry->second;
     uint32_t& own_base = from_first ? bases.first : bases.second;
     uint32_t& other_base = from_first ? bases.second : bases.first;
     if (added || starts) {
@@ -59,35 +59,35 @@ void make_relative(End source, End destination, bool starts, uint32_t& sequence,
     }
 }
 
-enum class OptionData { none, byte, half, word, two_words };
+enum class option_data { none, byte, half, word, two_words };
 
-struct TcpOption {
+struct tcp_option {
     int kind;
     std::string_view name;
     int length; // with kind and length byte
-    OptionData data;
+    option_data data;
 };
 
-constexpr TcpOption options[] = {
-    {2, "mss ", 4, OptionData::half},       {3, "wscale ", 3, OptionData::byte},
-    {4, "sackOK", 2, OptionData::none},     {6, "echo ", 6, OptionData::word},
-    {7, "echoreply ", 6, OptionData::word}, {8, "timestamp ", 10, OptionData::two_words},
-    {11, "cc ", 6, OptionData::word},       {12, "ccnew ", 6, OptionData::word},
-    {13, "ccecho ", 6, OptionData::word},
+constexpr tcp_option options[] = {
+    {2, "mss ", 4, option_data::half},       {3, "wscale ", 3, option_data::byte},
+    {4, "sackOK", 2, option_data::none},     {6, "echo ", 6, option_data::word},
+    {7, "echoreply ", 6, option_data::word}, {8, "timestamp ", 10, option_data::two_words},
+    {11, "cc ", 6, option_data::word},       {12, "ccnew ", 6, option_data::word},
+    {13, "ccecho ", 6, option_data::word},
 };
 
-void print_data(Packet option, OptionData data)
+void print_data(Packet option, option_data data)
 {
     switch (data) {
-    case OptionData::none:
+    case option_data::none:
         return;
-    case OptionData::byte:
+    case option_data::byte:
         return print(option.byte(2));
-    case OptionData::half:
+    case option_data::half:
         return print(option.big16(2));
-    case OptionData::word:
+    case option_data::word:
         return print(option.big32(2));
-    case OptionData::two_words:
+    case option_data::two_words:
         return print(option.big32(2), ' ', option.big32(6));
     }
 }
@@ -95,7 +95,7 @@ void print_data(Packet option, OptionData data)
 // One option of two bytes or more; false when its bytes are not all there.
 bool print_option(Packet rest, int kind, int length)
 {
-    for (const TcpOption& option : options) {
+    for (const tcp_option& option : options) {
         if (option.kind != kind)
             continue;
         if (!rest.holds(option.length))
@@ -148,7 +148,7 @@ void print_tcp(Packet segment, int length, Packet ip)
     if (length < smallest_header)
         return print("truncated-tcp ", length);
 
-    End source{segment.big16(0), ip.big32(12)}, destination{segment.big16(2), ip.big32(16)};
+    tcp_end source{segment.big16(0), ip.big32(12)}, destination{segment.big16(2), ip.big32(16)};
     print(ip_address_name(source.address), '.', tcp_port_name(source.port), " > ",
           ip_address_name(destination.address), '.', tcp_port_name(destination.port), ": ");
 

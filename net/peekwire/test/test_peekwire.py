@@ -67,6 +67,7 @@ class SavedFiles(unittest.TestCase):
 
     def test_failures(self):
         odd_link = self.write("link", saved([], link_type=105))
+        slip = self.write("slip", saved(FRAMES, link_type=8))
         cut = self.write("cut", saved(FRAMES)[:-1])
         for arguments, status, message in [
                 (["-Y"], 255, USAGE), (["-c"], 255, USAGE),
@@ -74,7 +75,7 @@ class SavedFiles(unittest.TestCase):
                 (["-f", "-r", self.file], 1, b"peekwire: -f and -r options are incompatible\n"),
                 (["-r", self.file, "-F", "/no/such"], 1, b"peekwire: can't open '/no/such'\n"),
                 (["-r", odd_link], 1, b"peekwire: unknown data link type 0x69\n"),
-                (["-r", "/no/such"], 1, None), (["-r", self.file, "no such filter"], 1, None),
+                (["-r", slip], 1, b"peekwire: not configured for slip\n"), (["-r", "/no/such"], 1, None), (["-r", self.file, "no such filter"], 1, None),
                 (["-r", cut], 1, None)]:
             result = run("peekwire", *arguments)
             self.assertEqual(result.returncode, status, arguments)

@@ -1,0 +1,19 @@
+// What the IPX printers share: addresses, and the names of the NetWare registries.
+#pragma once
+
+#include "packet.hpp"
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+struct server_type {
+    uint16_t type;
+    std::string_view name;
+};
+
+// Each program brings its own.
+extern const std::span<const server_type> sap_server_type_table;
+
+// `direction` is 0 for a packet to the well-known socket, 1 for one from it.
+void print_ncp(int direction, Packet data, int length);
