@@ -27,6 +27,15 @@ bool event_is_dead(Lisp_Object)
 {
     return false;
 }
+bool minibuffer_is_selected()
+{
+    return false;
+}
+Lisp_Object nth_mouse_event_in_keys(Lisp_Object, int)
+{
+    return nil;
+}
+void note_interactive_input_read() {}
 Lisp_Object minibuffer_window_buffer()
 {
     return nil;

@@ -36,6 +36,10 @@ bool is_event(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 Lisp_Object minibuffer_window_buffer(); // nil while there is no such window
+bool minibuffer_is_selected();          // the selected window is a minibuffer's
+// The event number N, from 0, of those in the vector KEYS that have a place on the screen; or nil.
+Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
+void note_interactive_input_read();
 
 // Into the selected frame's echo area; in batch mode to standard error.
 void echo_message_va(const char* format, format_arguments arguments);

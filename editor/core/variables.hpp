@@ -74,6 +74,12 @@ extern slot_family console_slot_family; // console/
 
 // The value seen now; the unbound marker when void.
 Lisp_Object symbol_current_value(Lisp_Object symbol);
+// For the variables of higher layers, which a program without these layers does not have.
+inline Lisp_Object symbol_value_or_nil(Lisp_Object symbol)
+{
+    Lisp_Object value = symbol_current_value(symbol);
+    return value == unbound_marker ? nil : value;
+}
 Lisp_Object symbol_current_value_via_binding(Lisp_Object symbol_or_binding, bool is_binding);
 Lisp_Object symbol_value_seen_from_buffer(Lisp_Object symbol, Lisp_Object buffer_or_nil);
 Lisp_Object symbol_default_value(Lisp_Object symbol);

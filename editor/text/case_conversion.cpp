@@ -70,7 +70,7 @@ Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer)
 
 // (downcase OBJ &optional BUFFER)
 // Return the string or character OBJ in lower case, by the case table of BUFFER.
-static Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
+Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
 {
     return convert_object(object, buffer, case_mode::down);
 }

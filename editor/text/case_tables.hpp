@@ -38,6 +38,7 @@ inline bool is_upper_case(const buffer* b, unsigned char c)
 }
 
 Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer);
+Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer);
 Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer);
 Lisp_Object upcase_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);
 Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);

@@ -1,6 +1,8 @@
 // The start-up steps of text/.
 #pragma once
 
+void register_symbols_abbrev();
+void register_symbols_basic_commands();
 void register_symbols_buffer();
 void register_symbols_case_conversion();
 void register_symbols_case_tables();
@@ -9,6 +11,8 @@ void register_symbols_indent();
 void register_symbols_marker();
 void register_symbols_syntax();
 void register_symbols_undo();
+void register_variables_abbrev();
+void register_variables_basic_commands();
 void register_variables_buffer();
 void register_variables_editing();
 void register_variables_indent();
@@ -35,4 +39,6 @@ void define_insertion_primitives();
 void define_kill_buffer_primitives();
 void define_kill_buffer_variables();
 void define_parse_primitives();
+void define_self_insertion_primitives();
+void define_self_insertion_variables();
 void define_text_comparison_primitives();

@@ -236,7 +236,7 @@ static Lisp_Object restore_undo_in_progress(Lisp_Object saved)
 
 // (undo-boundary)
 // Mark the end of a command's changes in `buffer-undo-list'.
-static Lisp_Object undo_boundary()
+Lisp_Object undo_boundary()
 {
     if (current_buffer_record->undo_list != t)
         push_boundary(current_buffer_record);

@@ -17,6 +17,7 @@ extern int undo_in_progress;
 // that changes or kills the buffer: START and END then tell what is left of the range.
 Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end);
 
+Lisp_Object undo_boundary(); // between two commands
 void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);

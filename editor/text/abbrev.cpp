@@ -1,0 +1,181 @@
+// Abbrevs: words that are replaced by their expansion as they are typed.
+//
+// A table is an obarray. An abbrev is a symbol in it: the name is the word in lower case, the value
+// the expansion, the function a hook to run afterwards, and the property list may be a count of its
+// uses.
+
+#include "text/abbrev.hpp"
+
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "core/variables.hpp"
+#include "lisp/calls.hpp"
+#include "text/case_tables.hpp"
+#include "text/changes.hpp"
+#include "text/excursions.hpp"
+#include "text/insertion.hpp"
+#include "text/phases.hpp"
+#include "text/positions.hpp"
+#include "text/scan_runs.hpp"
+#include "text/syntax.hpp"
+#include "text/undo.hpp"
+
+#include <algorithm>
+
+static Lisp_Object global_abbrev_table, last_abbrev, last_abbrev_text, abbrev_start_location,
+    abbrev_start_location_buffer, pre_abbrev_expand_hook;
+static int last_abbrev_location;
+static bool abbrev_all_caps;
+
+static constinit struct {
+    symbol_global pre_abbrev_expand_hook{"pre-abbrev-expand-hook"},
+        executing_kbd_macro{"executing-kbd-macro"};
+} symbols;
+
+// The start that was set for this abbrev, or 0. A dash there only parted it from a prefix.
+static int take_start_location(buffer* b)
+{
+    Lisp_Object location = abbrev_start_location;
+    abbrev_start_location = nil;
+    if (location == nil || abbrev_start_location_buffer != to_lisp(b))
+        return 0;
+    int start = buffer_pos_from_arg(b, location, position_clamp);
+    if (start < b->zv_char && text_byte(b, start) == '-')
+        delete_text_range(b, start, start + 1, 0);
+    return start;
+}
+
+static Lisp_Object expansion_in(Lisp_Object table, Lisp_Object name)
+{
+    Lisp_Object symbol = is_vector(table) ? intern_soft(name, table) : nil;
+    if (symbol == nil || as_symbol(symbol).value == nil ||
+        as_symbol(symbol).value == unbound_marker)
+        return nil;
+    return symbol;
+}
+
+// More than one word between START and point.
+static bool has_several_words(buffer* b, int start)
+{
+    return scan_word_position(b, b->point_char, -1) > scan_word_position(b, start, 1);
+}
+
+// The expansion goes from START to point. All of it follows a word in capitals, its first letter
+// one that has just some.
+static void carry_case_over(buffer* b, Lisp_Object word, int start)
+{
+    const lisp_string& text = as_string(word);
+    auto some = [&](bool (*has_case)(const buffer*, unsigned char)) {
+        return std::any_of(text.data, text.data + text.size,
+                           [&](char c) { return has_case(b, (unsigned char)c); });
+    };
+    if (!some(is_upper_case))
+        return;
+    Lisp_Object from = box_int(start), to = box_int(b->point_char);
+    if (some(is_lower_case)) {
+        int letter = first_with(b, start, b->point_char, [b](unsigned char c) {
+            return syntax_of(b->syntax_table, c).is_word();
+        });
+        if (letter < b->point_char)
+            upcase_initials_region(box_int(letter), box_int(letter + 1), to_lisp(b));
+    } else if (!abbrev_all_caps && has_several_words(b, start)) {
+        upcase_initials_region(from, to, to_lisp(b));
+    } else {
+        upcase_region(from, to, to_lisp(b));
+    }
+}
+
+// (expand-abbrev)
+// Replace the abbrev before point by its expansion. Return t if there was one.
+Lisp_Object expand_abbrev()
+{
+    buffer* b = current_buffer_record;
+    int changes = b->text->modify_count;
+    run_hook_symbol(symbols.pre_abbrev_expand_hook);
+    b = current_buffer_record;
+    Lisp_Object hook_worked = box_bool(b->text->modify_count != changes);
+
+    int start = take_start_location(b);
+    if (!start)
+        start = scan_word_position(b, b->point_char, -1);
+    int end = start ? std::min(scan_word_position(b, start, 1), b->point_char) : 0;
+    if (end <= start)
+        return hook_worked;
+    Lisp_Object buffer = to_lisp(b), word = nil, abbrev = nil;
+    gc_protect guard(buffer, word, abbrev);
+    word = buffer_range_to_string(b, start, end - start);
+    Lisp_Object name = downcase(word, buffer);
+    abbrev = expansion_in(b->abbrev_table, name);
+    if (abbrev == nil)
+        abbrev = expansion_in(global_abbrev_table, name);
+    if (abbrev == nil)
+        return hook_worked;
+    check_string(as_symbol(abbrev).value);
+
+    int behind_word = b->point_char - end;
+    if (!noninteractive && symbol_value_or_nil(symbols.executing_kbd_macro) == nil &&
+        !minibuffer_is_selected()) {
+        // Undoing the expansion alone leaves point behind the word.
+        move_buffer_point(b, end);
+        undo_boundary();
+    }
+    move_buffer_point(b, start);
+    last_abbrev_text = word;
+    delete_text_range(b, start, end, 0);
+    last_abbrev = abbrev;
+    last_abbrev_location = start;
+    if (is_integer(as_symbol(abbrev).plist))
+        as_symbol(abbrev).plist = box_int(unbox_int(as_symbol(abbrev).plist) + 1);
+    insert_char_or_string(b, as_symbol(abbrev).value);
+    carry_case_over(b, word, start);
+    goto_char(box_int(b->point_char + behind_word), buffer);
+
+    Lisp_Object hook = as_symbol(abbrev).function;
+    if (hook != nil && hook != unbound_marker)
+        call_lisp_0(hook);
+    return t;
+}
+
+constinit primitive abbrev_primitives[] = {
+    {"expand-abbrev", expand_abbrev, interactive("")},
+};
+
+constinit forwarded_variable abbrev_variables[] = {
+    // The abbrevs of all buffers; those of `local-abbrev-table' come first.
+    {"global-abbrev-table", global_abbrev_table},
+    // The symbol of the abbrev that was expanded last.
+    {"last-abbrev", last_abbrev},
+    // The word that it replaced.
+    {"last-abbrev-text", last_abbrev_text},
+    // Where its expansion began.
+    {"last-abbrev-location", last_abbrev_location},
+    // Where the next abbrev to expand begins, or nil for the word before point. Expanding it sets
+    // this to
+    // nil.
+    {"abbrev-start-location", abbrev_start_location},
+    // The buffer that `abbrev-start-location' belongs to.
+    {"abbrev-start-location-buffer", abbrev_start_location_buffer},
+    // Non-nil expands an abbrev typed in capitals in capitals, also when it stands for several
+    // words.
+    {"abbrev-all-caps", abbrev_all_caps},
+    // Functions to call before an abbrev is looked for.
+    {"pre-abbrev-expand-hook", pre_abbrev_expand_hook},
+};
+
+void register_symbols_abbrev()
+{
+    define_symbol_globals(symbols);
+    define_primitives(abbrev_primitives);
+}
+
+void register_variables_abbrev()
+{
+    global_abbrev_table = last_abbrev = last_abbrev_text = abbrev_start_location =
+        abbrev_start_location_buffer = pre_abbrev_expand_hook = nil;
+    last_abbrev_location = 0;
+    abbrev_all_caps = false;
+    define_forwarded_variables(abbrev_variables);
+}

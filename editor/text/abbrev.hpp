@@ -1,0 +1,6 @@
+// Abbrevs, for the code that inserts typed characters.
+#pragma once
+
+#include "core/object.hpp"
+
+Lisp_Object expand_abbrev();

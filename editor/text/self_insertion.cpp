@@ -1,0 +1,167 @@
+// What a typed character does: it is inserted, and may first replace another one or expand an
+// abbrev, and then break the line or show the parenthesis that it closes.
+
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "core/variables.hpp"
+#include "lisp/calls.hpp"
+#include "text/abbrev.hpp"
+#include "text/changes.hpp"
+#include "text/characters.hpp"
+#include "text/columns.hpp"
+#include "text/phases.hpp"
+#include "text/syntax.hpp"
+
+#include <algorithm>
+
+static Lisp_Object blink_paren_function, self_insert_face, self_insert_face_command;
+
+static constinit struct {
+    symbol_global overwrite_mode_binary{"overwrite-mode-binary"},
+        last_command_char{"last-command-char"}, last_command_event{"last-command-event"},
+        last_command{"last-command"}, executing_kbd_macro{"executing-kbd-macro"},
+        event_to_character{"event-to-character"}, copy_event{"copy-event"},
+        put_text_property{"put-text-property"}, face{"face"}, start_open{"start-open"},
+        end_open{"end-open"};
+} symbols;
+
+// A tab gives way only when the new character fills the last column that it covers.
+static bool overwrites(buffer* b, unsigned char c)
+{
+    if (b->overwrite_mode == nil || b->point_char == b->zv_char)
+        return false;
+    int next = text_byte(b, b->point_char);
+    if (b->overwrite_mode == symbols.overwrite_mode_binary)
+        return true;
+    if (c == '\n' || next == '\n')
+        return false;
+    int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;
+    return next != '\t' || width < 1 || width > 20 || (buffer_current_column(b) + 1) % width == 0;
+}
+
+static bool is_word_character(const buffer* b, int c)
+{
+    return syntax_of(b->syntax_table, (unsigned char)c).is_word();
+}
+
+static bool ends_abbrev(const buffer* b, unsigned char c)
+{
+    return b->abbrev_mode != nil && !is_word_character(b, c) && b->read_only == nil &&
+           b->point_char > b->begv_char && is_word_character(b, text_byte(b, b->point_char - 1));
+}
+
+// The line is broken with point before a new newline, so that the line above it is filled.
+static void insert_and_fill(buffer* b, unsigned char c)
+{
+    insert_byte_char_at(b, -1, c, 0);
+    if (c == '\n' && b->live())
+        move_buffer_point(b, std::max(b->point_char - 1, b->begv_char));
+    call_lisp_0(b->auto_fill_function);
+    if (c == '\n' && b->live())
+        move_buffer_point(b, std::min(b->point_char + 1, b->zv_char));
+}
+
+static void give_face()
+{
+    if (self_insert_face == nil ||
+        symbol_value_or_nil(symbols.last_command) != self_insert_face_command)
+        return;
+    Lisp_Object end = box_int(current_buffer_record->point_char),
+                start = box_int(unbox_int(end) - 1);
+    call_lisp(symbols.put_text_property, start, end, symbols.face, self_insert_face);
+    call_lisp(symbols.put_text_property, start, end, symbols.start_open, t);
+    call_lisp(symbols.put_text_property, start, end, symbols.end_open, nil);
+    self_insert_face = nil;
+}
+
+static bool wants_blink(const buffer* b, unsigned char c)
+{
+    syntax_class kind = syntax_of(b->syntax_table, c).kind();
+    return (kind == syntax_class::close || kind == syntax_class::math) &&
+           blink_paren_function != nil && !noninteractive &&
+           symbol_value_or_nil(symbols.executing_kbd_macro) == nil;
+}
+
+static void self_insert_char(unsigned char c, bool more_follow)
+{
+    buffer* b = current_buffer_record;
+    Lisp_Object buffer = to_lisp(b);
+    gc_protect guard(buffer);
+    if (overwrites(b, c))
+        delete_text_range(b, b->point_char, b->point_char + 1, 0);
+    if (b->live() && ends_abbrev(b, c))
+        expand_abbrev();
+    if (!b->live())
+        return;
+    if ((c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil)
+        insert_and_fill(b, c);
+    else
+        insert_byte_char_at(b, -1, c, 0);
+    if (!b->live())
+        return;
+    give_face();
+    if (!more_follow && wants_blink(b, c))
+        call_lisp_0(blink_paren_function);
+}
+
+static Lisp_Object typed_character()
+{
+    Lisp_Object character = symbol_value_or_nil(symbols.last_command_char);
+    if (is_integer(character))
+        return character;
+    Lisp_Object event = symbol_value_or_nil(symbols.last_command_event);
+    character = call_lisp(symbols.event_to_character, event, nil, nil, t);
+    if (character == nil)
+        signal_error_with_object("last typed character has no ASCII equivalent",
+                                 call_lisp_1(symbols.copy_event, event));
+    return character_argument(character);
+}
+
+// (self-insert-command COUNT)
+// Insert the character that was typed COUNT times.
+static Lisp_Object self_insert_command(Lisp_Object count)
+{
+    check_integer(count);
+    unsigned char c = character_byte(typed_character());
+    for (int left = unbox_int(count); left > 0; --left)
+        self_insert_char(c, left > 1);
+    return nil;
+}
+
+// (self-insert-internal CHARACTER)
+// Insert CHARACTER as if it had been typed.
+static Lisp_Object self_insert_internal(Lisp_Object character)
+{
+    self_insert_char(character_byte(character_argument(character)), false);
+    return nil;
+}
+
+constinit primitive self_insertion_primitives[] = {
+    {"self-insert-command", self_insert_command, interactive("*p")},
+    {"self-insert-internal", self_insert_internal},
+};
+
+constinit forwarded_variable self_insertion_variables[] = {
+    // A function to call when a closing parenthesis was typed, or nil.
+    {"blink-paren-function", blink_paren_function},
+    // The face for the next character typed, if `last-command' is then `self-insert-face-command'.
+    // Typing it
+    // sets this to nil.
+    {"self-insert-face", self_insert_face},
+    // The command that `self-insert-face' belongs to.
+    {"self-insert-face-command", self_insert_face_command},
+};
+
+void define_self_insertion_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(self_insertion_primitives);
+}
+
+void define_self_insertion_variables()
+{
+    blink_paren_function = self_insert_face = self_insert_face_command = nil;
+    define_forwarded_variables(self_insertion_variables);
+}
