@@ -10,8 +10,12 @@ extern Lisp_Object inhibit_quit;
 // Runs due asynchronous work and signals `quit' when that is wanted and allowed.
 void quit_check_slow();
 
+inline bool quit_check_is_due()
+{
+    return __builtin_expect(async_event_pending || quit_flag != nil, 0);
+}
 inline void quit_check()
 {
-    if (__builtin_expect(async_event_pending || quit_flag != nil, 0))
+    if (quit_check_is_due())
         quit_check_slow();
 }

@@ -1,0 +1,174 @@
+// The match data (match_data.hpp).
+
+#include "text/match_data.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/lists.hpp"
+#include "text/marker.hpp"
+
+match_registers match_data_registers;
+Lisp_Object last_searched_object;
+
+bool preserve_match_data_requested;
+static bool is_preserved;
+static match_registers preserved_registers;
+static Lisp_Object preserved_object;
+
+// ---- Storing
+
+static void preserve_match_data()
+{
+    if (!preserve_match_data_requested || is_preserved)
+        return;
+    is_preserved = true;
+    preserved_registers = match_data_registers;
+    preserved_object = last_searched_object;
+    match_data_registers = {};
+}
+
+void restore_preserved_match_data()
+{
+    if (!is_preserved)
+        return;
+    is_preserved = false;
+    checked_free(match_data_registers.spans);
+    match_data_registers = preserved_registers;
+    last_searched_object = preserved_object;
+}
+
+// There may be more registers than the match has groups: they took no part.
+static void set_registers(std::span<const match_span> spans, int count, Lisp_Object searched)
+{
+    preserve_match_data();
+    match_registers& data = match_data_registers;
+    if (data.count < count) {
+        data.spans = static_cast<match_span*>(
+            checked_realloc(data.spans, size_t(count) * sizeof(match_span)));
+        data.count = count;
+    }
+    std::fill(std::copy(spans.begin(), spans.end(), data.spans), data.spans + data.count,
+              match_span{-1, -1});
+    last_searched_object = searched;
+}
+
+void store_regexp_match(std::span<const match_span> groups, Lisp_Object searched, int origin)
+{
+    constexpr int fewest_registers = 30;
+    int wanted = int(groups.size()) + 1;
+    set_registers(groups, match_data_registers.count ? wanted : std::max(fewest_registers, wanted),
+                  searched);
+    for (match_span& span : std::span(match_data_registers.spans, groups.size()))
+        if (span.end >= 0)
+            span = {span.start + origin, span.end + origin};
+}
+
+void store_match_registers(buffer* b, int start, int length)
+{
+    match_span match{start, start + length};
+    set_registers({&match, 1}, 1, to_lisp(b));
+}
+
+// ---- Primitives
+
+static match_span register_argument(Lisp_Object number)
+{
+    check_integer(number);
+    int index = unbox_int(number), count = match_data_registers.count;
+    if (index < 0 || index >= count)
+        signal_args_out_of_range(number, box_int(count));
+    return match_data_registers.spans[index];
+}
+
+// (match-beginning SUBEXP)
+// Return where the text begins that the last search matched with parenthesized expression SUBEXP,
+// or nil if it did not match. 0 means the whole match.
+static Lisp_Object match_beginning(Lisp_Object subexp)
+{
+    match_span span = register_argument(subexp);
+    return span.start < 0 ? nil : box_int(span.start);
+}
+
+// (match-end SUBEXP)
+// Return where the text ends that the last search matched with parenthesized expression SUBEXP, or
+// nil if it did not match. 0 means the whole match.
+static Lisp_Object match_end(Lisp_Object subexp)
+{
+    match_span span = register_argument(subexp);
+    return span.start < 0 ? nil : box_int(span.end);
+}
+
+static Lisp_Object position_to_lisp(int position)
+{
+    if (last_searched_object == t)
+        return box_int(position);
+    return set_marker(make_marker(), box_int(position), last_searched_object);
+}
+
+// (match-data)
+// Return a list of what the last search matched: its start and end, then those of its parenthesized
+// expressions, nil for one that did not match. After a search in a buffer these are markers.
+static Lisp_Object match_data()
+{
+    if (last_searched_object == nil)
+        signal_error_formatted("match-data called before any match found");
+    lisp_assert(last_searched_object == t || is<buffer>(last_searched_object));
+    Lisp_Object result = nil;
+    gc_protect guard(result);
+    for (int i = match_data_registers.count - 1; i >= 0; --i) {
+        match_span span = match_data_registers.spans[i];
+        if (span.start >= 0) {
+            result = cons(position_to_lisp(span.end), result);
+            result = cons(position_to_lisp(span.start), result);
+        } else if (result != nil)
+            result = prepend_two(nil, nil, result);
+    }
+    return result;
+}
+
+// (store-match-data LIST)
+// Make LIST, from `match-data', the data of the last match.
+static Lisp_Object store_match_data(Lisp_Object list)
+{
+    check_list(list);
+    std::vector<match_span> spans(size_t(unbox_int(length(list)) / 2));
+    Lisp_Object searched = t;
+    auto position = [&](Lisp_Object x, bool is_start) {
+        while (!is_integer(x) && !is_marker(x))
+            x = signal_wrong_type_continuable(predicates.integer_or_marker_p, x);
+        if (is_integer(x))
+            return unbox_int(x);
+        const marker* m = as<marker>(x);
+        if (!m->owner)
+            return 0;
+        if (is_start)
+            searched = to_lisp<buffer>(m->owner);
+        return marker_char_pos(m);
+    };
+    gc_protect guard(list, searched);
+    for (match_span& span : spans) {
+        Lisp_Object start = car(list), end = car(cdr(list));
+        list = cdr(cdr(list));
+        span = {-1, -1};
+        if (start != nil)
+            span = {position(start, true), position(end, false)};
+    }
+    set_registers(spans, int(spans.size()), searched);
+    return nil;
+}
+
+constinit primitive match_data_primitives[] = {
+    {"match-beginning", match_beginning},
+    {"match-end", match_end},
+    {"match-data", match_data},
+    {"store-match-data", store_match_data},
+};
+
+void define_match_data_primitives()
+{
+    last_searched_object = preserved_object = nil;
+    register_static_root(&last_searched_object);
+    register_static_root(&preserved_object);
+    define_primitives(match_data_primitives);
+}

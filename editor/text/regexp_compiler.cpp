@@ -1,0 +1,401 @@
+// Compiling regular expressions.
+//
+// An operator applies to what was written last, so the compiler inserts instructions in front of
+// code that is there already. Offsets inside of that code stay right.
+
+#include "core/allocate.hpp"
+#include "text/regexp.hpp"
+#include "text/regexp_program.hpp"
+
+#include <algorithm>
+#include <bitset>
+
+namespace {
+constexpr size_t largest_program = 65536;
+constexpr int last_group = 255; // to have a register
+
+constexpr char too_big[] = "Regular expression too big";
+
+struct open_group {
+    int number;
+    int start;
+    int alternative, pending_jump; // of the text around it
+};
+
+class regexp_compiler {
+    const unsigned char *at, *end, *translate;
+    std::vector<unsigned char> program;
+    std::vector<open_group> open_groups;
+    int alternative = 0;   // where the current one begins
+    int pending_jump = -1; // at the end of the previous one
+    int item = -1;         // what an operator applies to
+    int literal = -1;      // the last one, if it may still be extended or split
+    bool offset_overflow = false;
+
+    int size() const { return int(program.size()); }
+    void append(std::initializer_list<unsigned char> bytes)
+    {
+        program.insert(program.end(), bytes);
+    }
+    void insert(int place, std::initializer_list<unsigned char> bytes)
+    {
+        program.insert(program.begin() + place, bytes);
+    }
+
+    void set_jump(int jump, int target)
+    {
+        int offset = target - (jump + jump_size);
+        offset_overflow |= offset != int16_t(offset);
+        program[jump + 1] = offset & 0xff;
+        program[jump + 2] = offset >> 8 & 0xff;
+    }
+
+    void add_item(std::initializer_list<unsigned char> bytes)
+    {
+        item = size();
+        append(bytes);
+    }
+
+    void add_literal(unsigned char byte)
+    {
+        if (literal < 0 || literal + instruction_size(&program[literal]) != size() ||
+            program[literal + 1] == 255) {
+            literal = size();
+            append({rx_literal, 0});
+        }
+        program.push_back(translate[byte]);
+        ++program[literal + 1];
+        item = literal;
+    }
+
+    // An operator behind a literal means its last byte.
+    void split_literal()
+    {
+        int count = program[literal + 1];
+        if (count == 1)
+            return;
+        --program[literal + 1];
+        item = literal + 1 + count;
+        insert(item, {rx_literal, 1});
+    }
+
+    void repeat(bool allow_none, bool allow_many)
+    {
+        if (item == literal)
+            split_literal();
+        literal = -1;
+        if (allow_many && item < size() && takes_one_byte(&program[item]) &&
+            item + instruction_size(&program[item]) == size()) {
+            insert(item, {rx_repeat, !allow_none});
+            return;
+        }
+        insert(item, {allow_none ? rx_try : rx_enter, 0, 0});
+        if (allow_many) {
+            append({rx_loop, 0, 0});
+            set_jump(size() - jump_size, item + jump_size);
+        }
+        set_jump(item, size());
+    }
+
+    // A row of operators counts as one.
+    void compile_operator(unsigned char first)
+    {
+        bool allow_none = first != '+', allow_many = first != '?';
+        for (; at < end && (*at == '*' || *at == '+' || *at == '?'); ++at) {
+            allow_none |= *at != '+';
+            allow_many |= *at != '?';
+        }
+        repeat(allow_none, allow_many);
+    }
+
+    const char* compile_set()
+    {
+        bool complement = at < end && *at == '^';
+        at += complement;
+        unsigned char bits[32] = {};
+        auto add = [&](int from, int to) {
+            for (int byte = from; byte <= to; ++byte)
+                bits[translate[byte] / 8] |= 1 << translate[byte] % 8;
+        };
+        for (const unsigned char* first = at;; ++at) {
+            if (at == end)
+                return "Unmatched [ or [^";
+            if (*at == ']' && at > first)
+                break;
+            if (end - at < 3 || at[1] != '-' || at[2] == ']')
+                add(*at, *at);
+            for (; end - at >= 3 && at[1] == '-' && at[2] != ']'; at += 2)
+                add(at[0], at[2]);
+        }
+        ++at;
+        int length = 32;
+        while (length > 0 && bits[length - 1] == 0)
+            --length;
+        add_item({complement ? rx_not_set : rx_set, (unsigned char)length});
+        program.insert(program.end(), bits, bits + length);
+        return nullptr;
+    }
+
+    void begin_alternative()
+    {
+        alternative = size();
+        item = literal = -1;
+    }
+
+    void end_alternatives()
+    {
+        if (pending_jump >= 0)
+            set_jump(pending_jump, size());
+    }
+
+    void compile_alternative()
+    {
+        insert(alternative, {rx_try, 0, 0});
+        end_alternatives();
+        pending_jump = size();
+        append({rx_jump, 0, 0});
+        set_jump(alternative, size());
+        begin_alternative();
+    }
+
+    void open_group_here()
+    {
+        int number = ++group_count;
+        open_groups.push_back({number, size(), alternative, pending_jump});
+        if (number <= last_group)
+            append({rx_group_start, (unsigned char)number});
+        pending_jump = -1;
+        begin_alternative();
+    }
+
+    const char* close_group()
+    {
+        if (open_groups.empty())
+            return "Unmatched ) or \\)";
+        end_alternatives();
+        open_group group = open_groups.back();
+        open_groups.pop_back();
+        if (group.number <= last_group)
+            append({rx_group_end, (unsigned char)group.number});
+        alternative = group.alternative;
+        pending_jump = group.pending_jump;
+        item = group.start;
+        literal = -1;
+        return nullptr;
+    }
+
+    const char* compile_backref(unsigned char digit)
+    {
+        int number = digit - '0';
+        if (number > group_count)
+            return "Invalid back reference";
+        if (std::any_of(open_groups.begin(), open_groups.end(),
+                        [number](const open_group& group) { return group.number == number; })) {
+            add_literal(digit);
+            return nullptr;
+        }
+        has_backrefs = true;
+        add_item({rx_backref, (unsigned char)number});
+        return nullptr;
+    }
+
+    const char* compile_syntax_test(regexp_operation operation)
+    {
+        if (at == end)
+            return "Premature end of regular expression";
+        int kind = syntax_class_of_designator(translate[*at++]);
+        if (kind < 0)
+            return "Invalid syntax designator";
+        add_item({operation, (unsigned char)kind});
+        return nullptr;
+    }
+
+    const char* compile_escape()
+    {
+        if (at == end)
+            return "Trailing backslash";
+        unsigned char c = *at++;
+        if ('1' <= c && c <= '9')
+            return compile_backref(c);
+        switch (c) {
+        case '(':
+            open_group_here();
+            break;
+        case ')':
+            return close_group();
+        case '|':
+            compile_alternative();
+            break;
+        case 's':
+            return compile_syntax_test(rx_syntax);
+        case 'S':
+            return compile_syntax_test(rx_not_syntax);
+        case 'w':
+            add_item({rx_word_char});
+            break;
+        case 'W':
+            add_item({rx_not_word_char});
+            break;
+        case '<':
+            append({rx_word_start});
+            break;
+        case '>':
+            append({rx_word_end});
+            break;
+        case 'b':
+            append({rx_word_boundary});
+            break;
+        case 'B':
+            append({rx_not_word_boundary});
+            break;
+        case '`':
+            append({rx_text_start});
+            break;
+        case '\'':
+            append({rx_text_end});
+            break;
+        case '=':
+            append({rx_at_point});
+            break;
+        default:
+            add_literal(c);
+        }
+        return nullptr;
+    }
+
+    bool alternative_ends_here() const
+    {
+        return at == end || (end - at >= 2 && at[0] == '\\' && (at[1] == ')' || at[1] == '|'));
+    }
+
+    const char* compile_next()
+    {
+        unsigned char c = *at++;
+        switch (c) {
+        case '\\':
+            return compile_escape();
+        case '[':
+            return compile_set();
+        case '.':
+            add_item({rx_any});
+            return nullptr;
+        case '^':
+            if (size() == alternative) {
+                append({rx_line_start});
+                return nullptr;
+            }
+            break;
+        case '$':
+            if (alternative_ends_here()) {
+                append({rx_line_end});
+                return nullptr;
+            }
+            break;
+        case '*':
+        case '+':
+        case '?':
+            if (item >= 0) {
+                compile_operator(c);
+                return nullptr;
+            }
+        }
+        add_literal(c);
+        return nullptr;
+    }
+
+    // ---- What the matcher need not try
+
+    // What depends on a syntax table may be any byte.
+    std::bitset<256> bytes_taken(const unsigned char* instruction) const
+    {
+        std::bitset<256> bytes;
+        if (rx_word_char <= *instruction && *instruction <= rx_not_syntax)
+            return bytes.set();
+        with_byte_test(instruction, translate, nil, [&](auto takes) {
+            for (int byte = 0; byte < 256; ++byte)
+                bytes[byte] = takes((unsigned char)byte);
+        });
+        return bytes;
+    }
+
+    int behind_group_marks(int place) const
+    {
+        while (program[place] == rx_group_start || program[place] == rx_group_end)
+            place += instruction_size(&program[place]);
+        return place;
+    }
+
+    // Whether NEXT can only match where the repetition of another instruction could not go on.
+    bool ends_repetition(const unsigned char* next, const unsigned char* repeated) const
+    {
+        if (*next == rx_succeed)
+            return true;
+        if (*next == rx_line_end)
+            return !bytes_taken(repeated)['\n'];
+        if (*next == rx_repeat && next[1] == 1)
+            next += 2;
+        return rx_any <= *next && *next <= rx_literal &&
+               (bytes_taken(next) & bytes_taken(repeated)).none();
+    }
+
+    void settle_loops(bool first_match_only)
+    {
+        for (int place = 0; place < size(); place += instruction_size(&program[place])) {
+            unsigned char& operation = program[place];
+            int next = behind_group_marks(place + instruction_size(&operation));
+            if (operation == rx_repeat && ends_repetition(&program[next], &operation + 2))
+                operation = rx_repeat_all;
+            else if (operation == rx_loop && first_match_only && program[next] == rx_succeed)
+                operation = rx_last_loop;
+        }
+    }
+
+public:
+    int group_count = 0;
+    bool has_backrefs = false;
+
+    regexp_compiler(std::span<const unsigned char> regexp, const unsigned char* translate)
+        : at(regexp.data()), end(at + regexp.size()), translate(translate)
+    {
+    }
+
+    const char* compile(bool first_match_only)
+    {
+        while (at < end) {
+            if (const char* problem = compile_next())
+                return problem;
+            if (program.size() >= largest_program)
+                return too_big;
+        }
+        if (!open_groups.empty())
+            return "Unmatched ( or \\(";
+        end_alternatives();
+        if (offset_overflow)
+            return too_big;
+        append({rx_succeed});
+        settle_loops(first_match_only);
+        return nullptr;
+    }
+
+    std::span<const unsigned char> result() const { return program; }
+};
+} // namespace
+
+const char* compile_regexp_pattern(std::span<const unsigned char> regexp, compiled_pattern* pattern)
+{
+    regexp_compiler compiler(regexp, pattern->translate);
+    if (const char* problem = compiler.compile(pattern->first_match_only))
+        return problem;
+    std::span<const unsigned char> program = compiler.result();
+    if (pattern->allocated < int(program.size())) {
+        pattern->program =
+            static_cast<unsigned char*>(checked_realloc(pattern->program, program.size()));
+        pattern->allocated = int(program.size());
+    }
+    std::copy(program.begin(), program.end(), pattern->program);
+    pattern->used = int(program.size());
+    pattern->group_count = std::min(compiler.group_count, last_group);
+    pattern->has_backrefs = compiler.has_backrefs;
+    pattern->fastmap_valid = false;
+    return nullptr;
+}

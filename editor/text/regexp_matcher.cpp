@@ -1,0 +1,275 @@
+// Running a regular expression's program at one place of the text.
+//
+// What is left to try stands on a stack of its own. A repetition of a single byte takes one entry
+// there, however long it is. The size of the stack is what ends patterns that run away.
+
+#include "text/regexp.hpp"
+#include "text/regexp_program.hpp"
+
+#include "core/quit.hpp"
+
+constexpr int most_ways_back = 163840;
+constexpr int failures_between_quit_checks = 65536;
+constexpr int text_moved = -3;
+
+int regexp_search::match_at(int start)
+{
+    int end;
+    do
+        end = start > text.size() ? no_match : run_program(start);
+    while (end == text_moved);
+    return end;
+}
+
+// ---- The text
+
+text_cursor::text_cursor(const searched_text& text, int stop)
+    : runs{text.first.data(), text.second.data()}, boundary(int(text.first.size())), stop(stop)
+{
+    if (text.second.empty())
+        runs[1] = runs[0];
+    else
+        runs[1] -= boundary;
+}
+
+template <class Wanted> bool regexp_search::take_text(int count, Wanted byte_wanted)
+{
+    const unsigned char* translate = pattern->translate;
+    for (int i = 0; i < count; ++i, ++at.offset)
+        if ((at.offset == at.limit && !at.enter_next_run()) ||
+            translate[at.bytes[at.offset]] != byte_wanted(i))
+            return false;
+    return true;
+}
+
+bool regexp_search::take_group(match_span group)
+{
+    return group.end >= 0 && take_text(group.end - group.start, [&](int i) {
+               return pattern->translate[at.byte_at(group.start + i)];
+           });
+}
+
+bool regexp_search::holds(int condition) const
+{
+    const int offset = at.offset, end = text.size();
+    auto is_word = [&](int place) {
+        return 0 <= place && place < end &&
+               syntax_of(text.syntax_table, at.byte_at(place)).kind() == syntax_class::word;
+    };
+    bool is_boundary = offset == 0 || offset == end || is_word(offset - 1) != is_word(offset);
+    switch (condition) {
+    case rx_line_start:
+        return offset == 0 || at.byte_at(offset - 1) == '\n';
+    case rx_line_end:
+        return offset == end || at.byte_at(offset) == '\n';
+    case rx_text_start:
+        return offset == 0;
+    case rx_text_end:
+        return offset == end;
+    case rx_word_start:
+        return is_word(offset) && !is_word(offset - 1);
+    case rx_word_end:
+        return is_word(offset - 1) && !is_word(offset);
+    case rx_word_boundary:
+        return is_boundary;
+    case rx_not_word_boundary:
+        return !is_boundary;
+    default: // rx_at_point
+        return offset == text.point;
+    }
+}
+
+// ---- The stack
+
+bool regexp_search::push(way_back entry)
+{
+    if (top == capacity) {
+        if (capacity >= most_ways_back)
+            return false;
+        capacity = std::min(2 * capacity, most_ways_back);
+        larger_stack.resize(size_t(capacity));
+        if (stack == first_stack)
+            std::copy(first_stack, first_stack + top, larger_stack.begin());
+        stack = larger_stack.data();
+    }
+    stack[top] = entry;
+    if (entry.target >= 0)
+        newest = top;
+    ++top;
+    return true;
+}
+
+// Before GROUP changes. Once is enough for each way left to try.
+bool regexp_search::save_group(int group)
+{
+    int saved = saved_at[group];
+    if (newest < 0 || (newest < saved && saved < top && stack[saved].target == ~group))
+        return true;
+    saved_at[group] = top;
+    return push({~group, spans[group].start, spans[group].end, 0});
+}
+
+// The groups become again what they were before the iteration of a loop whose entry that is.
+bool regexp_search::restore_groups(int iteration)
+{
+    for (int i = top - 1; i > iteration; --i) {
+        way_back entry = stack[i];
+        if (entry.target >= 0)
+            continue;
+        if (!save_group(~entry.target))
+            return false;
+        spans[~entry.target] = {entry.low, entry.high};
+    }
+    return true;
+}
+
+// To the newest way left to try.
+bool regexp_search::go_back()
+{
+    while (top > 0) {
+        way_back& entry = stack[top - 1];
+        if (entry.target < 0) {
+            spans[~entry.target] = {entry.low, entry.high};
+            --top;
+            continue;
+        }
+        bool usable = entry.low <= entry.high;
+        place = entry.target;
+        at.move_to(entry.high);
+        if (entry.low >= entry.high--) {
+            newest = entry.below;
+            --top;
+        }
+        if (usable)
+            return true;
+    }
+    return false;
+}
+
+// ---- The program
+
+// At the end of a loop's body.
+bool regexp_search::end_iteration()
+{
+    int behind = place + jump_size, iteration = newest;
+    while (stack[iteration].target != behind)
+        iteration = stack[iteration].below;
+    if (stack[iteration].low == at.offset) {
+        // It matched nothing, so the loop would never end. A group that matched something in an
+        // earlier iteration keeps that.
+        stack[iteration].high = at.offset - 1;
+        place = behind;
+        int first = iteration + 1;
+        bool matched_before =
+            first < top && stack[first].target < 0 && stack[first].low < stack[first].high;
+        return !matched_before || restore_groups(iteration);
+    }
+    if (pattern->program[place] == rx_last_loop) {
+        top = 0;
+        newest = -1;
+    }
+    place = jump_target(pattern->program, place);
+    return push({behind, at.offset, at.offset, newest});
+}
+
+void regexp_search::note_longest_match()
+{
+    if (longest_spans.empty() || at.offset > longest_spans[0].end)
+        longest_spans.assign(spans, spans + groups().size());
+}
+
+int regexp_search::run_program(int start)
+{
+    at = text_cursor(text, stop);
+    at.move_to(start);
+    place = top = 0;
+    newest = -1;
+    std::fill_n(spans, groups().size(), match_span{-1, -1});
+    std::fill_n(saved_at, groups().size(), -1);
+    longest_spans.clear();
+
+    for (int failures = 0;;) {
+        const unsigned char* instruction = pattern->program + place;
+        bool matches = true, pushed = true;
+        switch (*instruction) {
+        case rx_succeed:
+            spans[0] = {start, at.offset};
+            if (pattern->first_match_only || at.offset == stop)
+                return at.offset;
+            note_longest_match();
+            matches = false;
+            break;
+        case rx_literal:
+            matches = take_text(instruction[1], [=](int i) { return instruction[2 + i]; });
+            place += 2 + instruction[1];
+            break;
+        case rx_any:
+        case rx_set:
+        case rx_not_set:
+        case rx_word_char:
+        case rx_not_word_char:
+        case rx_syntax:
+        case rx_not_syntax:
+            matches = (at.offset < at.limit || at.enter_next_run()) &&
+                      with_byte_test(instruction, pattern->translate, text.syntax_table,
+                                     [&](auto takes) { return takes(at.bytes[at.offset]); });
+            ++at.offset;
+            place += instruction_size(instruction);
+            break;
+        case rx_repeat:
+        case rx_repeat_all: {
+            int lowest = at.offset + instruction[1];
+            with_byte_test(instruction + 2, pattern->translate, text.syntax_table,
+                           [&](auto takes) { at.skip_while(takes); });
+            matches = at.offset >= lowest;
+            place += instruction_size(instruction);
+            if (*instruction == rx_repeat && at.offset > lowest)
+                pushed = push({place, lowest, at.offset - 1, newest});
+            break;
+        }
+        case rx_backref:
+            matches = take_group(spans[instruction[1]]);
+            place += 2;
+            break;
+        case rx_group_start:
+            pushed = save_group(instruction[1]);
+            spans[instruction[1]].start = at.offset;
+            place += 2;
+            break;
+        case rx_group_end:
+            pushed = save_group(instruction[1]);
+            spans[instruction[1]].end = at.offset;
+            place += 2;
+            break;
+        case rx_jump:
+            place = jump_target(pattern->program, place);
+            break;
+        case rx_try:
+        case rx_enter: {
+            // The entry of a loop also tells where its iteration began.
+            int highest = *instruction == rx_try ? at.offset : at.offset - 1;
+            pushed = push({jump_target(pattern->program, place), at.offset, highest, newest});
+            place += jump_size;
+            break;
+        }
+        case rx_loop:
+        case rx_last_loop:
+            pushed = end_iteration();
+            break;
+        default:
+            matches = holds(*instruction);
+            ++place;
+        }
+        if (!pushed)
+            return match_overflow;
+        if (matches)
+            continue;
+        if (++failures % failures_between_quit_checks == 0 && allow_quit && quit_check_is_due() &&
+            !let_lisp_run())
+            return text_moved;
+        if (!go_back()) {
+            std::copy(longest_spans.begin(), longest_spans.end(), spans);
+            return longest_spans.empty() ? no_match : longest_spans[0].end;
+        }
+    }
+}

@@ -1,0 +1,121 @@
+// The byte programs that regular expressions are compiled to: what the compiler writes and the
+// matcher and the map of first bytes read.
+#pragma once
+
+#include "text/syntax.hpp"
+
+// An operand is one byte, but for offsets: these have 16 bits, low byte first, and count from the
+// byte behind them.
+enum regexp_operation : unsigned char {
+    rx_succeed, // the end of every program
+
+    // These take one byte of text (takes_one_byte).
+    rx_any,           // all but a newline
+    rx_set,           // LENGTH, then a bitmap of so many bytes
+    rx_not_set,       // the same
+    rx_word_char,     //
+    rx_not_word_char, //
+    rx_syntax,        // CLASS
+    rx_not_syntax,    // CLASS
+    rx_literal,       // COUNT, then so many bytes
+
+    rx_backref,     // GROUP: the text that it matched
+    rx_group_start, // GROUP
+    rx_group_end,   // GROUP
+
+    // Conditions on the place in the text.
+    rx_line_start,
+    rx_line_end,
+    rx_text_start,
+    rx_text_end,
+    rx_word_start,
+    rx_word_end,
+    rx_word_boundary,
+    rx_not_word_boundary,
+    rx_at_point,
+
+    rx_jump,  // OFFSET
+    rx_try,   // OFFSET: go on here; when that fails, at the target
+    rx_enter, // OFFSET behind the loop, which has to be gone through once
+    rx_loop,  // OFFSET back to the loop's body: go through it again; when that fails, go on here
+    rx_last_loop, // the same, where all that follows is sure to match
+
+    // MINIMUM (0 or 1), then an instruction that takes one byte: as often as possible.
+    rx_repeat,     // when what follows fails, less often
+    rx_repeat_all, // never less often, since what follows cannot match then
+};
+
+constexpr int jump_size = 3;
+
+// Of a literal only when it has a single one.
+inline bool takes_one_byte(const unsigned char* instruction)
+{
+    return rx_any <= *instruction && *instruction <= rx_literal &&
+           (*instruction != rx_literal || instruction[1] == 1);
+}
+
+inline int instruction_size(const unsigned char* instruction)
+{
+    switch (*instruction) {
+    case rx_literal:
+    case rx_set:
+    case rx_not_set:
+        return 2 + instruction[1];
+    case rx_syntax:
+    case rx_not_syntax:
+    case rx_backref:
+    case rx_group_start:
+    case rx_group_end:
+        return 2;
+    case rx_jump:
+    case rx_try:
+    case rx_enter:
+    case rx_loop:
+    case rx_last_loop:
+        return jump_size;
+    case rx_repeat:
+    case rx_repeat_all:
+        return 2 + instruction_size(instruction + 2);
+    default:
+        return 1;
+    }
+}
+
+inline int jump_target(const unsigned char* program, int jump)
+{
+    return jump + jump_size + int16_t(program[jump + 1] | program[jump + 2] << 8);
+}
+
+// Calls USE with the test that INSTRUCTION, which takes one byte, makes of it. Literals and sets
+// hold translated bytes; only the syntax tests read the syntax table.
+template <class Use>
+auto with_byte_test(const unsigned char* instruction, const unsigned char* translate,
+                    Lisp_Object syntax_table, Use use)
+{
+    auto in_set = [=](unsigned char byte) {
+        unsigned char c = translate[byte];
+        return c / 8 < instruction[1] && (instruction[2 + c / 8] >> c % 8 & 1);
+    };
+    auto has_class = [=](unsigned char byte, int wanted) {
+        return int(syntax_of(syntax_table, byte).kind()) == wanted;
+    };
+    constexpr int word = int(syntax_class::word);
+    switch (*instruction) {
+    case rx_any:
+        return use([](unsigned char byte) { return byte != '\n'; });
+    case rx_set:
+        return use(in_set);
+    case rx_not_set:
+        return use([=](unsigned char byte) { return !in_set(byte); });
+    case rx_word_char:
+        return use([=](unsigned char byte) { return has_class(byte, word); });
+    case rx_not_word_char:
+        return use([=](unsigned char byte) { return !has_class(byte, word); });
+    case rx_syntax:
+        return use([=](unsigned char byte) { return has_class(byte, instruction[1]); });
+    case rx_not_syntax:
+        return use([=](unsigned char byte) { return !has_class(byte, instruction[1]); });
+    default: // rx_literal
+        return use([=](unsigned char byte) { return translate[byte] == instruction[2]; });
+    }
+}
