@@ -7,6 +7,7 @@
 constinit slot_family console_slot_family{};
 Lisp_Object minibuffer_buffer, echo_area_buffer, command_start_buffer;
 int command_start_point;
+int next_event_count;
 
 console* selected_console_or_null()
 {

@@ -1,6 +1,7 @@
 // The start-up steps of console/.
 #pragma once
 
+void register_symbols_batch_input();
 void register_symbols_minibuffer();
 void register_symbols_command_loop();
 void register_variables_command_loop();

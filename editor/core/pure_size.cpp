@@ -8,8 +8,11 @@
 #else
 #define PURESIZE_ADJUSTMENT 66040
 #endif
+#ifndef PURE_SPACE_BASE_SIZE
+#define PURE_SPACE_BASE_SIZE 625000
+#endif
 
-constexpr int base_size = 625000;
+constexpr int base_size = PURE_SPACE_BASE_SIZE;
 constexpr int size = base_size + PURESIZE_ADJUSTMENT;
 
 const int pure_space_base_size = base_size;

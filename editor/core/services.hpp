@@ -58,7 +58,22 @@ Lisp_Object echo_area_current_label(Lisp_Object frame);
 
 extern int in_display; // no collection starts while it is set
 
-enum class change_kind { buffers, clip, extents, faces, modeline, point, windows };
+// In the order of the bits in change words.
+enum class change_kind {
+    buffers,
+    clip,
+    extents,
+    faces,
+    frame,
+    icon,
+    menubar,
+    modeline,
+    point,
+    size,
+    toolbar,
+    windows,
+    window_tree,
+};
 void mark_changed_everywhere(change_kind kind);
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);

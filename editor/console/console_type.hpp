@@ -1,0 +1,163 @@
+// What a kind of console can do: `stream' (standard input and output), `tty' (a character
+// terminal), `x' (an X display). Code that does not depend on the kind calls these operations and
+// never asks for it.
+//
+// An operation that a kind lacks is null. Callers test it first; only those marked "required" must
+// be there (those of frames in every kind that has frames).
+#pragma once
+
+#include "core/errors.hpp"
+#include "core/object.hpp"
+
+struct color_instance;
+struct console;
+struct device;
+struct face_cache_element;
+struct font_instance;
+struct frame;
+struct image_instance;
+struct toolbar_button;
+struct screen_line;
+struct window;
+struct window_scrollbar_record;
+struct wlib_scrollbar_values;
+
+struct console_type_ops {
+    const char* console_type_name;
+    Lisp_Object console_type_symbol;
+    Lisp_Object console_type_predicate;
+    Lisp_Object image_conversion_list;
+
+    // ---- Consoles
+    void (*console_open_op)(console* c, Lisp_Object props);
+    void (*console_mark_op)(console* c, mark_function mark);
+    bool (*console_wants_input_op)(console* c); // required: watch its input from the start?
+    void (*console_close_op)(console* c);
+    // Connections as they are stored, and as they are compared. The canonical forms are the unbound
+    // marker for a connection that is no good, unless the error mode signals.
+    Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb);
+    Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb);
+    Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb);
+    Lisp_Object (*device_conn_canon_op)(Lisp_Object connection, errb_mode errb);
+    Lisp_Object (*device_conn_to_console_conn_op)(Lisp_Object connection, errb_mode errb);
+
+    // ---- Devices
+    void (*device_open_op)(device* d, Lisp_Object props);
+    void (*device_open_finish_op)(device* d, Lisp_Object props);
+    void (*device_close_op)(device* d);
+    void (*device_mark_op)(device* d, mark_function mark);
+    void (*device_async_change_op)(); // apply window-size changes to every device of the kind
+    // 0 or less: not known.
+    int (*device_pixel_width_op)(device* d);
+    int (*device_pixel_height_op)(device* d);
+    int (*device_mm_width_op)(device* d);
+    int (*device_mm_height_op)(device* d);
+    int (*device_bitplanes_op)(device* d);
+    int (*device_color_cells_op)(device* d);
+
+    // ---- Frames
+    Lisp_Object* frame_plist_variable; // properties of every new frame of the kind
+    void (*frame_create_early_op)(frame* f, Lisp_Object props); // required; no windows yet
+    void (*frame_create_middle_op)(frame* f, Lisp_Object props);
+    void (*frame_create_late_op)(frame* f);
+    void (*frame_after_create_op)(frame* f, bool first_on_device, bool first_on_console);
+    void (*frame_mark_op)(frame* f, mark_function mark);
+    void (*frame_destroy_op)(frame* f);
+    void (*frame_focus_op)(frame* f);
+    void (*frame_raise_op)(frame* f);
+    void (*frame_lower_op)(frame* f);
+    bool (*frame_get_pointer_pos_op)(device* d, Lisp_Object* frame, int* x, int* y);
+    void (*frame_set_pointer_pos_op)(window* w, int x, int y);
+    void (*frame_show_op)(frame* f);
+    void (*frame_hide_op)(frame* f);
+    void (*frame_iconify_op)(frame* f);
+    Lisp_Object (*frame_get_property_op)(frame* f, Lisp_Object property);
+    bool (*frame_internal_property_p_op)(frame* f, Lisp_Object property);
+    Lisp_Object (*frame_list_properties_op)(frame* f);
+    void (*frame_set_properties_op)(frame* f, Lisp_Object plist);
+    void (*frame_set_char_size_op)(frame* f, int columns, int rows);
+    void (*frame_set_position_op)(frame* f, int x, int y);
+    bool (*frame_visible_p_op)(frame* f);
+    bool (*frame_fully_visible_p_op)(frame* f);
+    bool (*frame_iconified_p_op)(frame* f);
+    void (*frame_set_title_op)(frame* f, const char* title);
+    void (*frame_set_icon_name_op)(frame* f, const char* name);
+    void (*frame_set_pointer_op)(frame* f);
+    void (*frame_set_icon_op)(frame* f);
+    void (*frame_popup_menu_op)(Lisp_Object menu, Lisp_Object event);
+    Lisp_Object (*frame_parent_op)(frame* f);
+
+    // ---- Drawing; required
+    int (*text_width_op)(face_cache_element* face, const unsigned char* characters, int count);
+    // Runes FIRST to END - 1 (END -1: to the block's end) of one block of LINE; no cursor rectangle
+    // when CURSOR_START is 0.
+    void (*output_block_op)(window* w, screen_line* line, int block, int first, int end,
+                            int start_pixel, int cursor_start, int cursor_width, int cursor_height);
+    int (*divider_width_op)();
+    int (*divider_height_op)();
+    int (*eol_cursor_width_op)();
+    void (*output_vertical_divider_op)(window* w, bool clear);
+    void (*clear_to_window_end_op)(window* w, int top, int bottom);
+    void (*clear_region_op)(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
+                            int height);
+    void (*clear_frame_op)(frame* f);
+    void (*output_begin_op)(device* d);
+    void (*output_end_op)(device* d);
+    bool (*flash_op)(device* d); // false: ring the bell instead
+    void (*ring_bell_op)(device* d, int volume, int pitch, int duration);
+
+    // ---- Colours, fonts, images
+    bool (*color_init_op)(color_instance* c, Lisp_Object name, Lisp_Object device, errb_mode errb);
+    void (*color_mark_op)(color_instance* c, mark_function mark);
+    void (*color_print_op)(color_instance* c, Lisp_Object stream, bool escape);
+    void (*color_finalize_op)(color_instance* c);
+    bool (*color_equal_op)(color_instance* a, color_instance* b, int depth);
+    uint32_t (*color_hash_op)(color_instance* c, int depth);
+    Lisp_Object (*color_rgb_op)(color_instance* c);
+    bool (*color_name_valid_op)(device* d, Lisp_Object name);
+    bool (*font_init_op)(font_instance* f, Lisp_Object name, Lisp_Object device, errb_mode errb);
+    void (*font_mark_op)(font_instance* f, mark_function mark);
+    void (*font_print_op)(font_instance* f, Lisp_Object stream, bool escape);
+    void (*font_finalize_op)(font_instance* f);
+    Lisp_Object (*font_truename_op)(font_instance* f, errb_mode errb);
+    Lisp_Object (*font_properties_op)(font_instance* f);
+    Lisp_Object (*font_list_op)(Lisp_Object pattern, Lisp_Object device);
+    void (*image_mark_op)(image_instance* i, mark_function mark);
+    void (*image_print_op)(image_instance* i, Lisp_Object stream, bool escape);
+    void (*image_finalize_op)(image_instance* i);
+    bool (*image_equal_op)(image_instance* a, image_instance* b, int depth);
+    uint32_t (*image_hash_op)(image_instance* i, int depth);
+    bool (*image_colorize_op)(image_instance* i, Lisp_Object foreground, Lisp_Object background);
+
+    // ---- Toolbars, scrollbars, the menubar
+    void (*toolbar_size_changed_op)(frame* f, int position, Lisp_Object old_value);
+    void (*toolbar_visible_changed_op)(frame* f, int position, Lisp_Object old_value);
+    void (*toolbar_output_frame_op)(frame* f); // there when the kind has toolbars
+    void (*toolbar_init_frame_op)(frame* f);
+    void (*toolbar_free_frame_op)(frame* f);
+    void (*toolbar_output_button_op)(frame* f, Lisp_Object button);
+    void (*toolbar_redraw_frame_op)(frame* f);
+    void (*toolbar_redraw_exposed_op)(frame* f, int x, int y, int width, int height);
+    bool (*scrollbar_keep_thumb_op)();
+    void (*scrollbar_free_op)(window_scrollbar_record* s);
+    void (*scrollbar_release_op)(window_scrollbar_record* s);
+    void (*scrollbar_create_op)(window* w, bool vertical,
+                                window_scrollbar_record* s); // there when the kind has scrollbars
+    void (*scrollbar_width_changed_op)(Lisp_Object specifier, frame* f, Lisp_Object old_value);
+    void (*scrollbar_height_changed_op)(Lisp_Object specifier, frame* f, Lisp_Object old_value);
+    void (*scrollbar_update_values_op)(window* w, window_scrollbar_record* s,
+                                       const wlib_scrollbar_values& values);
+    void (*scrollbar_update_status_op)(window* w, bool active, int size,
+                                       window_scrollbar_record* s);
+    void (*scrollbar_pointer_changed_op)(window* w);
+    void (*menubar_update_frame_op)(frame* f);
+    void (*menubar_free_frame_op)(frame* f);
+};
+
+extern console_type_ops dead_console_type; // of deleted consoles, devices and frames
+
+void register_console_type(console_type_ops* type);
+console_type_ops* lookup_console_type(Lisp_Object symbol, errb_mode errb); // null: not registered
+bool valid_console_type_p(Lisp_Object symbol);
+Lisp_Object console_type_list();
+void for_each_console_type(void (*function)(console_type_ops* type, void* data), void* data);

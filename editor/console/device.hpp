@@ -1,0 +1,59 @@
+// A device: a screen that frames are shown on.
+#pragma once
+
+#include "console/console.hpp"
+
+// The last answer of the mapping from pixels of a frame to what is there
+// (display/pixel_location.cpp).
+struct pixel_location_cache {
+    bool valid;
+    int32_t x_from, x_to, column, object_x;
+    int32_t y_from, y_to, row, object_y;
+    window* over;
+    int32_t position, closest_position, modeline_position;
+    int32_t code;
+};
+
+struct device : lcrecord_head {
+    console_type_ops* ops;
+    Lisp_Object name;
+    Lisp_Object connection, canonical_connection;
+    Lisp_Object frame_list; // newest first
+    Lisp_Object console;
+    Lisp_Object selected_frame;
+    // As the window system reported the focus, as it was last applied, and as it was last asked
+    // for.
+    Lisp_Object focus_frame, focus_selected_frame, focus_given_frame;
+    Lisp_Object device_class; // `color', `grayscale', `mono' or nil
+    Lisp_Object tag_matches;  // ((TAG . t-or-nil) ...)
+    Lisp_Object color_cache, font_cache, image_instance_cache;
+    Lisp_Object located_frame, located_glyph, located_extent; // with pixel_cache
+    void* data;                                               // the kind's own
+    uint32_t changes : 13;                                    // one bit for each change_kind
+    uint32_t initializing : 1;
+    pixel_location_cache pixel_cache;
+    int32_t baud_rate;
+    int32_t input_descriptor, output_descriptor;
+    int32_t saved_signal_state;
+    bool in_editor_modes;
+    static record_type_pair type;
+
+    bool live() const { return ops != &dead_console_type; }
+};
+
+extern int async_device_change_count; // window-size changes that are not applied yet
+
+device* resolve_device_arg(Lisp_Object object); // nil: the selected one
+Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props);
+void remove_device(device* d, bool force, bool skip_only_frame_check, bool from_io_error);
+Lisp_Object device_io_error_delete(Lisp_Object device);
+void select_device_raw(Lisp_Object device);
+void apply_async_device_changes();
+void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil);
+
+template <class Function> void for_each_device(Function function)
+{
+    for (Lisp_Object c = console_list_value; is_cons(c); c = cdr_of(c))
+        for (Lisp_Object d = as<console>(car_of(c))->device_list; is_cons(d); d = cdr_of(d))
+            function(as<device>(car_of(d)));
+}

@@ -1,0 +1,28 @@
+// Colours and fonts as one device has them.
+#pragma once
+
+#include "core/errors.hpp"
+#include "core/object.hpp"
+
+struct color_instance : lcrecord_head {
+    Lisp_Object instance_name, instance_device; // nil in the null instance
+    void* console_data;                         // the console type's own
+    static record_type_pair type;
+};
+
+struct font_instance : lcrecord_head {
+    Lisp_Object instance_name, instance_device;
+    uint16_t ascent_px, descent_px, width_px, height_px;
+    bool is_proportional;
+    void* console_data;
+    static record_type_pair type;
+};
+
+// What a terminal uses by itself.
+extern Lisp_Object null_color_instance, null_font_instance;
+
+Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
+Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
+
+// Colour, font and face-boolean specifiers know the property of a face that they are, if any.
+void attach_specifier_to_face(Lisp_Object specifier, Lisp_Object face, Lisp_Object property);

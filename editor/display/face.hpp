@@ -1,0 +1,87 @@
+// Faces, and the cache of what they come to in a window.
+#pragma once
+
+#include "core/dynarr.hpp"
+#include "display/specifier.hpp"
+
+struct extent_span_view;
+
+enum class face_property {
+    foreground,
+    background,
+    font,
+    display_table,
+    background_pixmap,
+    underline,
+    strikethru,
+    highlight,
+    dim,
+    blinking,
+    reverse,
+    count,
+};
+
+struct face : lcrecord_head {
+    Lisp_Object face_name, face_doc;
+    int32_t face_flags; // bit 0: changed since redisplay last looked
+    Lisp_Object property_specs[int(face_property::count)];
+    Lisp_Object face_plist;
+    Lisp_Object font_warned;
+    static record_type_pair type;
+};
+
+enum face_attribute : uint8_t {
+    attribute_underline = 1,
+    attribute_strikethru = 2,
+    attribute_highlight = 4,
+    attribute_dim = 8,
+    attribute_blinking = 16,
+    attribute_reverse = 32,
+};
+
+struct face_cache_element {
+    Lisp_Object cached_face; // the unbound marker when several faces are merged
+    int32_t merged_indices[4];
+    Dynarr<int>* more_merged_indices;
+    int32_t merged_count;
+    Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
+    uint8_t attribute_bits; // face_attribute
+    uint8_t font_from_face, specified_bits;
+    uint8_t state_bits;
+    uint8_t font_current;
+
+    // What the drawing code wants to know.
+    bool has(face_attribute attribute) const { return attribute_bits & attribute; }
+    bool changed() const { return state_bits & 4; }
+    bool updated() const { return state_bits & 8; }
+};
+using face_cache = Dynarr<face_cache_element>;
+
+constexpr int default_face_index = 0, modeline_face_index = 1;
+
+extern Lisp_Object default_face_object, modeline_face_object, highlight_face_object,
+    left_margin_face_object, right_margin_face_object, text_cursor_face_object, pointer_face_object;
+
+Lisp_Object find_face(Lisp_Object face_or_name);
+Lisp_Object get_face(Lisp_Object face_or_name);
+Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary);
+Lisp_Object face_property_instance(Lisp_Object face, Lisp_Object property, Lisp_Object domain,
+                                   errb_mode errb, bool no_fallback, int depth);
+void face_property_changed(Lisp_Object face, Lisp_Object property, Lisp_Object locale);
+inline Lisp_Object face_spec(Lisp_Object f, face_property property)
+{
+    return as<face>(f)->property_specs[int(property)];
+}
+
+int face_cache_index_for_face(window* w, Lisp_Object face);
+int face_cache_index_for_extents(window* w, extent_span_view* view);
+int merged_face_cache_index(window* w, face_cache* cache, const int* indices, int count);
+void reset_face_cache(window* w);
+void reset_face_caches_of_frame(frame* f);
+void mark_face_cache(face_cache* cache, mark_function mark);
+void free_face_cache(face_cache* cache);
+void default_face_metrics(Lisp_Object domain, int* ascent, int* descent, int* height, int* width,
+                          bool* proportional); // any may be null
+void default_face_char_metrics(Lisp_Object domain, int* height, int* width);
+void init_device_faces(device* d);
+void init_frame_faces(frame* f);

@@ -1,0 +1,52 @@
+// Glyphs: what is drawn in place of, or beside, characters.
+#pragma once
+
+#include "core/dynarr.hpp"
+#include "core/object.hpp"
+
+struct window;
+
+enum class glyph_kind : int32_t { buffer = 1, pointer, icon };
+
+struct glyph : lcrecord_head {
+    glyph_kind glyph_type;
+    Lisp_Object image_specifier, contrib_p_specifier, baseline_specifier;
+    Lisp_Object face;
+    Lisp_Object plist;
+    void (*change_callback)(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);
+    static record_type_pair type;
+};
+
+struct glyph_cache_entry {
+    Lisp_Object glyph;
+    bool updated; // in this pass of redisplay
+    uint16_t width, ascent, descent;
+};
+using glyph_cache = Dynarr<glyph_cache_entry>;
+
+// The first entries of every window's glyph cache.
+enum class built_in_glyph {
+    continuation,
+    truncation,
+    hscroll,
+    control_arrow,
+    octal_escape,
+    invisible_text,
+    count,
+};
+extern Lisp_Object built_in_glyphs[int(built_in_glyph::count)];
+
+Lisp_Object new_glyph(glyph_kind kind,
+                      void (*change_callback)(Lisp_Object glyph, Lisp_Object property,
+                                              Lisp_Object locale));
+Lisp_Object make_glyph_internal(Lisp_Object type);
+Lisp_Object glyph_instance_in_window(Lisp_Object glyph, Lisp_Object domain, bool no_quit);
+int glyph_pixel_width(Lisp_Object glyph, int face_index, Lisp_Object window);
+int glyph_pixel_height(Lisp_Object glyph, int face_index, Lisp_Object window);
+int glyph_pixel_ascent(Lisp_Object glyph, int face_index, Lisp_Object window);
+int glyph_pixel_descent(Lisp_Object glyph, int face_index, Lisp_Object window);
+int glyph_cache_index(window* w, Lisp_Object glyph);
+const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which);
+void reset_glyph_cache(window* w);
+void mark_glyph_cache(glyph_cache* cache, mark_function mark);
+void display_change_callback(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);

@@ -1,0 +1,85 @@
+// A line of a window as it is drawn: blocks of runes. Arrays keep their elements, inner arrays
+// included, when they are emptied, and the next line uses them again.
+#pragma once
+
+#include "core/dynarr.hpp"
+#include "core/object.hpp"
+
+enum class cursor_kind : uint8_t {
+    here = 0, // CURSOR_HERE: the text cursor is drawn on this rune
+    elsewhere = 1,
+    suppressed = 2, // it was found on an earlier line, or this is a glyph at a line's end
+    next_rune = 3,  // only while lines are generated
+    ignored = 4,    // the rest of a tab that began on the line before
+};
+enum class rune_kind : uint8_t { blank, character, glyph, horizontal_line };
+
+struct screen_cell {
+    int32_t face_index; // in the window's face cache
+    int16_t x_pixel, pixel_width;
+    int32_t
+        text_pos; // 0: no text of the buffer; in a modeline the index in its text; -1: in a margin
+    int32_t end_text_pos;
+    cursor_kind cursor;
+    rune_kind kind;
+    union {
+        struct {
+            int32_t code;
+        } character;
+        struct {
+            Lisp_Object glyph, extent;
+            int32_t offset; // pixels of its left side that are not drawn
+        } glyph;
+        struct {
+            int32_t thickness, offset;
+        } line;
+    };
+};
+
+enum class block_kind : int32_t {
+    text,
+    left_outer_margin,
+    left_inner_margin,
+    right_inner_margin,
+    right_outer_margin,
+    arrow_overlay,
+};
+
+struct screen_block {
+    block_kind type;
+    int32_t start_pixel, end_pixel;
+    Dynarr<screen_cell>* runes;
+};
+
+struct margin_glyph {
+    Lisp_Object glyph, extent;
+    int32_t face_index;
+    bool active;
+    int32_t width;
+};
+
+struct line_edges {
+    int32_t left_out, left_in, left_white, right_white, right_in, right_out;
+};
+
+struct screen_line {
+    int16_t baseline_y;
+    uint16_t line_ascent, line_descent;
+    uint16_t clipped_height; // pixels below the text area
+    int32_t bufpos, end_bufpos;
+    int32_t offset; // to add to them, and to the positions of runes, to get today's
+    int32_t char_count;
+    int32_t cursor_rune; // -1: none
+    bool carried_over;   // begins with what did not fit on the line before
+    line_edges edges;
+    bool is_modeline;
+    Dynarr<screen_block>* block_list;
+    Dynarr<margin_glyph>* left_margin_glyphs;
+    Dynarr<margin_glyph>* right_margin_glyphs;
+};
+
+using screen_lines = Dynarr<screen_line>;
+
+screen_block* display_block_of_kind(screen_line* line, block_kind kind); // does not empty its runes
+void free_display_line_storage(screen_line* line);
+void free_screen_lines(screen_lines* lines);

@@ -1,0 +1,143 @@
+// Specifiers: display properties whose value depends on where it is asked for. The specification of
+// a buffer comes before that of the window, its frame, its device and the global one; each is a
+// list of (TAG-SET . INSTANTIATOR).
+#pragma once
+
+#include "core/errors.hpp"
+#include "core/object.hpp"
+
+struct device;
+struct frame;
+struct window;
+
+struct specifier_type_methods {
+    const char* specifier_type_name;
+    const char* predicate_name;
+    int specifier_type_extra_data_size = 0; // bytes behind the record
+    // All may be null: without validate everything is accepted, without instantiate the
+    // instantiator is the value, without going_to_add it is stored as given.
+    void (*specifier_type_create)(Lisp_Object specifier) = nullptr;
+    void (*specifier_type_mark)(Lisp_Object specifier, mark_function mark) = nullptr;
+    void (*specifier_type_validate)(Lisp_Object instantiator) = nullptr;
+    void (*specifier_type_validate_matchspec)(Lisp_Object matchspec) = nullptr;
+    Lisp_Object (*specifier_type_instantiate)(Lisp_Object specifier, Lisp_Object matchspec,
+                                              Lisp_Object domain, Lisp_Object instantiator,
+                                              int depth) = nullptr;
+    Lisp_Object (*specifier_type_going_to_add)(Lisp_Object specifier, Lisp_Object locale,
+                                               Lisp_Object tag_set,
+                                               Lisp_Object instantiator) = nullptr;
+    void (*specifier_type_after_change)(Lisp_Object specifier, Lisp_Object locale) = nullptr;
+    Lisp_Object specifier_type_predicate{0}; // filled in at start-up
+};
+
+// Values that every window or frame keeps at hand, brought up to date when a specification changes.
+enum class window_value {
+    current_display_table,
+    modeline_shadow_thickness,
+    has_modeline_p,
+    scrollbar_width,
+    scrollbar_height,
+    scrollbar_pointer_glyph,
+    top_toolbar, // the four positions follow one another, here and below
+    bottom_toolbar,
+    left_toolbar,
+    right_toolbar,
+    top_toolbar_height,
+    bottom_toolbar_height,
+    left_toolbar_width,
+    right_toolbar_width,
+    top_toolbar_visible_p,
+    bottom_toolbar_visible_p,
+    left_toolbar_visible_p,
+    right_toolbar_visible_p,
+    toolbar_buttons_captioned_p,
+    default_toolbar,
+    default_toolbar_width,
+    default_toolbar_height,
+    default_toolbar_visible_p,
+    left_margin_width,
+    right_margin_width,
+    minimum_line_ascent,
+    minimum_line_descent,
+    use_left_overflow,
+    use_right_overflow,
+    menubar_visible_p,
+    text_cursor_visible_p,
+    count,
+    none = -1,
+};
+enum class frame_value {
+    menubar_visible_p,
+    scrollbar_width,
+    scrollbar_height,
+    default_toolbar_width,
+    default_toolbar_height,
+    default_toolbar_visible_p,
+    left_margin_width,
+    right_margin_width,
+    top_toolbar_size,
+    bottom_toolbar_size,
+    left_toolbar_size,
+    right_toolbar_size,
+    top_toolbar_visible_p,
+    bottom_toolbar_visible_p,
+    left_toolbar_visible_p,
+    right_toolbar_visible_p,
+    count,
+    none = -1,
+};
+
+template <class Key> struct cached_values {
+    Lisp_Object values[int(Key::count)];
+    Lisp_Object& operator[](Key key) { return values[int(key)]; }
+    Lisp_Object& operator[](int key) { return values[key]; }
+};
+
+struct specifier_cache_slots {
+    window_value window_slot;
+    void (*window_changed)(Lisp_Object specifier, window* w, Lisp_Object old_value);
+    frame_value frame_slot;
+    void (*frame_changed)(Lisp_Object specifier, frame* f, Lisp_Object old_value);
+};
+
+struct specifier : lcrecord_head {
+    const specifier_type_methods* type_methods;
+    Lisp_Object chain_next; // of all specifiers
+    Lisp_Object global_inst_list;
+    Lisp_Object device_locale_alist, frame_locale_alist;
+    Lisp_Object window_locale_list; // a weak list
+    Lisp_Object buffer_locale_alist;
+    specifier_cache_slots* cache_slots; // or null
+    Lisp_Object fallback_value; // nil, a specifier of the same type, or an instantiator list
+    Lisp_Object type_data[];
+    static record_type_pair type;
+};
+
+void register_specifier_type(specifier_type_methods* methods);
+bool is_specifier_of_type(Lisp_Object x, const specifier_type_methods& methods);
+Lisp_Object make_specifier(Lisp_Object type);
+Lisp_Object new_specifier(const specifier_type_methods& methods);
+void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
+void register_specifier_cache_slots(Lisp_Object specifier, const specifier_cache_slots& slots);
+Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,
+                                  Lisp_Object locale, Lisp_Object tag_set, Lisp_Object how_to_add);
+Lisp_Object remove_specifier(Lisp_Object specifier, Lisp_Object locale, Lisp_Object tag_set,
+                             Lisp_Object exact_p);
+
+// The value in DOMAIN, a window, frame or device; the unbound marker when there is none. No
+// MATCHSPEC: the unbound marker too.
+Lisp_Object instantiate_specifier(Lisp_Object specifier, Lisp_Object matchspec, Lisp_Object domain,
+                                  errb_mode errb, bool no_quit, bool no_fallback, int depth);
+inline Lisp_Object instantiate_specifier_quietly(Lisp_Object specifier, Lisp_Object domain)
+{
+    return instantiate_specifier(specifier, unbound_marker, domain, errb_mode::quiet, false, false,
+                                 0);
+}
+
+void recompute_window_specifier_caches(window* w);
+void recompute_frame_specifier_caches(frame* f);
+void recompute_cached_specifier_everywhere(Lisp_Object specifier);
+
+Lisp_Object device_tag_matches(device* d); // for a new device
+bool device_matches_tag_set(Lisp_Object device, Lisp_Object tag_set);
+Lisp_Object canonical_tag_set(Lisp_Object tag_set);

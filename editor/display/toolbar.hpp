@@ -1,0 +1,30 @@
+#pragma once
+
+#include "core/object.hpp"
+
+struct frame;
+
+enum class toolbar_position { top, bottom, left, right };
+
+struct toolbar_button : lcrecord_head {
+    Lisp_Object next;
+    Lisp_Object frame;
+    Lisp_Object up_glyph, down_glyph, disabled_glyph; // of a blank: 3D, size, 2D
+    Lisp_Object cap_up_glyph, cap_down_glyph, cap_disabled_glyph;
+    Lisp_Object callback, enabled_p, help_string;
+    bool enabled, down, pushright, blank;
+    int32_t x, y, width, height; // -1 until it is drawn
+    bool dirty;
+    static record_type_pair type;
+};
+
+struct toolbar_data : lcrecord_head {
+    Lisp_Object last_buffer;
+    Lisp_Object buttons;
+    static record_type_pair type;
+};
+
+Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);
+void update_frame_toolbars(frame* f);
+void init_frame_toolbars(frame* f);
+void free_frame_toolbars(frame* f);

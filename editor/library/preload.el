@@ -1,0 +1,25 @@
+;;; preload.el --- builds the editor out of its Lisp library
+
+;; tquill runs this file in batch mode: tquill -batch -l preload.el PROGRAM. It loads the library, in an
+;; order in which every file finds what it uses, and writes the whole as the new program PROGRAM. With
+;; run-tquill in its place, followed by a command line, the editor goes on at once as if PROGRAM had been
+;; started with that.
+
+(setq load-path (list (file-name-directory load-file-name)))
+
+(mapcar '(lambda (file) (load file nil t))
+        '("messages"                    ; first: warnings have to be shown
+          "control"
+          "lists"
+          "backquote"
+          "hooks"
+          "matching"
+          "text"
+          "readers"
+          "debugger"
+          "start-up"))
+
+(let ((words (nthcdr 3 command-line-args)))
+  (if (equal (car words) "run-tquill")
+      (apply 'run-quill-from-tquill (cdr words))
+    (dump-quill (expand-file-name (car words)) nil)))

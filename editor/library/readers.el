@@ -1,0 +1,117 @@
+;;; readers.el --- ask the user
+
+;; `interactive' asks for the arguments of a command with these functions. In batch mode an answer is the
+;; next line of standard input, and its end is an error.
+
+(defun read-from-minibuffer (prompt &optional initial keymap read history)
+  "Show PROMPT and return the line that the user enters; with READ return it as a Lisp object.
+The line starts as INITIAL and is edited with the keys of KEYMAP; HISTORY names the variable that remembers
+earlier lines."
+  (let ((line (read-batch-line prompt)))
+    (if read (car (read-from-string line)) line)))
+
+(defun read-string (prompt &optional initial history)
+  "Show PROMPT and return the text that the user enters, which starts as INITIAL."
+  (read-from-minibuffer prompt initial nil nil history))
+
+(defun completing-read (prompt table &optional predicate require-match initial history)
+  "Show PROMPT and return a name that the user enters, with completion.
+TABLE is a list whose elements start with the names, an obarray, or a function of the text, PREDICATE and
+t. Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name must be one of them or
+empty."
+  (let (name)
+    (while (progn
+             (setq name (read-from-minibuffer prompt initial nil nil history))
+             (and require-match
+                  (not (string= name ""))
+                  (not (completion-known-p name table predicate))))
+      (message "There is no %s" name))
+    name))
+
+(defun completion-known-p (name table predicate)
+  "Say whether NAME is an element of TABLE for which PREDICATE is true, as `completing-read' has them."
+  (let ((element (cond ((vectorp table) (intern-soft name table))
+                       ((and (listp table) (not (eq (car table) 'lambda))) (assoc name table))
+                       (t (member name (funcall table name predicate t))))))
+    (and element
+         (or (null predicate) (not (or (vectorp table) (listp table))) (funcall predicate element)))))
+
+(defun read-symbol-name (prompt predicate)
+  "Show PROMPT and return a symbol for which PREDICATE is true."
+  (let ((name ""))
+    (while (string= name "")
+      (setq name (completing-read prompt obarray predicate t)))
+    (intern name)))
+
+(defun read-function (prompt)
+  "Show PROMPT and return the symbol of a function."
+  (read-symbol-name prompt 'fboundp))
+
+(defun read-command (prompt)
+  "Show PROMPT and return the symbol of a command."
+  (read-symbol-name prompt 'commandp))
+
+(defun user-variable-p (symbol)
+  "Say whether the variable SYMBOL is meant to be set by users: its documentation starts with `*'."
+  (let ((documentation (get symbol 'variable-documentation)))
+    (cond ((integerp documentation) (< documentation 0))
+          ((stringp documentation) (and (> (length documentation) 0) (eq (aref documentation 0) ?*)))
+          ((consp documentation) (< (cdr documentation) 0)))))
+
+(defun read-variable (prompt)
+  "Show PROMPT and return the symbol of a variable that is meant to be set by users."
+  (read-symbol-name prompt 'user-variable-p))
+
+(defun read-buffer (prompt &optional default require-match)
+  "Show PROMPT and return the name of a buffer; an empty answer means DEFAULT, a buffer or a name.
+With REQUIRE-MATCH the buffer must exist."
+  (let* ((default (if (bufferp default) (buffer-name default) default))
+         (names (mapcar (lambda (buffer) (list (buffer-name buffer))) (buffer-list)))
+         (name (completing-read (if default (format "%s(default %s) " prompt default) prompt)
+                                names nil require-match)))
+    (if (and default (string= name "")) default name)))
+
+(defun read-file-name (prompt &optional directory default must-match initial history)
+  "Show PROMPT and return the name of a file, relative names taken from DIRECTORY.
+An empty answer means DEFAULT, or else the file of the current buffer. With MUST-MATCH the file must exist."
+  (read-name-of-file prompt directory (or default buffer-file-name) must-match initial history
+                     'file-exists-p))
+
+(defun read-directory-name (prompt &optional directory default must-match initial history)
+  "Show PROMPT and return the name of a directory, relative names taken from DIRECTORY.
+An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory must exist."
+  (read-name-of-file prompt directory (or default directory default-directory) must-match initial history
+                     'file-directory-p))
+
+(defun read-name-of-file (prompt directory default must-match initial history known-p)
+  "Do the work of `read-file-name' and `read-directory-name'; KNOWN-P says whether a name exists."
+  (let ((directory (or directory default-directory))
+        answer name)
+    (while (progn
+             (setq answer (read-from-minibuffer prompt initial nil nil history)
+                   name (if (and default (string= answer ""))
+                            default
+                          (expand-file-name (substitute-in-file-name answer) directory)))
+             (and must-match (not (funcall known-p name))))
+      (message "There is no %s" name))
+    name))
+
+(defun read-number (prompt &optional integers-only)
+  "Show PROMPT and return a number, with INTEGERS-ONLY an integer."
+  (let (number)
+    (while (not (if integers-only (integerp number) (numberp number)))
+      (setq number (condition-case nil
+                       (read-from-minibuffer prompt nil nil t)
+                     (invalid-read-syntax nil))))
+    number))
+
+(defun read-expression (prompt &optional initial history)
+  "Show PROMPT and return the Lisp object that the user enters."
+  (read-from-minibuffer prompt initial nil t history))
+
+(defun yes-or-no-p (question)
+  "Ask QUESTION; return t for the answer yes, nil for no."
+  (let (answer)
+    (while (not (member answer '("yes" "no")))
+      (setq answer (downcase (read-string (concat question "(yes or no) ")))))
+    (string= answer "yes")))

@@ -1,0 +1,115 @@
+;;; start-up.el --- what happens when the editor starts
+
+(defconst command-line-options
+  '((1 command-line-load "-l" "-load" "--load")
+    (1 command-line-funcall "-f" "-funcall" "--funcall")
+    (1 command-line-eval "-eval" "--eval")
+    (1 command-line-add-directory "-L" "-directory" "--directory")
+    (0 command-line-version "-V" "-version" "--version")
+    (0 command-line-help "-h" "-?" "-help" "--help" "-flags" "--flags")
+    (0 kill-quill "-kill" "--kill")
+    (0 ignore-option "-q" "-no-init-file" "--no-init-file" "-no-site-file" "--no-site-file"
+       "-debug-init" "--debug-init" "-nl" "--no-shared-memory")
+    (1 ignore-option "-u" "-user" "--user"))
+  "The options that Lisp code carries out: (ARGUMENTS FUNCTION NAMES...).
+ARGUMENTS is the number of words that belong to the option; FUNCTION is called with them.")
+
+(defvar command-line-args-left nil
+  "The words of the command line that are still to be carried out.")
+
+(defun normal-top-level ()
+  "Start the editor: carry out the command line. The variable `top-level' names this function."
+  (setq command-line-args-left (cdr command-line-args))
+  (while command-line-args-left
+    (let ((word (pop command-line-args-left)))
+      (cond ((string= word "--")
+             (while command-line-args-left
+               (command-line-file (pop command-line-args-left))))
+            ((and (> (length word) 1) (eq (aref word 0) ?-))
+             (command-line-option word))
+            (t (command-line-file word))))))
+
+(defun command-line-option (word)
+  "Carry out the option WORD with the words that belong to it."
+  (let* ((equals (command-line-position ?= word))
+         (value (if equals (substring word (1+ equals))))
+         (option (command-line-find-option (if equals (substring word 0 equals) word)))
+         arguments)
+    (if (or (null option) (and value (= (car option) 0)))
+        (error "Unknown option `%s'" word))
+    (cond (value (setq arguments (list value)))
+          ((= (car option) 1)
+           (if (null command-line-args-left)
+               (error "Option `%s' requires an argument" word))
+           (setq arguments (list (pop command-line-args-left)))))
+    (apply (cadr option) arguments)))
+
+(defun command-line-position (character word)
+  "Return the index of CHARACTER in WORD when WORD is a long option, else nil."
+  (if (string= (substring word 0 2) "--")
+      (let ((rest (memq character (append word nil))))
+        (if rest (- (length word) (length rest))))))
+
+(defun command-line-find-option (name)
+  "Return the option called NAME; a long name may be shortened as long as one option is meant."
+  (let (exact found)
+    (dolist (option command-line-options)
+      (dolist (known (cddr option))
+        (cond ((string= known name) (setq exact option))
+              ((and (string= (substring name 0 2) "--")
+                    (> (length known) (length name))
+                    (string= (substring known 0 (length name)) name)
+                    (not (memq option found)))
+               (push option found)))))
+    (or exact (if (null (cdr found)) (car found)))))
+
+;; ---- The options
+
+(defun command-line-file (name)
+  "Load the file NAME."
+  (load (expand-file-name name) nil t))
+
+(defun command-line-load (name)
+  "Load the Lisp file NAME; one of the current directory comes before one of `load-path'."
+  (let ((here (expand-file-name name)))
+    (load (if (file-exists-p here) here name) nil t)))
+
+(defun command-line-funcall (name)
+  "Call the function NAME without arguments."
+  (funcall (intern name)))
+
+(defun command-line-eval (text)
+  "Evaluate the Lisp form TEXT."
+  (let ((form (read-from-string text)))
+    (if (< (cdr form) (length text))
+        (error "There is more than one form in `%s'" text))
+    (eval (car form))))
+
+(defun command-line-add-directory (name)
+  "Put the directory NAME in front of `load-path'."
+  (push (file-name-as-directory (expand-file-name name)) load-path))
+
+(defun ignore-option (&rest arguments)
+  "Do nothing with an option that has no meaning here."
+  nil)
+
+(defun command-line-version ()
+  "Print which editor this is, and end it."
+  (princ (concat "Tessel (" system-configuration ")\n"))
+  (kill-quill 0))
+
+(defun command-line-help ()
+  "Print how the editor is called, and end it."
+  (princ (concat "Usage: " (invocation-name) " [OPTION]... [FILE]...
+
+  -batch              work without a terminal; FILEs are Lisp programs to run
+  -l, --load FILE     load the Lisp file FILE
+  -f, --funcall NAME  call the Lisp function NAME
+  --eval FORM         evaluate the Lisp form FORM
+  -L, --directory DIR look for Lisp files in DIR first
+  -kill               end when everything before this is done
+  -version, -help     print the version or this text
+"))
+  (kill-quill 0))
+
+(setq top-level '(normal-top-level))
