@@ -31,17 +31,15 @@ volatile sig_atomic_t interrupted = 0;
     exit(255);
 }
 
-void set_packet_type(const char* name)
+forced_type packet_type(const char* name)
 {
     constexpr std::pair<const char*, forced_type> types[] = {{"vat", forced_type::vat},
                                                              {"wb", forced_type::wb},
                                                              {"rpc", forced_type::rpc},
                                                              {"rtp", forced_type::rtp}};
     for (auto [type_name, type] : types)
-        if (strcasecmp(name, type_name) == 0) {
-            settings.packet_type = type;
-            return;
-        }
+        if (strcasecmp(name, type_name) == 0)
+            return type;
     error_exit("unknown packet type `%s'", name);
 }
 
@@ -69,7 +67,8 @@ constexpr program_option options[] = {
      [](program_settings& set, const char* length) { set.snapshot_length = atoi(length); }},
     {'S', false, [](program_settings& set, const char*) { set.absolute_sequence = true; }},
     {'t', false, [](program_settings& set, const char*) { set.timestamp_mode--; }},
-    {'T', true, [](program_settings&, const char* name) { set_packet_type(name); }},
+    {'T', true,
+     [](program_settings& set, const char* name) { set.packet_type = packet_type(name); }},
     {'v', false, [](program_settings& set, const char*) { set.verbosity++; }},
     {'w', true, [](program_settings& set, const char* path) { set.write_file = path; }},
     {'x', false, [](program_settings& set, const char*) { set.hex = true; }},

@@ -265,9 +265,9 @@ std::string_view llc_sap_name(uint8_t sap)
 std::string_view nsap_name(Packet address)
 {
     return nsaps.find(std::string(address.text()), [=] {
-        std::string text;
+        std::string text = "/";
         for (uint8_t byte : address.text())
-            text += formatted("/%02x", byte);
+            text += formatted("%02x", byte);
         return text;
     });
 }

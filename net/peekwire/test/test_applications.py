@@ -36,7 +36,8 @@ class Applications(unittest.TestCase):
             (message(0x0920, (0, 2, 1, 0)), " 9 inv_q+ [b2&3=0x920] [2a] [1n] (12)"),
             (message(0x8580, (1, 2, 3, 4), question + answer), " 9* 2/3/4 A 1.2.3.4 (40)"),
             (message(0x8180, (2, 1, 0, 0), question * 2 + answer), " 9 [2q] 1/0/0 A 1.2.3.4 (52)"),
-            (message(0x8203, (1, 1, 0, 0), question + alias), " 9 NXDomain-| 1/0/0 CNAME ftp.^[M-^?. (42)"),
+            (message(0x8203, (1, 1, 0, 0), question + alias),
+             " 9 NXDomain-| 1/0/0 CNAME ftp.^[M-^?. (42)"),
             (message(0x8180, (1, 1, 0, 0), question + exchange), " 9 1/0/0 MX www.^[M-^?. 5 (40)"),
             (message(0x8180, (1, 1, 0, 0), question + loop), " 9 1/0/0 NS [|domain] (38)"),
             (message(0x0100, (1, 0, 0, 0), question)[:20], " 9+ [|domain] (20)"),
@@ -101,7 +102,8 @@ class Applications(unittest.TestCase):
     def test_ntp(self):
         def message(first=0x23, stratum=1, reference=b"GPS\0"):
             times = [(1, 0), (10, 0x80000000), (10, 0), (12, 0x40000000)]
-            return (bytes([first, stratum, 6, 0xfa]) + struct.pack(">HHHH", 0xffff, 0x8000, 2, 0) + reference +
+            return (bytes([first, stratum, 6, 0xfa]) +
+                    struct.pack(">HHHH", 0xffff, 0x8000, 2, 0) + reference +
                     b"".join(struct.pack(">II", *time) for time in times))
 
         self.check(123, 123, [(message(), " v4 client strat 1 poll 6 prec -6"),
@@ -164,7 +166,8 @@ class Calls(unittest.TestCase):
                          source=PEER, destination=HOST)
 
     def test_requests_and_replies(self):
-        attributes = struct.pack(">17I", 1, 0o100644, 1, 10, 20, 300, 512, 5, 1, 6, 7, 8, 9, 10, 11, 12, 13)
+        attributes = struct.pack(">17I", 1, 0o100644, 1, 10, 20, 300, 512, 5, 1, 6, 7,
+                                 8, 9, 10, 11, 12, 13)
         full = "nlink 1 rdev 5 fsid 6 nodeid 7 a/m/ctime 8.000009 10.000011 12.000013 "
         plain = " REG 100644 ids 10/20 sz 300 "
         handle, status = " fh 5,30/3", bytes(4)
@@ -183,7 +186,8 @@ class Calls(unittest.TestCase):
                  struct.pack(">I", 28), " write ERROR: No space left on device"),
                 (11, (self.HANDLE + self.NAME) * 2, f' rename{handle} "a^Jb" ->{handle} "a^Jb"', status,
                  " rename"),
-                (13, self.HANDLE + self.NAME * 2, f' symlink{handle} "a^Jb" -> "a^Jb"', status, " symlink"),
+                (13, self.HANDLE + self.NAME * 2, f' symlink{handle} "a^Jb" -> "a^Jb"', status,
+                 " symlink"),
                 (16, self.HANDLE + struct.pack(">II", 9, 800), f" readdir{handle} 800 bytes @ 9",
                  status + entries, " readdir offset 22 size 20 eof"),
                 (17, self.HANDLE, f" statfs{handle}", status + struct.pack(">5I", 1, 2, 3, 4, 5),
@@ -203,7 +207,8 @@ class Calls(unittest.TestCase):
         frames += [self.reply(b"", number) for number in (0, 1, 64)] + [self.reply(b"", 2, accepted=3)]
         replies = decode(frames, "-n").splitlines()[65:]
         self.assertEqual([line.split(": ")[1] for line in replies],
-                         ["reply ok 24", "reply ok 24 null", "reply ok 24 null", "reply ok 24 PROC_UNAVAIL"])
+                         ["reply ok 24", "reply ok 24 null", "reply ok 24 null",
+                          "reply ok 24 PROC_UNAVAIL"])
 
     def test_handles_of_all_servers(self):
         cases = [
@@ -259,13 +264,15 @@ class Management(unittest.TestCase):
         failed = bindings((self.DESCRIPTION, self.NULL), (self.VENDOR, self.NULL))
         self.check([
             (get, "GetRequest(25) system.sysDescr.0"),
-            (snmp(self.GET, self.numbers(1, 0, 0), bindings((self.VENDOR, self.NULL)), community=b"se\x1bcret"),
+            (snmp(self.GET, self.numbers(1, 0, 0), bindings((self.VENDOR, self.NULL)),
+                  community=b"se\x1bcret"),
              "C=se^[cret GetRequest(25) E:311.1"),
             (snmp(self.RESPONSE, self.numbers(1, 0, 0), bindings(*two)),
              'GetResponse(43) system.sysDescr.0="a^Jb" E:311.1=255'),
             (snmp(self.RESPONSE, self.numbers(1, 2, 2), failed), "GetResponse(39) noSuchName@2 E:311.1"),
             (snmp(self.RESPONSE, self.numbers(1, 0, 0),
-                  bindings((self.DESCRIPTION, element(4, b"\0\xff")), (b"\x2a\3", element(0x40, b"\1\2\3\4")),
+                  bindings((self.DESCRIPTION, element(4, b"\0\xff")),
+                           (b"\x2a\3", element(0x40, b"\1\2\3\4")),
                            (b"\x2a\3\4", self.numbers(0x80)))),
              "GetResponse(49) system.sysDescr.0=00_ff .iso.2.3=[1.2.3.4] .iso.2.3.4=-128"),
             (snmp(self.TRAP, element(6, self.VENDOR), element(0x40, b"\1\2\3\4"), self.numbers(6, 5),
@@ -282,7 +289,8 @@ class Management(unittest.TestCase):
         message = snmp(self.GET, self.numbers(1, 0, 0), bindings((self.DESCRIPTION, self.NULL)))
         frame = udp_frame(5000, 161, message)
         output = decode([frame[:-3]], "-n", lengths=[len(frame)])
-        self.assertEqual(output, f"{HOST}.5000 > {PEER}.161: GetRequest(22) .iso.org.dod.internet.mgmt.mib-2."
+        self.assertEqual(output,
+                         f"{HOST}.5000 > {PEER}.161: GetRequest(22) .iso.org.dod.internet.mgmt.mib-2."
                                  "system.sysDescr[|snmp]\n")
 
 
@@ -300,21 +308,24 @@ class Routing(unittest.TestCase):
 
         update = (b"\1\1" + inet("10.0.0.0") + b"\0\0\1\2" b"\0\1\x0b" b"\3\2\x80\1\xc0\1\2" b"\0\0\2\0")
         self.check(8, [
-            (message(3, 0, 1, b"\0\x1e\0\x78"), " egp: as:100 seq:7 acquire request active_mode hello:30 poll:120"),
+            (message(3, 0, 1, b"\0\x1e\0\x78"),
+             " egp: as:100 seq:7 acquire request active_mode hello:30 poll:120"),
             (message(3, 3, 5), " egp: as:100 seq:7 acquire cease going_down"),
             (message(5, 1, 1), " egp: as:100 seq:7 i-h-u state:up"),
-            (message(2, 0, 9, b"\0\0" + inet("10.0.0.0")), " egp: as:100 seq:7 poll [status 9] net:10.0.0.0"),
+            (message(2, 0, 9, b"\0\0" + inet("10.0.0.0")),
+             " egp: as:100 seq:7 poll [status 9] net:10.0.0.0"),
             (message(1, 0, 0x81, update),
              " egp: as:100 seq:7 update unsolicited state:up 10.0.0.0 int 1 ext 1"
              " int 10.0.0.1 (d0: 11.0.0.0, d3: 128.1.0.0 192.1.2.0) ext 10.0.0.2 ()"),
-            (message(8, 0, 0, b"\0\2"), " egp: as:100 seq:7 error state:indeterminate bad_EGP_data_field_format"),
+            (message(8, 0, 0, b"\0\2"),
+             " egp: as:100 seq:7 error state:indeterminate bad_EGP_data_field_format"),
             (message(3, version=3), " egp: [version 3]"),
             (message(9)[:9], " egp: [|egp]"),
         ], "-v")
 
     def ospf(self, kind, body, router=HOST, area="0.0.0.0", authentication=0, secret=b"", length=None):
-        return (struct.pack(">BBH4s4sHH8s", 2, kind, length or 24 + len(body), inet(router), inet(area), 0,
-                            authentication, secret) + body)
+        return (struct.pack(">BBH4s4sHH8s", 2, kind, length or 24 + len(body), inet(router), inet(area),
+                            0, authentication, secret) + body)
 
     def lsa(self, kind, body):
         return struct.pack(">HBB4s4sIHH", 3723, 2, kind, inet("1.1.1.1"), inet("2.2.2.2"), 0x8000000a, 0,
@@ -325,9 +336,11 @@ class Routing(unittest.TestCase):
     def test_ospf(self):
         self.check(89, [
             (self.ospf(1, self.HELLO), " OSPFv2-hello 44: backbone dr 3.3.3.3"),
-            (self.ospf(1, self.HELLO, "9.9.9.9", "0.0.0.1"), " OSPFv2-hello 44: rtrid 9.9.9.9 area 0.0.0.1 dr 3.3.3.3"),
+            (self.ospf(1, self.HELLO, "9.9.9.9", "0.0.0.1"),
+             " OSPFv2-hello 44: rtrid 9.9.9.9 area 0.0.0.1 dr 3.3.3.3"),
             (self.ospf(1, self.HELLO, length=40), " OSPFv2-hello 44: ??len 40??"),
-            (self.ospf(2, b"\0\0\2\7" + struct.pack(">I", 0xab)), " OSPFv2-dd 32: backbone E I/M/MS S AB"),
+            (self.ospf(2, b"\0\0\2\7" + struct.pack(">I", 0xab)),
+             " OSPFv2-dd 32: backbone E I/M/MS S AB"),
         ])
 
     def test_verbose_ospf(self):
@@ -336,7 +349,8 @@ class Routing(unittest.TestCase):
 
         mask = inet("255.0.0.0")
         start, head = " OSPFv2-ls_upd", " { E S 8000000A age 1:02:03"
-        cases = [(self.ospf(4, struct.pack(">I", 1) + self.lsa(kind, body)), text) for kind, body, text in [
+        cases = [(self.ospf(4, struct.pack(">I", 1) + self.lsa(kind, body)), text)
+                 for kind, body, text in [
             (1, b"\3\0\0\2" + link(3) + link(4, b"\x08\0\0\5"),
              " rtr 2.2.2.2  B/E { net 4.4.4.4 mask 5.5.5.5 tos 0 metric 9 }"
              " { virt nbrid 4.4.4.4 if 5.5.5.5 tos 0 metric 9 tos 8 metric 5 } }"),

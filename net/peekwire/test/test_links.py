@@ -46,7 +46,8 @@ class Links(unittest.TestCase):
         snap = b"\xaa\xaa\x03\0\0\0"
         self.check([
             (llc(b"\x42\x43\x03data"), f"{SOURCE_TEXT} > {DESTINATION_TEXT} 802.1d ui/R len=4{data}"),
-            (llc(b"\x42\x06\x13data"), f"{SOURCE_TEXT} ip-sap > {DESTINATION_TEXT} 802.1d ui/P len=4{data}"),
+            (llc(b"\x42\x06\x13data"),
+             f"{SOURCE_TEXT} ip-sap > {DESTINATION_TEXT} 802.1d ui/P len=4{data}"),
             (llc(snap + b"\x08\0" + PACKET), LINE),
             (llc(snap), f"[|llc-snap]{row(0, snap)}{ENDS} 0006 6: {row(0, snap)}"),
         ])
@@ -63,7 +64,8 @@ class Links(unittest.TestCase):
         snap = b"\xaa\xaa\x03\0\0\0\x08\0"
         self.check([
             (b"\x54" + header + snap + PACKET, f"async4 1:0:0:0:0:1 {DESTINATION_TEXT} 52: {LINE}"),
-            (b"\x41" + header, f"info 1:0:0:0:0:1 {DESTINATION_TEXT} 13: <SMT printer not yet implemented>"),
+            (b"\x41" + header,
+             f"info 1:0:0:0:0:1 {DESTINATION_TEXT} 13: <SMT printer not yet implemented>"),
             (b"\xc2" + header + b"BB", f"beacon 1:0:0:0:0:1 {DESTINATION_TEXT} 15: {row(0, b'BB')}"),
             (b"\x54" + header[:-1], "[|fddi]"),
         ], "-e", link_type=FDDI)

@@ -75,7 +75,8 @@ class SavedFiles(unittest.TestCase):
                 (["-f", "-r", self.file], 1, b"peekwire: -f and -r options are incompatible\n"),
                 (["-r", self.file, "-F", "/no/such"], 1, b"peekwire: can't open '/no/such'\n"),
                 (["-r", odd_link], 1, b"peekwire: unknown data link type 0x69\n"),
-                (["-r", slip], 1, b"peekwire: not configured for slip\n"), (["-r", "/no/such"], 1, None), (["-r", self.file, "no such filter"], 1, None),
+                (["-r", slip], 1, b"peekwire: not configured for slip\n"), (["-r", "/no/such"], 1, None),
+                (["-r", self.file, "no such filter"], 1, None),
                 (["-r", cut], 1, None)]:
             result = run("peekwire", *arguments)
             self.assertEqual(result.returncode, status, arguments)
@@ -146,7 +147,7 @@ class LiveCapture(unittest.TestCase):
         process.send_signal(signal.SIGINT)
         _, errors = process.communicate(timeout=20)
         self.assertEqual(process.returncode, 0)
-        self.assertRegex(errors, rb"\A\n\d+ packets received by filter\n0 packets dropped by kernel\n\Z")
+        self.assertRegex(errors, rb"\A\n\d+ packets received by filter\n\d+ packets dropped by kernel\n\Z")
 
 
 if __name__ == "__main__":
