@@ -165,7 +165,7 @@ static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 // Return t if the function that calls this was called directly by `call-interactively'.
 Lisp_Object interactive_p()
 {
-    if (noninteractive || symbol_current_value(symbols.executing_macro) != nil)
+    if (noninteractive || symbol_value_or_nil(symbols.executing_macro) != nil)
         return nil;
     const backtrace_record* call = backtrace_chain;
     // Interpreted code calls this through a record of its own.

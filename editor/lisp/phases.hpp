@@ -10,6 +10,8 @@ void late_setup_bytecode(); // when all primitives are defined
 void register_symbols_documentation();
 void register_variables_documentation();
 void register_symbols_eval();
+void register_symbols_interactive();
+void register_variables_interactive();
 void register_variables_eval();
 
 void setup_binding_stack();
