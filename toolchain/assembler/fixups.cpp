@@ -252,7 +252,7 @@ void write_relocs(segT segment)
     bfd_set_reloc(stdoutput, segment, table, unsigned(made.size()));
 }
 
-void print_fixup(fixS* fixup)
+void print_fixup(const fixS* fixup)
 {
     fprintf(stderr, "fix %lx %s:%d", reinterpret_cast<unsigned long>(fixup), fixup->fx_file,
             int(fixup->fx_line));
@@ -267,12 +267,12 @@ void print_fixup(fixS* fixup)
             bfd_get_reloc_code_name(bfd_reloc_code_real_type(fixup->fx_r_type)), fixup->fx_r_type);
     if (fixup->fx_addsy) {
         fputs("\n   +<", stderr);
-        print_symbol_value(fixup->fx_addsy);
+        print_symbol_value_1(stderr, fixup->fx_addsy);
         fputs(">", stderr);
     }
     if (fixup->fx_subsy) {
         fputs("\n   -<", stderr);
-        print_symbol_value(fixup->fx_subsy);
+        print_symbol_value_1(stderr, fixup->fx_subsy);
         fputs(">", stderr);
     }
     fputc('\n', stderr);

@@ -33,4 +33,4 @@ fixS* fix_new_exp(fragS* fragment, int where, int size, const expressionS* value
 void adjust_reloc_syms(segT segment);
 void write_relocs(segT segment);
 
-void print_fixup(fixS* fixup); // for -D and a debugger, to standard error
+void print_fixup(const fixS* fixup); // for -D and a debugger, to standard error

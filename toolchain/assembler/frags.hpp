@@ -38,7 +38,7 @@ struct fragS {
     list_info_struct* line;
     relax_stateT fr_type;
     bool fr_targ;     // the target's: among 16-bit code
-    unsigned fr_pass; // of relaxation, the last that placed it
+    unsigned fr_order; // among the fragments of its section, once they are joined
     unsigned fr_subtype;
     unsigned fr_line;
     const char* fr_file; // with fr_line: where the variable part was asked for
@@ -51,6 +51,7 @@ struct frchainS {
     fragS* frch_last;
     frchainS* frch_next; // a section's chains follow one another, by number
     segT frch_seg;
+    const char* frch_name; // of the section, which the statistics outlive
     int frch_subseg;
     fixS* fix_root; // until the chains of a section are joined
     fixS* fix_tail;

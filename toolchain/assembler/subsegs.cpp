@@ -68,6 +68,7 @@ static frchainS* find_or_make_chain(segT segment, int subsegment)
     }
     auto chain = notes.make<frchainS>();
     chain->frch_seg = segment;
+    chain->frch_name = notes.copy(segment->name);
     chain->frch_subseg = subsegment;
     if (!before) {
         // The first of its section now: it stands where the former first one stood.
@@ -156,12 +157,12 @@ void subsegs_print_statistics(FILE* stream)
 {
     fputs("frag chains:\n", stream);
     for (frchainS* chain = frchain_root; chain; chain = chain->frch_next) {
-        if (chain->frch_subseg != 0 || chain->frch_seg->name[0] == '*')
+        if (chain->frch_subseg != 0 || chain->frch_name[0] == '*')
             continue;
         int count = 0;
         for (fragS* fragment = chain->frch_root; fragment; fragment = fragment->fr_next)
             ++count;
         fprintf(stream, "\n\t%p %-10s\t%10d frags\n", static_cast<void*>(chain),
-                chain->frch_seg->name, count);
+                chain->frch_name, count);
     }
 }

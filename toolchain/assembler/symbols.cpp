@@ -480,8 +480,6 @@ void copy_symbol_attributes(symbolS* destination, const symbolS* source)
     elf_copy_symbol_attributes(destination, source);
 }
 
-// Dumps for -D and for a debugger.
-
 static const char* const operator_names[] = {
     "illegal", "absent", "constant", "symbol",      "symbol_rva", "register",
     "big",     "uminus", "bit_not",  "logical_not", "multiply",   "divide",
@@ -491,8 +489,6 @@ static const char* const operator_names[] = {
 
 constexpr int columns_per_level = 4;
 constexpr int deepest_dump = 7;
-
-static void print_symbol_value_1(FILE* file, const symbolS* symbol, int level);
 
 static void print_expr_1(FILE* file, const expressionS* expression, int level)
 {
@@ -536,7 +532,7 @@ static void print_expr_1(FILE* file, const expressionS* expression, int level)
         fprintf(file, "\n%*s%lx", level * columns_per_level, "", long(expression->X_add_number));
 }
 
-static void print_symbol_value_1(FILE* file, const symbolS* symbol, int level)
+void print_symbol_value_1(FILE* file, const symbolS* symbol, int level)
 {
     const char* name = S_GET_NAME(symbol);
     fprintf(file, "sym %lx %s", reinterpret_cast<unsigned long>(symbol),
@@ -572,13 +568,13 @@ static void print_symbol_value_1(FILE* file, const symbolS* symbol, int level)
     }
 }
 
-void print_symbol_value(symbolS* symbol)
+void print_symbol_value(const symbolS* symbol)
 {
-    print_symbol_value_1(stderr, symbol, 0);
+    print_symbol_value_1(stderr, symbol);
     fputc('\n', stderr);
 }
 
-void print_expr(expressionS* expression)
+void print_expr(const expressionS* expression)
 {
     print_expr_1(stderr, expression, 0);
     fputc('\n', stderr);

@@ -111,6 +111,8 @@ inline bool is_equated_to_undefined(const symbolS* symbol)
     return symbol->sy_value.X_op == O_symbol && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol));
 }
 
-void print_symbol_value(symbolS* symbol); // for a debugger, to standard error
-void print_expr(expressionS* expression);
+// Dumps for -D and for a debugger; the short forms write to standard error.
+void print_symbol_value_1(FILE* file, const symbolS* symbol, int level = 0);
+void print_symbol_value(const symbolS* symbol);
+void print_expr(const expressionS* expression);
 void symbol_print_statistics(FILE* stream);

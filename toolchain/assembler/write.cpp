@@ -1,12 +1,13 @@
-// Each section's fragments become one list. Relaxation gives them addresses: their variable parts
-// grow and shrink until no pass changes anything. Then every variable part is a fill, the symbols
-// have values, and the object library gets sections, symbols, relocations and contents.
+// Each section's fragments become one list, and relaxation gives them addresses. Then every
+// variable part is a fill, the symbols have values, and the object library gets sections, symbols,
+// relocations and contents.
 #include "write.hpp"
 
 #include "config/obj-elf.hpp"
 #include "config/tc-i386.hpp"
 #include "input-scrub.hpp"
 #include "options.hpp"
+#include "relax.hpp"
 #include "subsegs.hpp"
 
 #include <algorithm>
@@ -89,191 +90,7 @@ void reserve_broken_words()
         word->dispfrag = table;
 }
 
-template <class F> static void for_words_of(const fragS* table, F use)
-{
-    for (broken_word* word = table->fr_words; word && word->dispfrag == table;
-         word = word->next_broken_word)
-        use(word);
-}
-
-template <class F> static void for_sections(F use)
-{
-    for (segT segment = stdoutput->sections; segment; segment = segment->next)
-        use(segment);
-}
-
-static fragS* first_fragment(segT segment)
-{
-    frchainS* chain = seg_info(segment)->frchainP;
-    return chain ? chain->frch_root : nullptr;
-}
-
-// ---- Relaxation
-
-// A place whose size depends on what comes behind it could grow for ever.
-constexpr unsigned most_changes = 100;
-
-static int padding(const fragS* fragment, addressT address)
-{
-    addressT size = -address & ((1u << fragment->fr_offset) - 1);
-    return fragment->fr_subtype != 0 && size > fragment->fr_subtype ? 0 : int(size);
-}
-
-// How far the end of the fixed part is from where .org wants to go.
-static offsetT distance_to_org(const fragS* fragment, addressT end)
-{
-    addressT target = addressT(fragment->fr_offset);
-    if (fragment->fr_symbol)
-        target += present_address(fragment->fr_symbol);
-    return offsetT(target - end);
-}
-
-static int size_of_jump(fragS* fragment, addressT end, addressT stretch)
-{
-    symbolS* target = fragment->fr_symbol;
-    addressT to = present_address(target) + addressT(fragment->fr_offset);
-    // This pass has not reached the target yet: it will have moved as far by then.
-    if (target->sy_frag->fr_pass != fragment->fr_pass)
-        to += stretch;
-    auto aim = offsetT(to - end);
-    const relax_type* state = &md_relax_table[fragment->fr_subtype];
-    while (state->rlx_more && (aim < 0 ? aim < state->rlx_backward : aim > state->rlx_forward)) {
-        fragment->fr_subtype = unsigned(state->rlx_more);
-        state = &md_relax_table[fragment->fr_subtype];
-    }
-    return 1 + state->rlx_length;
-}
-
-static int size_of_jump_table(fragS* table, segT segment)
-{
-    int jumps = 0;
-    for_words_of(table, [&](broken_word* word) {
-        if (word->added == 0 && S_GET_SEGMENT(word->add) == segment &&
-            S_GET_SEGMENT(word->sub) == segment) {
-            auto offset = offsetT(present_address(word->add) + addressT(word->addnum) -
-                                  present_address(word->sub));
-            if (offset < -32767 || offset > 32766) {
-                if (flag_warn_displacement)
-                    koda_warn_where(word->file, word->line, ".word %s-%s+%d didn't fit",
-                                    S_GET_NAME(word->add), S_GET_NAME(word->sub), word->addnum);
-                word->added = 1;
-                for_words_of(table, [word](broken_word* other) {
-                    if (other->added == 1 && other != word &&
-                        other->add->sy_frag == word->add->sy_frag &&
-                        S_GET_VALUE(other->add) == S_GET_VALUE(word->add) &&
-                        other->addnum == word->addnum) {
-                        word->added = 2;
-                        word->use_jump = other;
-                    }
-                });
-            }
-        }
-        jumps += word->added == 1;
-    });
-    return jumps ? md_short_jump_size + jumps * md_long_jump_size : 0;
-}
-
-// The bytes that a variable part takes behind END; NOW is how many it took so far.
-static int size_of_variable_part(fragS* fragment, segT segment, addressT end, addressT stretch,
-                                 int now)
-{
-    switch (fragment->fr_type) {
-    case rs_align:
-    case rs_align_code: {
-        int size = padding(fragment, end);
-        return size - size % fragment->fr_var;
-    }
-    case rs_machine_dependent:
-        return size_of_jump(fragment, end, stretch);
-    case rs_broken_word:
-        return size_of_jump_table(fragment, segment);
-    case rs_org:
-    case rs_space: {
-        int size = fragment->fr_type == rs_org ? distance_to_org(fragment, end)
-                                               : int(present_address(fragment->fr_symbol));
-        size = std::max(size, 0);
-        if (size != now && ++fragment->fr_subtype > most_changes)
-            return now;
-        return size;
-    }
-    case rs_open:
-    case rs_fill:
-        break;
-    }
-    koda_fatal("Case value %ld unexpected at line %d of file \"%s\"\n", long(fragment->fr_type),
-               __LINE__, __FILE__);
-}
-
-// Addresses to begin with: everything as short as it can be.
-static void place_fragments(segT segment)
-{
-    addressT address = 0;
-    for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
-        fragment->fr_address = address;
-        if (fragment->fr_type == rs_machine_dependent)
-            md_estimate_size_before_relax(fragment, segment);
-        address += addressT(fragment->fr_fix);
-        if (fragment->fr_type == rs_fill)
-            address += addressT(fragment->fr_offset) * addressT(fragment->fr_var);
-        else if (fragment->fr_type == rs_align || fragment->fr_type == rs_align_code)
-            address += addressT(padding(fragment, address));
-        else if (fragment->fr_type == rs_machine_dependent)
-            ++address;
-    }
-}
-
-// Returns whether any size had to change.
-static bool relax_segment(segT segment)
-{
-    static unsigned pass;
-    bool any_change = false;
-    for (bool changed = true; changed; any_change |= changed) {
-        changed = false;
-        ++pass;
-        addressT stretch = 0;
-        for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
-            addressT former = fragment->fr_address;
-            fragment->fr_address += stretch;
-            fragment->fr_pass = pass;
-            if (fragment->fr_type == rs_fill)
-                continue;
-            auto fixed = addressT(fragment->fr_fix);
-            auto now = int(fragment->fr_next->fr_address - former - fixed);
-            int size = size_of_variable_part(fragment, segment, fragment->fr_address + fixed,
-                                             stretch, now);
-            if (size != now) {
-                stretch += addressT(size - now);
-                changed = true;
-            }
-        }
-    }
-    return any_change;
-}
-
 // ---- From variable parts to bytes
-
-static void check_size(fragS* fragment, addressT end)
-{
-    const char* file = fragment->fr_file;
-    unsigned line = fragment->fr_line;
-    if (fragment->fr_type == rs_org) {
-        if (distance_to_org(fragment, end) < 0)
-            koda_bad_where(file, line, "attempt to .org backwards ignored");
-    } else if (fragment->fr_type == rs_space) {
-        resolve_symbol_value(fragment->fr_symbol);
-        if (S_GET_SEGMENT(fragment->fr_symbol) != absolute_section)
-            koda_bad_where(file, line, ".space specifies non-absolute value");
-        else if (S_GET_VALUE(fragment->fr_symbol) < 0)
-            koda_warn_where(file, line, ".space or .fill with negative value, ignored");
-    } else if (int size = padding(fragment, end); size % fragment->fr_var != 0) {
-        koda_bad_where(file, line, "alignment padding (%lu bytes) not a multiple of %ld",
-                       long(size), long(fragment->fr_var));
-        return;
-    }
-    if ((fragment->fr_type == rs_org || fragment->fr_type == rs_space) &&
-        fragment->fr_subtype > most_changes)
-        koda_bad_where(file, line, "the size of this space depends on itself");
-}
 
 static void cvt_frag_to_fill(fragS* fragment)
 {
@@ -293,7 +110,7 @@ static void cvt_frag_to_fill(fragS* fragment)
         frag_wane(fragment);
         break;
     default:
-        check_size(fragment, end);
+        check_settled_size(fragment);
         if (fragment->fr_type == rs_align_code)
             i386_align_code(fragment, size);
         fragment->fr_offset = size / fragment->fr_var;
@@ -579,15 +396,7 @@ void write_object_file()
     for_sections(chain_frchains_together);
     frags_chained = true;
 
-    for_sections([](segT segment) {
-        subseg_change(segment, 0); // fixups of long jumps go there
-        place_fragments(segment);
-    });
-    // A distance in one section may be the size of a space in another.
-    for (bool changed = true; changed;) {
-        changed = false;
-        for_sections([&](segT segment) { changed |= relax_segment(segment); });
-    }
+    relax_sections();
     for_sections(size_seg);
     settle_broken_words();
 
