@@ -5,6 +5,7 @@
 #include "core/start_up.hpp"
 #include "core/text_memory.hpp"
 #include "core/services.hpp"
+#include "display/phases.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/phases.hpp"
 #include "system/phases.hpp"
@@ -61,6 +62,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_time,
     register_symbols_undo,
     register_symbols_users,
+    register_symbols_vertical_motion,
 
     structure_type_registry_create,
     register_structure_types_rangetab,

@@ -4,6 +4,8 @@
 #include "core/errors.hpp"
 #include "core/services.hpp"
 #include "core/symbols.hpp"
+#include "display/redisplay.hpp"
+#include "display/window.hpp"
 
 int in_display;
 
@@ -27,6 +29,16 @@ frame* resolve_frame_arg(Lisp_Object frame)
     if (frame == nil)
         return selected_frame_or_error();
     signal_wrong_type(intern_zstring("framep"), frame);
+}
+window* resolve_window_arg(Lisp_Object window)
+{
+    if (window == nil)
+        selected_frame_or_error();
+    signal_wrong_type(intern_zstring("windowp"), window);
+}
+int line_start_cache_index(window*, int, int)
+{
+    return -1;
 }
 void for_each_frame(void (*)(frame*, void*), void*) {}
 Lisp_Object& frame_buffer_list(frame*)

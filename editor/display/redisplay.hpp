@@ -38,7 +38,11 @@ int line_start_before(window* w, int position); // start of the display line wit
 int start_with_point_at_height(window* w, int position,
                                int pixels); // window start that shows it there
 int start_with_point_at_line(window* w, int position, int line);
-int vertical_motion_start(window* w, int position, int lines, int* moved);
+// The entry with POSITION in the window's cache of line starts, with CONTEXT entries on both sides where
+// there are such lines; -1: none.
+int line_start_cache_index(window* w, int position, int context);
+// Where the line COUNT lines below that with POSITION starts (vertical_motion.cpp). MOVED may be null.
+int line_start_after_motion(window* w, int position, int count, int* moved);
 
 enum class location_code { modeline, text, outside, nothing, border, toolbar };
 location_code locate_pixel_in_frame(frame* f, int x, int y, int* column, int* row, int* object_x,

@@ -1,0 +1,4 @@
+// The start-up steps of display/.
+#pragma once
+
+void register_symbols_vertical_motion();
