@@ -39,24 +39,73 @@ struct frame : lcrecord_head {
 
 extern int frame_display_in_progress; // a frame is being drawn: its size changes wait
 
-device* device_of(frame* f);
-console* console_of(frame* f);
-frame* frame_of(window* w);
-bool is_window_system_frame(frame* f);
+inline device* device_of(const frame* f)
+{
+    return as<device>(f->owner_device);
+}
+inline console* console_of(const frame* f)
+{
+    return as<console>(device_of(f)->console);
+}
+inline frame* frame_of(const window* w)
+{
+    return as<frame>(w->owner_frame);
+}
+bool is_window_system_frame(const frame* f); // on an X display
+bool is_terminal_frame(const frame* f);
+bool is_stream_frame(const frame* f);
+
+// All frames: consoles, their devices and their frames, each in list order.
+template <class Function> void for_every_frame(Function function)
+{
+    for_each_device([&](device* d) {
+        for (Lisp_Object f = d->frame_list; is_cons(f); f = cdr_of(f))
+            function(as<frame>(car_of(f)));
+    });
+}
+
+// ---- Frames (frame.cpp); resolve_frame_arg and selected_frame_or_error are in core/services.hpp
+
+frame* resolve_frame_device_or_console_arg(Lisp_Object object); // nil: the selected frame
+frame* device_selected_frame_or_error(device* d);
+Lisp_Object frame_first_leaf(frame* f);
+Lisp_Object frame_selected_window(Lisp_Object frame);
+void set_frame_selected_window_raw(frame* f, Lisp_Object window);
+void select_frame_record(Lisp_Object frame); // for select_window, which everybody else calls
+// The cursor of the selected frame is in a minibuffer window on this one.
+bool frame_hosts_selected_minibuffer_p(frame* f);
+Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device);
-void delete_frame_internal(frame* f, bool force, bool called_from_delete_device,
-                           bool from_io_error);
-void select_frame_raw(Lisp_Object frame);
-Lisp_Object select_frame(Lisp_Object frame);
-Lisp_Object next_frame_internal(Lisp_Object frame, Lisp_Object which_frames, Lisp_Object console,
-                                bool backwards);
-bool other_visible_frames(frame* f);
+void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool from_io_error);
 
-void change_frame_size(frame* f, int rows, int cols, bool delay);
-void begin_frame_display(frame* f);
+// ---- The cyclic order (frame_cycle.cpp)
+
+bool other_visible_frame_p(frame* f);
+bool device_matches_frame_spec(Lisp_Object frame, Lisp_Object device, Lisp_Object spec);
+Lisp_Object step_frame_cycle(Lisp_Object frame, Lisp_Object frame_type, Lisp_Object device_spec);
+Lisp_Object step_frame_cycle_back(Lisp_Object frame, Lisp_Object frame_type,
+                                  Lisp_Object device_spec);
+
+// ---- Properties, visibility, titles (frame_properties.cpp)
+
+Lisp_Object set_frame_properties(Lisp_Object frame, Lisp_Object plist);
+void set_frame_minibuffer_property(frame* f, Lisp_Object value);
+Lisp_Object make_frame_visible(Lisp_Object frame);
+void refresh_frame_title_and_icon_name(frame* f);
+void refresh_frame_icon(frame* f);
+void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);
+
+// ---- Sizes (frame_size.cpp)
+
+// DELAY: not before the frame's next redisplay ends.
+void request_frame_size(frame* f, int rows, int columns, bool delay);
+void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
+void begin_frame_display();
 void end_frame_display(frame* f);
-void set_frame_pointer(frame* f);
-void update_frame_icon(frame* f);
-void frame_pixel_size_of(frame* f, int rows, int cols, int* width, int* height);
-void frame_character_size_of(frame* f, int width, int height, int* rows, int* cols);
+void end_all_frame_displays();
+void frame_pixels_to_chars(frame* f, int width, int height, int* columns, int* rows);
+void frame_chars_to_pixels(frame* f, int columns, int rows, int* width, int* height);
+// The pixel size of the nearest frame of whole characters at or below the given one.
+void round_frame_pixel_size(frame* f, int width, int height, int* rounded_width,
+                            int* rounded_height);

@@ -2,6 +2,7 @@
 // children.
 #pragma once
 
+#include "core/errors.hpp"
 #include "display/face.hpp"
 #include "display/glyph.hpp"
 #include "display/screen_line.hpp"
@@ -75,66 +76,131 @@ struct window_shadow {
 
 extern Lisp_Object minibuffer_window_global; // where input is read and messages appear
 extern int window_select_counter;
+extern int window_min_height, window_min_width; // in lines and columns
+extern int next_screen_context_lines;
+extern bool scroll_on_clipped_lines; // a partly visible last line does not count as visible
+extern Lisp_Object minibuffer_scroll_window;
 
-Lisp_Object new_window();
-window* resolve_window_arg(Lisp_Object window); // nil: the selected one
-Lisp_Object selected_window();
-Lisp_Object frame_selected_window(Lisp_Object frame);
+inline bool is_window(Lisp_Object x)
+{
+    return is<window>(x);
+}
+window* resolve_window_or_selected(Lisp_Object window); // nil: the selected one; live
+Lisp_Object selected_window(Lisp_Object device);        // nil: the selected device's, or nil
+Lisp_Object selected_window_or_nil();
+bool is_selected_window(window* w); // the selected window of the selected frame
+
+// ---- The tree (window.cpp, window_tree.cpp)
+
+Lisp_Object allocate_window_record();
 Lisp_Object select_window(Lisp_Object window);
 Lisp_Object set_window_buffer(Lisp_Object window, Lisp_Object buffer);
-Lisp_Object delete_window(Lisp_Object window);
-void delete_all_windows_of_frame(frame* f);
-window* window_at_pixel(frame* f, int x, int y);
-window* last_nonminibuf_window_of(frame* f);
-void mark_window_for_regeneration(window* w);
+Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal);
+Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
+void free_window_caches(window* w);
+void mark_window_tree_deleted(window* w); // with its later siblings and all their descendants
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
-void set_window_pixel_height(window* w, int height, bool nodelete);
-void set_window_pixel_width(window* w, int width, bool nodelete);
-void move_cursor_in_window(window* w, int new_point, bool no_output);
+void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
+void reset_window_ticks(window* w);           // as if redisplay had never looked at its text
+void mark_window_for_regeneration(window* w); // and the change on its frame
 
-// The mirror
-void update_frame_shadow(frame* f);
-window_shadow* shadow_of(window* w);
+// The first non-zero result of FUNCTION on the leaves of the chain that begins with FIRST, or 0.
+int map_window_siblings(Lisp_Object first, int (*function)(window* w, void* data), void* data);
+int map_frame_windows(frame* f, int (*function)(window* w, void* data), void* data);
+template <class Function> void for_each_window(frame* f, Function function)
+{
+    map_frame_windows(
+        f,
+        [](window* w, void* data) {
+            (*static_cast<Function*>(data))(w);
+            return 0;
+        },
+        &function);
+}
+
+// ---- Sizes (window_size.cpp)
+
+void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_height);
+inline void resize_window_height(Lisp_Object window, int height, bool nodelete)
+{
+    set_window_pixel_size(window, height, nodelete, true);
+}
+inline void resize_window_width(Lisp_Object window, int width, bool nodelete)
+{
+    set_window_pixel_size(window, width, nodelete, false);
+}
+void change_window_size(window* w, int delta, bool is_width); // in lines or columns
+void clamp_frame_size(frame* f, int* rows, int* columns);
+
+// ---- The mirror (window_shadow.cpp)
+
+window_shadow* refresh_frame_shadow(frame* f);
+window_shadow* window_shadow_lookup(window* w); // null: none
+Lisp_Object real_window(window_shadow* shadow, bool no_abort);
 screen_lines* window_lines_of_kind(window* w, line_kind kind);
-buffer* shadow_last_buffer(window* w);
-void free_shadow_screen_lines(window_shadow* shadow);
-void free_shadow_tree(window_shadow* shadow);
+buffer* window_shadow_last_buffer(window* w);
+void set_window_shadow_last_buffer(window* w, buffer* b);
+void free_shadow_screen_lines(window_shadow* shadow); // display/screen_line.cpp
+void free_window_shadow_tree(window_shadow* shadow);
 
-// Geometry, in pixels of the frame (display/window_geometry.cpp)
-int window_text_left(window* w);
-int window_text_right(window* w);
-int window_text_top(window* w);
-int window_text_bottom(window* w);
-int window_left_margin_width(window* w);
-int window_right_margin_width(window* w);
-int window_modeline_height(window* w);
-int window_top_gutter(window* w);
-int window_bottom_gutter(window* w);
-int window_vertical_divider_width(window* w);
-int window_vscrollbar_pixel_width(window* w);
-int window_hscrollbar_pixel_height(window* w);
-int window_char_width(window* w, bool include_margins);
-int window_char_height(window* w, bool include_gutters);
-int window_displayed_lines(window* w);
+// ---- Geometry, in pixels of the frame (window_geometry.cpp)
+
+// The deepest window of the chain that the pixel lies in; null when there is none.
+window* window_at_pixel(int x, int y, Lisp_Object window);
+bool window_touches_left_edge(window* w);
+bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);
-bool window_is_leftmost(window* w);
-bool window_is_rightmost(window* w);
-bool window_is_highest(window* w);
-bool window_is_lowest(window* w);
-bool window_needs_vertical_divider(window* w);
+bool window_has_right_divider_p(window* w); // on the side where a scrollbar would be
+int window_vscrollbar_pixel_width(window* w);
+int window_edge_specifier_width(window* w); // the height of the horizontal scrollbar
+int window_hscrollbar_offset(window* w);
+int window_top_edge_reserve_height(window* w);    // above the text
+int window_bottom_edge_reserve_height(window* w); // below it, the modeline included
+int window_modeline_pixel_height(window* w);
+// DIVIDER_ONLY: without the scrollbar.
+int window_side_gutter_width(window* w, bool divider_only);
+int window_left_edge_reserve_width(window* w, bool divider_only);
+int window_right_edge_reserve_width(window* w, bool divider_only);
+int window_left_margin_pixel_width(window* w);
+int window_right_margin_pixel_width(window* w);
+int window_lines_from_pixels(window* w, int height, bool include_gutters);
+int window_pixels_from_lines(window* w, int lines, bool include_gutters);
+int window_line_count(window* w, bool include_gutters);
+int window_text_width_from_pixels(window* w, int width, bool include_margins);
+int window_pixels_from_text_width(window* w, int columns, bool include_margins);
+int window_text_width(window* w, bool include_margins); // in columns
+int window_displayed_lines(window* w);
 
-// Traversal
+// ---- Scrolling (window_scrolling.cpp)
+
+// COUNT is a raw prefix argument; DIRECTION is 1 towards the end of the buffer, or -1.
+void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb);
+Lisp_Object window_start(Lisp_Object window);
+Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Object noforce);
+Lisp_Object window_point(Lisp_Object window);
+Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position);
+Lisp_Object set_window_hscroll(Lisp_Object window, Lisp_Object columns);
+bool position_visible_in_window(window* w, int position);
+
+// ---- Configurations (window_configuration.cpp)
+
+Lisp_Object current_window_configuration(Lisp_Object frame);
+Lisp_Object set_window_configuration(Lisp_Object configuration);
+Lisp_Object restore_configuration_unwind(Lisp_Object configuration); // and give it back
+
+// ---- Traversal (window_walk.cpp)
+
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
-                        Lisp_Object console);
-int for_each_window(frame* f, int (*function)(window* w, void* data),
-                    void* data); // until it is not 0
+                        Lisp_Object device);
+Lisp_Object previous_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
+                            Lisp_Object device);
 enum class window_walk_op {
-    get_buffer_window = 1,
-    get_lru,
-    delete_other,
-    delete_buffer_windows,
-    get_largest,
-    replace_buffer,
+    walk_get_buffer_window = 1,
+    walk_get_lru,
+    walk_delete_other,
+    walk_delete_buffer_windows,
+    walk_get_largest,
+    walk_replace_buffer,
 };
-Lisp_Object window_walk(window_walk_op operation, Lisp_Object object, bool minibuffer,
-                        Lisp_Object frames, bool dedicated, Lisp_Object console);
+Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, bool minibuffers,
+                               Lisp_Object frames, bool dedicated_too, Lisp_Object device);
