@@ -33,7 +33,7 @@ int line_start_after_motion(window* w, int position, int count, int* moved)
 static Lisp_Object vertical_motion(Lisp_Object lines, Lisp_Object window)
 {
     check_integer(lines);
-    ::window* w = resolve_window_arg(window);
+    ::window* w = resolve_window_or_selected(window);
     buffer* b = as<buffer>(w->shown_buffer);
     int moved;
     move_buffer_point(b, line_start_after_motion(w, b->point_char, unbox_int(lines), &moved));
