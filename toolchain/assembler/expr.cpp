@@ -357,7 +357,21 @@ static void clean_up_expression(expressionS* e)
         e->X_op_symbol = nullptr;
 }
 
+static segT plain_operand(expressionS* result);
+
+// An operand may hold others.
 static segT operand(expressionS* result)
+{
+    constexpr int deepest = 1000;
+    static int depth;
+    if (++depth > deepest)
+        koda_fatal("expression nested too deeply");
+    segT segment = plain_operand(result);
+    --depth;
+    return segment;
+}
+
+static segT plain_operand(expressionS* result)
 {
     *result = {};
     result->X_unsigned = true;

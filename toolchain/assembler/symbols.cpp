@@ -8,6 +8,7 @@
 #include "write.hpp"
 
 #include <unordered_map>
+#include <vector>
 
 arena notes;
 symbolS* symbol_rootP;
@@ -357,7 +358,7 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
     return left->sy_resolved && right->sy_resolved;
 }
 
-void resolve_symbol_value(symbolS* symbol)
+static void resolve_one(symbolS* symbol)
 {
     if (symbol->sy_resolved)
         return;
@@ -379,6 +380,25 @@ void resolve_symbol_value(symbolS* symbol)
     } else if (S_GET_SEGMENT(symbol) != expr_section) {
         koda_bad("can't resolve value for symbol \"%s\"", S_GET_NAME(symbol));
         symbol->sy_resolved = true;
+    }
+}
+
+void resolve_symbol_value(symbolS* symbol)
+{
+    auto is_open = [](const symbolS* s) { return s && !s->sy_resolved && !s->sy_resolving; };
+    if (!is_open(symbol) || !is_open(symbol->sy_value.X_add_symbol)) {
+        resolve_one(symbol);
+        return;
+    }
+    // Symbols may be equated to one another in a row of any length: begin with the last one.
+    std::vector<symbolS*> row;
+    for (symbolS* s = symbol; is_open(s); s = s->sy_value.X_add_symbol) {
+        s->sy_resolving = true;
+        row.push_back(s);
+    }
+    for (; !row.empty(); row.pop_back()) {
+        row.back()->sy_resolving = false;
+        resolve_one(row.back());
     }
 }
 

@@ -86,9 +86,9 @@ static bool gen_to_words(const FLONUM_TYPE& number, const ieee_format& format,
     long room = significand_bits + !format.explicit_one;
     if (exponent <= 0)
         room += exponent - 1;
-    if (room <= 0)
+    if (room < 0)
         return invalid(format.precision, words);
-    wide significand = bits >> (128 - room);
+    wide significand = room ? bits >> (128 - room) : 0;
     bool round = bits >> (127 - room) & 1;
     wide result;
     if (exponent <= 0) {

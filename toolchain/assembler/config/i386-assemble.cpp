@@ -91,15 +91,23 @@ static const prefix_entry* find_prefix(const char* name)
 // off, or nullptr after a complaint.
 static char* parse_mnemonic(char** line)
 {
-    char* p = *line;
+    char* const first = *line;
+    char* p = first;
     for (;;) {
         char* start = p;
-        for (; *p && *p != ' ' && *p != '\t' && *p != '/'; ++p) {
-            if (!isalnum(static_cast<unsigned char>(*p))) {
+        for (; isalnum(static_cast<unsigned char>(*p)); ++p)
+            *p = char(tolower(*p));
+        if (*p && *p != ' ' && *p != '\t' && *p != '/') {
+            if (start == first) {
                 koda_bad("invalid character %s in opcode", output_invalid(*p));
                 return nullptr;
             }
-            *p = char(tolower(*p));
+            // The scrubber took the mnemonic behind a prefix for an operand and may have dropped the
+            // blank behind it. The one in front makes room for its end.
+            memmove(start - 1, start, size_t(p - start));
+            p[-1] = '\0';
+            *line = p;
+            return start - 1;
         }
         char end = *p;
         *p = '\0';

@@ -1,0 +1,89 @@
+import unittest
+
+from koda_object import assemble, text_of
+
+# Statements and the bytes that they make.
+DATA = [
+    # Integers and expressions. What goes beyond 32 bits continues with the sign of the value.
+    (".byte 1, -1, 255, 'a, '\\n", "01ffff610a"),
+    (".short 0x1234; .long 1<<2+1", "341205000000"),
+    (".long 2+3*4, -1>>28, 7!3, 10%3, 1<2, 3>>1, 0x", "0e0000000f000000ffffffff01000000ffffffff0100000000000000"),
+    (".quad 5000000000, -5000000000", "00f2052a01000000000efad5feffffff"),
+    (".quad -1, 5-10, 4294967295, -3000000000",
+     "ffffffffffffffff" "fbffffffffffffff" "ffffffff00000000" "00a22f4dffffffff"),
+    (".octa 0x112233445566778899aabbccddeeff00", "00ffeeddccbbaa998877665544332211"),
+    ("x=-1; .quad x; .long -2147483648%-1", "ffffffffffffffff00000000"),
+    # Floating numbers, the last digits rounded; small ones lose bits at the end.
+    (".float 1.5, 0.1, -0, inf", "0000c03fcdcccc3d000000800000807f"),
+    (".float 0f:3fc00000, 1e-45, 1.17549421e-38", "0000c03f01000000ffff7f00"),
+    (".double 1.5, 0.1; .tfloat 1.5", "000000000000f83f9a9999999999b93f00000000000000c0ff3f"),
+    (".double 4.9406564584124654e-324", "0100000000000000"),
+    (".dcb.d 2, :3ff0000000000000", "000000000000f03f" * 2),
+    # Strings.
+    (r'.ascii "a\101\x41\\\"\n#/;", "b" <65>', "6141415c220a232f3b6241"),
+    ('.asciz "a", "b"\n.string "c"', "610062006300"),
+    ('.ascii "ab\\\ncd"', "61620a6364"),
+    # Space.
+    (".space 3, 7; .skip 1; .zero 2", "070707000000"),
+    (".fill 2, 8, 258; .fill 1, 2, -1", "0201000000000000" * 2 + "ffff"),
+    (".space b-a; a: .byte 1; b: .org 5; .byte 2", "00010000" "0002"),
+    (".byte 1; .p2align 2,0; .byte 2,3; .balignw 4,0x1234; .balign 16,1,3", "0100000002033412"),
+    # In code, instructions that do nothing fill the gap.
+    ("nop; .align 4; nop; .p2align 3; .align 32", "908d7600" "908d7600" + "90" * 24),
+]
+
+WARNINGS = [
+    (".byte 256", "Value 0x100 truncated to 0x0.", "00"),
+    (".long 5000000000", "Bignum truncated to 4 bytes", "00f2052a"),
+    (".long 5%0", "division by zero", "00000000"),
+    (".long ,1", "zero assumed for missing expression", "0000000001000000"),
+    (".space 0", ".space repeat count is zero, ignored", ""),
+    (".fill 1,9,1", ".fill size clamped to 8.", "0100000000000000"),
+    (".fill -1", "Repeat < 0, .fill ignored", ""),
+    (".balignw 4", "expected fill pattern missing", ""),
+]
+
+ERRORS = [
+    (".octa x", "unsupported BFD relocation size 16"),
+    (".balign 3", "Alignment not a power of 2"),
+    (".p2align 16", "Alignment too large: 15 assumed"),
+    (".float 1e39", "cannot create floating-point number"),
+    (".space x", ".space specifies non-absolute value"),
+    (".org 4\n.org 2", "attempt to .org backwards ignored"),
+    (".bss\n.long 1", "attempt to store a value in section `.bss', which has no contents"),
+    (".struct 0\n.long 1", "attempt to store value in absolute section"),
+    (".long 08", "Rest of line ignored. First ignored character is `8'."),
+    ("a: .space b-a+1\nb:", "the size of this space depends on itself"),
+]
+
+
+class Data(unittest.TestCase):
+    def test_bytes(self):
+        for source, expected in DATA:
+            with self.subTest(source):
+                self.assertEqual(text_of(self, source + "\n"), expected)
+
+    def test_warnings(self):
+        for source, message, expected in WARNINGS:
+            with self.subTest(source):
+                result = assemble(source + "\n")
+                self.assertEqual(result.messages,
+                                 ["a.s: Assembler messages:", "a.s:1: Warning: " + message])
+                self.assertEqual((result.status, result.object.text.hex()), (0, expected))
+
+    def test_errors_leave_no_object(self):
+        for source, message in ERRORS:
+            with self.subTest(source):
+                result = assemble(source + "\n")
+                self.assertIn("Error: " + message, [m.split(": ", 1)[1] for m in result.messages])
+                self.assertEqual((result.status, result.object), (1, None))
+
+    def test_a_distant_word_leads_to_a_jump(self):
+        result = assemble("a: .word b-a\n.word b-a\n.space 40000\nb: .byte 1\n")
+        # Behind the data: a jump over the table, and one jump for both words.
+        self.assertEqual(result.object.text[:4].hex(), "469c469c")
+        self.assertEqual(result.object.text[40004:].hex(), "eb05e90000000001")
+
+
+if __name__ == "__main__":
+    unittest.main()
