@@ -16,12 +16,12 @@ struct compiled_pattern {
     bool first_match_only; // else the longest match counts
     bool has_backrefs;
 
-    // The bytes of the text that a match may begin with.
+    // What a match begins with: bit N of FASTMAP[BYTE] is set when BYTE may be the Nth one, of as
+    // many as every match has.
     bool fastmap_valid;
     bool fastmap_reads_syntax; // it is good for one search only
-    bool may_match_empty;      // or with anything
-    bool fastmap[256];
-    int32_t only_first_byte; // the only one in the map, or -1
+    int32_t fastmap_length;
+    unsigned char fastmap[256];
 
     unsigned char translate[256]; // both sides are compared through it
 };
@@ -30,7 +30,6 @@ struct compiled_pattern {
 // is wrong with it.
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
-void build_fastmap(compiled_pattern* pattern, Lisp_Object syntax_table);
 
 // What a pattern is matched against: the accessible text of a buffer, a part of a string, or bytes.
 // Offsets count from its start.
@@ -84,6 +83,17 @@ public:
     }
     unsigned char byte_at(int place) const { return runs[place >= boundary][place]; }
 
+    // Back to a byte that passes TEST, though not beyond LOWEST or the run of bytes.
+    template <class Test> void retreat_to(int lowest, Test test)
+    {
+        if (offset == stop && offset > lowest)
+            move_to(offset - 1);
+        if (offset >= boundary)
+            lowest = std::max(lowest, boundary);
+        while (offset > lowest && !test(bytes[offset]))
+            --offset;
+    }
+
     template <class Test> void skip_while(Test test)
     {
         do {
@@ -132,6 +142,7 @@ private:
     void note_longest_match();
 
     bool let_lisp_run();
+    int next_line(int from, int last) const;
     int next_start(int from, int last) const;
     int previous_start(int from, int last) const;
 
@@ -139,7 +150,6 @@ private:
     searched_text& text;
     int stop;
     bool allow_quit;
-    bool only_line_starts = false; // can begin a match
 
     text_cursor at;
     int place; // in the program

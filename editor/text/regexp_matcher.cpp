@@ -136,7 +136,18 @@ bool regexp_search::go_back()
         bool usable = entry.low <= entry.high;
         place = entry.target;
         at.move_to(entry.high);
-        if (entry.low >= entry.high--) {
+        if (entry.low < entry.high) {
+            const unsigned char* next = pattern->program + place;
+            while (*next == rx_group_end)
+                next += 2;
+            if (*next == rx_literal)
+                at.retreat_to(entry.low,
+                              [translate = pattern->translate, next](unsigned char byte) {
+                                  return translate[byte] == next[2];
+                              });
+        }
+        entry.high = at.offset - 1;
+        if (entry.low > entry.high) {
             newest = entry.below;
             --top;
         }

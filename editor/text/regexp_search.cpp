@@ -6,10 +6,13 @@
 
 #include "core/collector.hpp"
 #include "core/quit.hpp"
+#include "text/literal_search.hpp"
 
 #include <cstring>
+#include <optional>
 
 constexpr int starts_between_quit_checks = 1 << 20;
+constexpr int long_text = 1 << 16;
 
 // ---- The text
 
@@ -71,62 +74,124 @@ void searched_text::let_lisp_run()
 
 // ---- Where a match can begin
 
-void build_fastmap(compiled_pattern* pattern, Lisp_Object syntax_table)
-{
-    const unsigned char* program = pattern->program;
-    std::fill_n(pattern->fastmap, 256, false);
-    pattern->fastmap_valid = true;
-    pattern->fastmap_reads_syntax = pattern->may_match_empty = false;
-    pattern->only_first_byte = -1;
-    std::vector<int> pending{0};
-    std::vector<bool> seen(size_t(pattern->used));
+namespace {
+// Follows the program along all its ways at once, byte by byte.
+class fastmap_builder {
+    static constexpr int greatest_length = 4;
 
-    auto add_bytes_of = [&](const unsigned char* instruction) {
-        pattern->fastmap_reads_syntax |=
-            rx_word_char <= *instruction && *instruction <= rx_not_syntax;
-        with_byte_test(instruction, pattern->translate, syntax_table, [&](auto takes) {
-            for (int byte = 0; byte < 256; ++byte)
-                pattern->fastmap[byte] |= takes((unsigned char)byte);
-        });
+    struct state {
+        int place; // of an instruction that takes a byte next
+        int index; // in a literal
     };
 
-    while (!pending.empty()) {
-        int place = pending.back();
-        pending.pop_back();
-        while (!seen[size_t(place)]) {
+    compiled_pattern& pattern;
+    Lisp_Object syntax_table;
+    std::vector<state> states, next_states;
+    std::vector<bool> seen;
+    std::vector<int> pending;
+    bool may_end = false;
+    unsigned char translated_map[256] = {};
+
+    void reach(int start)
+    {
+        pending.push_back(start);
+        while (!pending.empty() && !may_end) {
+            int place = pending.back();
+            pending.pop_back();
+            if (seen[size_t(place)])
+                continue;
             seen[size_t(place)] = true;
-            const unsigned char* instruction = program + place;
-            int next = place + instruction_size(instruction);
+            const unsigned char* instruction = &pattern.program[place];
             switch (*instruction) {
             case rx_succeed:
             case rx_backref:
-                pattern->may_match_empty = true;
-                return;
-            case rx_jump:
-                next = jump_target(program, place);
+                may_end = true;
                 break;
             case rx_try:
-                pending.push_back(jump_target(program, place));
+            case rx_loop:
+            case rx_last_loop:
+                pending.push_back(jump_target(pattern.program, place));
+                pending.push_back(place + jump_size);
+                break;
+            case rx_jump:
+                pending.push_back(jump_target(pattern.program, place));
                 break;
             case rx_repeat:
             case rx_repeat_all:
-                add_bytes_of(instruction + 2);
-                if (instruction[1] == 1)
-                    next = place;
+                next_states.push_back({place, 0});
+                if (instruction[1] == 0)
+                    pending.push_back(place + instruction_size(instruction));
                 break;
             default:
-                if (rx_any <= *instruction && *instruction <= rx_literal) {
-                    add_bytes_of(instruction);
-                    next = place;
-                }
+                if (rx_any <= *instruction && *instruction <= rx_literal)
+                    next_states.push_back({place, 0});
+                else
+                    pending.push_back(place + instruction_size(instruction));
             }
-            place = next;
         }
     }
-    if (std::count(pattern->fastmap, pattern->fastmap + 256, true) == 1)
-        pattern->only_first_byte =
-            int(std::find(pattern->fastmap, pattern->fastmap + 256, true) - pattern->fastmap);
-}
+
+    void add_bytes(const unsigned char* instruction, unsigned char bit)
+    {
+        pattern.fastmap_reads_syntax |=
+            rx_word_char <= *instruction && *instruction <= rx_not_syntax;
+        with_byte_test(instruction, pattern.translate, syntax_table, [&](auto takes) {
+            for (int byte = 0; byte < 256; ++byte)
+                pattern.fastmap[byte] |= takes((unsigned char)byte) ? bit : 0;
+        });
+    }
+
+    void take_byte(state s, unsigned char bit)
+    {
+        const unsigned char* instruction = &pattern.program[s.place];
+        if (*instruction == rx_literal) {
+            translated_map[instruction[2 + s.index]] |= bit;
+            if (s.index + 1 < instruction[1]) {
+                next_states.push_back({s.place, s.index + 1});
+                return;
+            }
+        } else if (*instruction == rx_repeat || *instruction == rx_repeat_all) {
+            add_bytes(instruction + 2, bit);
+            if (!seen[size_t(s.place)])
+                next_states.push_back(s);
+            seen[size_t(s.place)] = true;
+        } else
+            add_bytes(instruction, bit);
+        reach(s.place + instruction_size(instruction));
+    }
+
+    void begin_step()
+    {
+        next_states.clear();
+        seen.assign(size_t(pattern.used), false);
+    }
+
+public:
+    fastmap_builder(compiled_pattern& pattern, Lisp_Object syntax_table)
+        : pattern(pattern), syntax_table(syntax_table)
+    {
+    }
+
+    void build()
+    {
+        std::fill_n(pattern.fastmap, 256, 0);
+        pattern.fastmap_valid = true;
+        pattern.fastmap_reads_syntax = false;
+        begin_step();
+        reach(0);
+        int length = 0;
+        for (; length < greatest_length && !may_end; ++length) {
+            states.swap(next_states);
+            begin_step();
+            for (state s : states)
+                take_byte(s, (unsigned char)(1 << length));
+        }
+        pattern.fastmap_length = length;
+        for (int byte = 0; byte < 256; ++byte)
+            pattern.fastmap[byte] |= translated_map[pattern.translate[byte]];
+    }
+};
+} // namespace
 
 regexp_search::regexp_search(compiled_pattern* pattern, searched_text& text, int stop,
                              bool allow_quit)
@@ -148,75 +213,128 @@ bool regexp_search::let_lisp_run()
     text.let_lisp_run();
     stop = std::min(stop, text.size());
     if (pattern->fastmap_valid && pattern->fastmap_reads_syntax)
-        build_fastmap(pattern, text.syntax_table);
+        fastmap_builder(*pattern, text.syntax_table).build();
     auto same = [](text_run a, text_run b) { return a.data() == b.data() && a.size() == b.size(); };
     return same(first, text.first) && same(second, text.second);
+}
+
+// The first offset from FROM to LAST where a line begins, or LAST + 1.
+int regexp_search::next_line(int from, int last) const
+{
+    if (from == 0)
+        return 0;
+    auto [first, second] = text.between(from - 1, last);
+    for (text_run run : {first, second}) {
+        const void* found = run.empty() ? nullptr : std::memchr(run.data(), '\n', run.size());
+        if (found)
+            return from + int(static_cast<const unsigned char*>(found) - run.data());
+        from += int(run.size());
+    }
+    return last + 1;
 }
 
 // The first offset from FROM to LAST where a match may begin, or LAST + 1.
 int regexp_search::next_start(int from, int last) const
 {
-    auto find = [&](int start, int end, auto find_in_run) {
-        auto [first, second] = text.between(start, end);
-        for (text_run run : {first, second}) {
-            size_t found = run.empty() ? 0 : find_in_run(run);
-            start += int(found);
-            if (found < run.size())
-                break;
-        }
-        return start;
-    };
-    auto find_byte = [](unsigned char byte) {
-        return [byte](text_run run) {
-            auto* found =
-                static_cast<const unsigned char*>(std::memchr(run.data(), byte, run.size()));
-            return found ? size_t(found - run.data()) : run.size();
-        };
-    };
-    auto find_in_map = [map = pattern->fastmap](text_run run) {
-        auto has = [map](unsigned char byte) { return map[byte]; };
-        return size_t(std::find_if(run.begin(), run.end(), has) - run.begin());
-    };
-
-    if (only_line_starts)
-        return from == 0 ? 0 : find(from - 1, last, find_byte('\n')) + 1;
-    if (pattern->may_match_empty)
+    const int length = pattern->fastmap_length;
+    if (length == 0)
         return from;
-    int end = std::min(last + 1, text.size());
-    int found = pattern->only_first_byte < 0
-                    ? find(from, end, find_in_map)
-                    : find(from, end, find_byte((unsigned char)pattern->only_first_byte));
-    return found < end ? found : last + 1;
+    // Bit N: the last N + 1 bytes may begin a match.
+    unsigned fitting = 0;
+    const unsigned complete = 1U << (length - 1);
+    const unsigned char* map = pattern->fastmap;
+    auto [first, second] = text.between(from, std::max(from, std::min(last + length, stop)));
+    for (text_run run : {first, second}) {
+        for (size_t i = 0; i < run.size(); ++i) {
+            fitting = (2 * fitting + 1) & map[run[i]];
+            if (fitting & complete)
+                return from + int(i) + 1 - length;
+        }
+        from += int(run.size());
+    }
+    return last + 1;
 }
 
 // The same backward.
 int regexp_search::previous_start(int from, int last) const
 {
-    if (pattern->may_match_empty)
+    const int length = pattern->fastmap_length;
+    if (length == 0)
         return from;
-    auto [first, second] = text.between(last, std::min(from + 1, text.size()));
-    int end = last + int(first.size() + second.size());
+    unsigned fitting = 0;
+    const unsigned final_byte = 1U << (length - 1);
+    int end = std::max(last, std::min(from + length, stop));
+    auto [first, second] = text.between(last, end);
     for (text_run run : {second, first})
-        for (size_t i = run.size(); i > 0; --i, --end)
-            if (pattern->fastmap[run[i - 1]])
-                return end - 1;
+        for (size_t i = run.size(); i > 0; --i) {
+            --end;
+            fitting = (fitting / 2 | final_byte) & pattern->fastmap[run[i - 1]];
+            if (fitting & 1)
+                return end;
+        }
     return last - 1;
+}
+
+// Whether the program can succeed without a look at the instruction at AVOIDED.
+static bool can_avoid(const compiled_pattern& pattern, int avoided)
+{
+    std::vector<bool> seen(size_t(pattern.used));
+    std::vector<int> pending{0};
+    while (!pending.empty()) {
+        int place = pending.back();
+        pending.pop_back();
+        if (place == avoided || seen[size_t(place)])
+            continue;
+        seen[size_t(place)] = true;
+        int operation = pattern.program[place];
+        if (operation == rx_succeed)
+            return true;
+        if (operation == rx_jump || operation == rx_try)
+            pending.push_back(jump_target(pattern.program, place));
+        if (operation != rx_jump)
+            pending.push_back(place + instruction_size(&pattern.program[place]));
+    }
+    return false;
+}
+
+// The longest text that is in every match, if it is easily found: in a long text it pays to look
+// first whether it occurs at all.
+static std::span<const unsigned char> required_text(const compiled_pattern& pattern)
+{
+    std::span<const unsigned char> longest;
+    int attempts = 8;
+    for (int place = 0; place < pattern.used && attempts > 0;
+         place += instruction_size(&pattern.program[place])) {
+        const unsigned char* instruction = &pattern.program[place];
+        if (*instruction != rx_literal || instruction[1] <= longest.size())
+            continue;
+        --attempts;
+        if (!can_avoid(pattern, place))
+            longest = {instruction + 2, instruction[1]};
+    }
+    return longest;
 }
 
 int regexp_search::find(int start, int last)
 {
     const bool forward = last >= start;
     if (!pattern->fastmap_valid || pattern->fastmap_reads_syntax)
-        build_fastmap(pattern, text.syntax_table);
-    const unsigned char* first = pattern->program;
-    if (forward && *first == rx_text_start)
+        fastmap_builder(*pattern, text.syntax_table).build();
+    int first = 0;
+    if (forward && pattern->program[first] == rx_text_start)
         last = 0;
-    while (*first == rx_group_start)
-        first += instruction_size(first);
-    only_line_starts = forward && *first == rx_line_start;
-    // What begins with `.*' and fails would also fail further on in the same line.
-    bool skip_lines = forward && !pattern->has_backrefs && first[2] == rx_any &&
-                      (*first == rx_repeat || *first == rx_repeat_all);
+    while (pattern->program[first] == rx_group_start)
+        first += 2;
+    const int operation = pattern->program[first];
+    const bool by_lines = forward && operation == rx_line_start;
+    const bool begins_with_run =
+        forward && !pattern->has_backrefs && (operation == rx_repeat || operation == rx_repeat_all);
+
+    std::optional<literal_pattern> required;
+    int required_at = -1;
+    if (last - start > long_text)
+        if (std::span<const unsigned char> bytes = required_text(*pattern); !bytes.empty())
+            required.emplace(bytes, pattern->translate, true);
 
     for (;;) {
         if (allow_quit && quit_check_is_due())
@@ -227,15 +345,28 @@ int regexp_search::find(int start, int last)
             start = std::min(start, text.size());
         if (forward ? start > last : start < last)
             return no_match;
+        if (required && required_at < start) {
+            required_at = required->find(text, start, stop, false);
+            if (required_at < 0)
+                return no_match;
+        }
         int chunk_end = forward ? std::min(last, start + starts_between_quit_checks)
                                 : std::max(last, start - starts_between_quit_checks);
-        start = forward ? next_start(start, chunk_end) : previous_start(start, chunk_end);
+        start = by_lines  ? next_line(start, chunk_end)
+                : forward ? next_start(start, chunk_end)
+                          : previous_start(start, chunk_end);
         if (forward ? start > chunk_end : start < chunk_end)
             continue;
         int end = match_at(start);
         if (end != no_match)
             return end == match_overflow ? end : start;
+        if (begins_with_run && start <= text.size()) {
+            // From a later place in the same run of bytes it would go the same ways.
+            at.move_to(start);
+            with_byte_test(pattern->program + first + 2, pattern->translate, text.syntax_table,
+                           [this](auto takes) { at.skip_while(takes); });
+            start = at.offset;
+        }
         start += forward ? 1 : -1;
-        only_line_starts |= skip_lines;
     }
 }
