@@ -205,6 +205,8 @@ static char* scrub_white(raw_input& input, char* to)
     while ((next = input.peek()) != raw_input::at_end && class_of(next) == white_byte)
         ++input.from;
     byte_class next_class = next == raw_input::at_end ? newline_byte : class_of(next);
+    if (next == raw_input::at_end && now.state == line_start)
+        return to; // no line at all
     if (now.state == line_start) {
         *to++ = ' ';
         now.state = behind_white;

@@ -37,7 +37,7 @@ struct fragS {
     char* fr_opcode; // the byte that a jump starts with, or where a .word jump table is written
     list_info_struct* line;
     relax_stateT fr_type;
-    bool fr_targ;     // the target's: among 16-bit code
+    bool fr_targ;      // the target's: among 16-bit code
     unsigned fr_order; // among the fragments of its section, once they are joined
     unsigned fr_subtype;
     unsigned fr_line;

@@ -80,8 +80,8 @@ static void s_stab_generic(int kind, const char* stab_section, const char* strin
     section_keeper keeper;
     auto offset = offsetT(frag_now_fix());
     fragS* fragment = frag_now;
-    enter_stab_section(stab_section);
     auto string_offset = offsetT(get_stab_string_offset(text, string_section));
+    enter_stab_section(stab_section);
     char* bytes = frag_more(8);
     number_to_chars_littleendian(bytes, string_offset, 4);
     number_to_chars_littleendian(bytes + 4, type, 1);

@@ -162,7 +162,7 @@ void subsegs_print_statistics(FILE* stream)
         int count = 0;
         for (fragS* fragment = chain->frch_root; fragment; fragment = fragment->fr_next)
             ++count;
-        fprintf(stream, "\n\t%p %-10s\t%10d frags\n", static_cast<void*>(chain),
-                chain->frch_name, count);
+        fprintf(stream, "\n\t%p %-10s\t%10d frags\n", static_cast<void*>(chain), chain->frch_name,
+                count);
     }
 }

@@ -102,8 +102,8 @@ static char* parse_mnemonic(char** line)
                 koda_bad("invalid character %s in opcode", output_invalid(*p));
                 return nullptr;
             }
-            // The scrubber took the mnemonic behind a prefix for an operand and may have dropped the
-            // blank behind it. The one in front makes room for its end.
+            // The scrubber took the mnemonic behind a prefix for an operand and may have dropped
+            // the blank behind it. The one in front makes room for its end.
             memmove(start - 1, start, size_t(p - start));
             p[-1] = '\0';
             *line = p;

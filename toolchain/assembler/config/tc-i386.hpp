@@ -18,7 +18,7 @@ void i386_print_statistics(FILE* stream);
 extern bool flag_16bit_code;                    // .code16
 extern symbolS* GOT_symbol;                     // _GLOBAL_OFFSET_TABLE_, once mentioned
 symbolS* md_undefined_symbol(const char* name); // nullptr: it is like any other
-void make_got_relative(expressionS* symbol); // its distance from the global offset table
+void make_got_relative(expressionS* symbol);    // its distance from the global offset table
 // Passes a @GOTOFF behind a symbol in data: tables of jumps in position-independent code have it.
 void md_data_specifier(expressionS* value);
 

@@ -1,0 +1,146 @@
+import os
+import tempfile
+import unittest
+
+from collection import program, run
+from koda_object import ABSOLUTE, Object, assemble, text_of
+
+# What people write, and what the assembler makes of it: blanks, comments, separators.
+SCRUBBED = [
+    ("  .byte   1 ,  2   # one / two\n", "0102"),
+    ("a :.byte 1; b:  .byte b - a / 2\n", "0101"),
+    (".byte 'a , '\\t', 'b'\n", "610962"),
+    ("# 12 \"other.c\"\n\t# nothing\n.byte 1;;\n", "01"),
+    ("#NO_APP\n\t.byte\t6/2,1\n", "0301"),
+    ("#NO_APPLE\n  .byte  6 / 2\n", "06"),
+    ("X: .BYTE 1; .Byte 2\n", "0102"),
+]
+
+
+class Source(unittest.TestCase):
+    def test_scrubbed_text(self):
+        for source, expected in SCRUBBED:
+            with self.subTest(source):
+                self.assertEqual(text_of(self, source), expected)
+
+    def test_lines_of_any_length_and_strings_across_buffers(self):
+        text = "x" * 99999
+        source = '.ascii "%s"\n%s.byte %s\n' % (text, ".byte 7\n" * 5000, ",".join(["1"] * 50000))
+        self.assertEqual(text_of(self, source), text.encode().hex() + "07" * 5000 + "01" * 50000)
+
+    def test_missing_end_of_line(self):
+        for end in "", "  ":
+            result = assemble(".byte 1" + end)
+            self.assertEqual(result.messages[1:], [
+                "a.s:0: Warning: end of file not at end of a line; newline inserted"])
+            self.assertEqual(result.object.text, b"\1")
+
+    def test_includes(self):
+        files = {"one/x.inc": ".byte 1\n.include \"y.inc\"\n", "two/y.inc": ".byte 2\n", "y.inc": ".foo\n"}
+        source = '.include "x.inc"\n.byte 3\n.bar\n'
+        self.assertEqual(assemble(source, "-Ione", "-Itwo", files=files).messages[1:], [
+            "./y.inc:1: Error: Unknown pseudo-op:  `.foo'", "a.s:3: Error: Unknown pseudo-op:  `.bar'"])
+        del files["y.inc"]
+        result = assemble(source[:-5], "-Ione", "-Itwo", files=files)
+        self.assertEqual((result.messages, result.object.text), ([], b"\1\2\3"))
+
+    def test_messages_name_the_logical_line(self):
+        result = assemble('.appfile "x.y"\n.appline 10\n.foo\n.line 20\n.foo\n\n.foo\n')
+        self.assertEqual(result.messages, [
+            "x.y: Assembler messages:", "x.y:10: Error: Unknown pseudo-op:  `.foo'",
+            "x.y:21: Error: Unknown pseudo-op:  `.foo'", "x.y:23: Error: Unknown pseudo-op:  `.foo'"])
+
+
+ERRORS = [
+    (") x", "Rest of line ignored. First ignored character is `)'."),
+    (".long 1 2", "Rest of line ignored. First ignored character is `2'."),
+    ("x = x", "Symbol definition loop encountered at x"),
+    ("x: nop\n.equiv x,1", "symbol `x' already defined"),
+    (".long 1b", "backw. ref to unknown label \"1:\", 0 assumed."),
+    ("jmp 5f", "local label \"5\" (instance number 1 of a fb label) is not defined"),
+    (".long ext-x\nx:", "Can't emit reloc {- .text-seg symbol \"x\"} @ file address 0."),
+    ("x: .byte x+y-x\ny=300", "Value of 300 too large for field of 1 bytes at 0"),
+    (".symver f,f@@V", "invalid attempt to declare external version name as default in symbol `f@@V'"),
+    (".previous", ".previous without corresponding .section; ignored"),
+    (".long " + "(" * 5000, None),
+    ("x: nop\nx: nop", None),
+    (".abort", None),
+]
+FATAL = {-3: "expression nested too deeply", -2: "Symbol x already defined.",
+         -1: ".abort detected.  Abandoning ship."}
+
+
+class Errors(unittest.TestCase):
+    def test_errors_leave_no_object(self):
+        for n, (source, message) in enumerate(ERRORS):
+            with self.subTest(source[:20]):
+                result = assemble(source + "\n")
+                message = "Error: " + message if message else "Fatal error: " + FATAL[n - len(ERRORS)]
+                self.assertEqual(result.messages[0], "a.s: Assembler messages:")
+                self.assertEqual([m.split(": ", 1)[1] for m in result.messages[1:]], [message])
+                self.assertEqual((result.status, result.object), (1, None))
+
+    def test_the_object_stays_when_asked_for(self):
+        result = assemble(".byte 1\n.foo\n", "-Z")
+        self.assertEqual(result.messages[2:], [
+            "a.s:2: Warning: 1 error, 0 warnings, generating bad object file.", ""])
+        self.assertEqual((result.status, result.object.text), (1, b"\1"))
+
+    def test_only_ordinary_files_are_removed(self):
+        with tempfile.TemporaryDirectory() as folder:
+            pipe = os.path.join(folder, "pipe")
+            os.mkfifo(pipe)
+            reader = os.open(pipe, os.O_RDONLY | os.O_NONBLOCK)
+            self.assertEqual(run("koda", "-o", pipe, "-", input=b".foo\n").returncode, 1)
+            os.close(reader)
+            self.assertTrue(os.path.exists(pipe))
+
+
+class Options(unittest.TestCase):
+    def test_files_in_their_order(self):
+        with tempfile.TemporaryDirectory() as folder:
+            for name in "12":
+                with open(os.path.join(folder, name), "w") as file:
+                    file.write(".byte %s\n" % name)
+            run("koda", "1", "-", "2", cwd=folder, input=b".byte 9\n")
+            with open(os.path.join(folder, "a.out"), "rb") as file:
+                self.assertEqual(Object(file.read()).text, b"\1\x09\2")
+
+    def test_defsym(self):
+        result = assemble(".byte n, m\n", "--defsym", "n=0x10", "-defsym", "m=1", "--defsym", "n=3")
+        self.assertEqual(result.object.text, b"\x10\1")
+        self.assertEqual(result.object.symbols["n"][:2], (ABSOLUTE, 16))
+
+    def test_data_in_text(self):
+        result = assemble("d1: .byte 1\n.data\n.byte 3\n.section .data\n.byte 4\n.text\n.byte 2\n", "-R")
+        self.assertEqual(result.object.text, b"\1\2\3\4")
+        self.assertEqual(result.object.sections[".data"].size, 0)
+
+    def test_local_symbols_and_warnings(self):
+        self.assertIn(".Lx", assemble(".Lx: nop\n", "-L").object.symbols)
+        self.assertEqual(assemble(".byte 256\n", "-W").messages, [])
+
+    def test_answers(self):
+        name = program("koda")
+        for arguments, status, expected in [
+                (["--help"], 0, "Usage: %s [option...] [asmfile...]\n" % name),
+                (["--version"], 0, "Norvik assembler "),
+                (["--dump-config"], 0, "alias = i386-orbel-sysv4\ncanonical = i386-orbel-sysv4\n"
+                                       "cpu-type = i386\nbfd-target = elf32-i386\n"),
+                (["--itbl", "x"], 1, "Failed to read instruction table x\n"),
+                (["-ax"], 1, "Assembler messages:\nFatal error: invalid listing option `x'\n"),
+                (["--defsym", "x"], 1,
+                 "Assembler messages:\nFatal error: bad defsym; format is --defsym name=value\n")]:
+            with self.subTest(arguments):
+                result = run("koda", *arguments)
+                self.assertEqual(result.returncode, status)
+                self.assertTrue((result.stdout + result.stderr).decode().startswith(expected))
+
+    def test_statistics(self):
+        messages = assemble("x: jmp x\n.long y\n", "--statistics").messages
+        self.assertIn("fixups: 1", messages)
+        self.assertIn("\t427/1024 slots used (42%)", messages)
+
+
+if __name__ == "__main__":
+    unittest.main()
