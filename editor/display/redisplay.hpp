@@ -38,10 +38,10 @@ int line_start_before(window* w, int position); // start of the display line wit
 int start_with_point_at_height(window* w, int position,
                                int pixels); // window start that shows it there
 int start_with_point_at_line(window* w, int position, int line);
-// The entry with POSITION in the window's cache of line starts, with CONTEXT entries on both sides where
-// there are such lines; -1: none.
+// The entry with POSITION in the window's cache of line starts, with CONTEXT entries on both sides
+// where there are such lines; -1: none.
 int line_start_cache_index(window* w, int position, int context);
-// Where the line COUNT lines below that with POSITION starts (vertical_motion.cpp). MOVED may be null.
+// Where the line COUNT lines below that with POSITION starts; MOVED may be null.
 int line_start_after_motion(window* w, int position, int count, int* moved);
 
 enum class location_code { modeline, text, outside, nothing, border, toolbar };

@@ -153,8 +153,7 @@ constinit forwarded_variable abbrev_variables[] = {
     // Where its expansion began.
     {"last-abbrev-location", last_abbrev_location},
     // Where the next abbrev to expand begins, or nil for the word before point. Expanding it sets
-    // this to
-    // nil.
+    // this to nil.
     {"abbrev-start-location", abbrev_start_location},
     // The buffer that `abbrev-start-location' belongs to.
     {"abbrev-start-location-buffer", abbrev_start_location_buffer},

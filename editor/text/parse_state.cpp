@@ -4,9 +4,9 @@
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "text/line_scan.hpp"
 #include "text/phases.hpp"
 #include "text/positions.hpp"
-#include "text/scan_runs.hpp"
 #include "text/syntax_scanner.hpp"
 
 // ---- Definitions
@@ -24,7 +24,7 @@ int toplevel_form_start(const buffer* b, int position)
         return last.answer;
     int start = position;
     for (;;) {
-        start = behind_last_with(b, b->begv_char, start, [](unsigned char c) { return c == '\n'; });
+        start = scan_to_newline_quiet(b, start, -1);
         if (start == b->begv_char ||
             (start < b->zv_char &&
              syntax_of(b->syntax_table, (unsigned char)text_byte(b, start)).kind() ==

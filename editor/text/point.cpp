@@ -261,8 +261,7 @@ constinit primitive point_primitives[] = {
 
 constinit forwarded_variable point_variables[] = {
     // Non-nil highlights the region while it is active, and lets commands on the region refuse to
-    // work
-    // on one that is not.
+    // work on one that is not.
     {"zquill-regions", zquill_regions},
     // Non-nil while the region is active.
     {"zquill-region-active-p", zquill_region_active_p},

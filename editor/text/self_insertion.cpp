@@ -147,8 +147,7 @@ constinit forwarded_variable self_insertion_variables[] = {
     // A function to call when a closing parenthesis was typed, or nil.
     {"blink-paren-function", blink_paren_function},
     // The face for the next character typed, if `last-command' is then `self-insert-face-command'.
-    // Typing it
-    // sets this to nil.
+    // Typing it sets this to nil.
     {"self-insert-face", self_insert_face},
     // The command that `self-insert-face' belongs to.
     {"self-insert-face-command", self_insert_face_command},
