@@ -16,7 +16,7 @@ static struct {
     int modify_count, begin, position, answer;
 } last_form_start;
 
-int toplevel_form_start(const buffer* b, int position)
+int toplevel_form_start(buffer* b, int position)
 {
     auto& last = last_form_start;
     if (last.b == b && last.modify_count == b->text->modify_count && last.begin == b->begv_char &&

@@ -70,4 +70,4 @@ parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, 
                                 parse_state state, bool comment_stop);
 // The last line up to POSITION that begins with an open parenthesis, or the beginning of the
 // buffer.
-int toplevel_form_start(const buffer* b, int position);
+int toplevel_form_start(buffer* b, int position);
