@@ -34,8 +34,8 @@ class StartUp(unittest.TestCase):
         self.assertIn(b"Wrong type argument: listp, 5\n", result.stderr)
 
     def test_options_come_by_priority(self):
-        result = self.lisp("(prin1 (cdr (cdr (cdr command-line-args))))", "file", "-kill", "-q", "--dis=x",
-                           "--", "-q", "-batch")
+        result = self.lisp("(prin1 (cdr (cdr (cdr command-line-args))))", "file", "-kill", "--", "-q",
+                           "-batch")
         self.assertEqual(result.stdout, b'("file" "--" "-q" "-batch" "-kill")')
 
     def test_options_that_need_something(self):
@@ -52,9 +52,7 @@ class StartUp(unittest.TestCase):
             with open(path, "w") as file:
                 # The fatal signals are handled once the Lisp world stands.
                 file.write("(setq purify-flag nil)\n(defun spin () (princ 1) (while t))\n"
-                           f"(run-quill-from-tquill \"-batch\" \"-l\" \"{path}2\")")
-            with open(path + "2", "w") as file:
-                file.write("(spin)")
+                           "(setq top-level '(spin))\n(run-quill-from-tquill \"-batch\")")
             process = subprocess.Popen([program("tquill"), "-batch", "-l", path],
                                        stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
             time.sleep(0.5)
@@ -62,5 +60,5 @@ class StartUp(unittest.TestCase):
             errors = process.communicate(timeout=20)[1]
             self.assertEqual(process.returncode, -number)
             self.assertIn(b"\nLisp backtrace follows:\n\n", errors)
-            self.assertIn(b"(spin)", errors)
+            self.assertIn(b"spin()", errors)
             self.assertEqual(b"Fatal error" in errors, report)

@@ -1,0 +1,91 @@
+"""The program that a loaded editor writes: tessel-tty, and small ones made here."""
+
+import os
+import shutil
+import struct
+import subprocess
+import tempfile
+import unittest
+
+from collection import program, run
+
+LIBRARY = os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "library")
+
+
+def sections(path):
+    """The sections of an ELF file: {name: (offset, size)}."""
+    with open(path, "rb") as file:
+        data = file.read()
+    start, = struct.unpack_from("<Q", data, 0x28)
+    size, count, names = struct.unpack_from("<HHH", data, 0x3a)
+    headers = [struct.unpack_from("<IIQQQQ", data, start + i * size) for i in range(count)]
+    text = headers[names][4]
+    return {data[text + h[0]:data.index(b"\0", text + h[0])].decode(): h[4:] for h in headers}
+
+
+def file_without_bss():
+    """An ELF file with nothing but the names of its sections."""
+    names = b"\0.shstrtab\0"
+    header = (b"\x7fELF\2\1\1" + bytes(9) +
+              struct.pack("<HHIQQQIHHHHHH", 2, 62, 1, 0, 0, 64 + len(names), 0, 64, 56, 0, 64, 2, 1))
+    table = bytes(64) + struct.pack("<IIQQQQIIQQ", 1, 3, 0, 0, 64, len(names), 0, 0, 1, 0)
+    return header + names + table
+
+
+class Dumping(unittest.TestCase):
+    def setUp(self):
+        self.folder = tempfile.TemporaryDirectory()
+        self.addCleanup(self.folder.cleanup)
+
+    def path(self, name, content=None):
+        path = os.path.join(self.folder.name, name)
+        if content is not None:
+            with open(path, "wb") as file:
+                file.write(content)
+        return path
+
+    def dump(self, source="nil", **options):
+        """Lets the undumped editor write "program", as the build does, from the file SOURCE."""
+        target = self.path("program")
+        text = f"""(setq purify-flag nil)
+            (define-function 'dump (symbol-function 'dump-quill))
+            (defun dump-quill (file source) (dump file {source}))
+            (setq purify-flag t)
+            (load "{LIBRARY}/preload.el")"""
+        result = subprocess.run([program("tquill-tty"), "-batch", "-l",
+                                 self.path("build.el", text.encode()), target],
+                                capture_output=True, timeout=60, check=False, **options)
+        return target, result
+
+    def test_the_editor_moves(self):
+        copy = shutil.copy(program("tessel-tty"), self.path("copy"))
+        subprocess.run(["strip", copy], check=True)
+        form = "(princ (list (condition-case e (car 1) (error (car e))) (car process-environment) (invocation-name)))"
+        result = subprocess.run([copy, "-batch", "-eval", form], env={"HERE": "now"},
+                                capture_output=True, cwd="/", timeout=20, check=True)
+        self.assertEqual(result.stdout, b"(wrong-type-argument HERE=now copy)")
+
+    def test_collections_over_the_dumped_heap(self):
+        result = run("tessel-tty", "-batch", "-eval", """
+            (let ((kept (copy-sequence command-line-options)) (i 0))
+              (while (< i 20)
+                (make-list 30000 (make-string 10 ?x))
+                (garbage-collect)
+                (setq i (1+ i)))
+              (prin1 (equal kept command-line-options)))""")
+        self.assertEqual(result.stdout, b"t", result.stderr)
+
+    def test_a_file_without_bss(self):
+        other = self.path("other", file_without_bss())
+        _, result = self.dump(f'"{other}"')
+        self.assertEqual(result.returncode, 1)
+        self.assertIn(f"Can't find .bss in {other}".encode(), result.stderr)
+
+    def test_permissions(self):
+        target, result = self.dump(umask=0o027)
+        self.assertEqual(result.returncode, 0, result.stderr)
+        self.assertEqual(os.stat(target).st_mode & 0o777, 0o750)
+
+    def test_nothing_is_initialised_twice(self):
+        # A second entry would be a constructor that wipes what the dump has brought.
+        self.assertEqual(sections(program("tquill"))[".init_array"][1], 8)
