@@ -42,6 +42,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_elhash,
     register_symbols_quill,
     register_symbols_eval,
+    register_symbols_extents,
     register_symbols_file_io,
     register_symbols_floats,
     register_symbols_fns,
@@ -80,6 +81,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_elhash,
     register_variables_quill,
     register_variables_eval,
+    register_variables_extents,
     register_variables_file_io,
     register_variables_floats,
     register_variables_indent,
@@ -96,6 +98,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_undo,
     register_variables_users,
 
+    late_setup_extents,
     late_setup_case_tables,
     late_setup_syntax,
     late_setup_buffer,

@@ -28,6 +28,10 @@ bool event_is_dead(Lisp_Object)
 {
     return false;
 }
+Lisp_Object keymapp(Lisp_Object)
+{
+    return nil;
+}
 bool minibuffer_is_selected()
 {
     return false;

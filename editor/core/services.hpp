@@ -14,7 +14,9 @@
 
 struct buffer;
 struct console;
+struct extent_span_view;
 struct frame;
+struct window;
 
 // ---- console/: consoles, events, the command loop, the echo area
 
@@ -33,6 +35,7 @@ void remove_every_console();
 void all_consoles_restore_modes();
 void empty_event_resource();
 bool is_event(Lisp_Object x);
+Lisp_Object keymapp(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 Lisp_Object minibuffer_window_buffer(); // nil while there is no such window
@@ -89,6 +92,9 @@ Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
 bool is_glyph(Lisp_Object x);
+Lisp_Object get_face(Lisp_Object face_or_name); // an error when there is none
+Lisp_Object face_name(Lisp_Object face);
+int face_cache_index_for_extents(window* w, extent_span_view* view); // of their faces merged
 bool display_object_is_dead(Lisp_Object x); // frames, windows, devices, consoles
 void mark_window_shadows(mark_function mark);
 void remove_dead_specifier_locales();

@@ -28,7 +28,12 @@ class value_stack_scope {
 
 public:
     value_stack_scope() = default;
-    ~value_stack_scope() { value_stack_top = saved; }
+    ~value_stack_scope()
+    {
+        // A throw has already cut it back further.
+        if (value_stack_top > saved)
+            value_stack_top = saved;
+    }
     value_stack_scope(const value_stack_scope&) = delete;
     value_stack_scope& operator=(const value_stack_scope&) = delete;
 };

@@ -57,6 +57,18 @@ bool is_glyph(Lisp_Object)
 {
     return false;
 }
+Lisp_Object get_face(Lisp_Object face_or_name)
+{
+    signal_error_with_object("No such face", face_or_name);
+}
+Lisp_Object face_name(Lisp_Object)
+{
+    lisp_assert(!"a face");
+}
+int face_cache_index_for_extents(window*, extent_span_view*)
+{
+    return 0;
+}
 bool display_object_is_dead(Lisp_Object)
 {
     return false;

@@ -1,18 +1,98 @@
-// Nothing has extents yet, so none forbids a change or has to move with its text
-// (extent_changes.hpp).
+// How extents follow the text (extent_changes.hpp).
 
 #include "text/extent_changes.hpp"
 
-#include "text/buffer.hpp"
+#include "core/errors.hpp"
+#include "core/lists.hpp"
+#include "lisp/catch.hpp"
+#include "text/extent.hpp"
+#include "text/extent_list.hpp"
+#include "text/extent_map.hpp"
+#include "text/string_extents.hpp"
+#include "text/text.hpp"
 
-void setup_buffer_extent_info(buffer* b)
+// Extents keep memory indices, so a change moves only those that have an end between the gap's old
+// and its new place. Both orders stay as they are.
+void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
 {
-    b->extent_info = nil;
+    extent_info* info = object_extent_info(object);
+    if (!info || info->extents.size() == 0)
+        return;
+    auto shift = [=](int32_t& index) { index = adjust_memory_index(index, from, to, amount); };
+    const extent_order &starts = info->extents.start_order, &ends = info->extents.end_order;
+    for (int i = first_extent_where(starts, [=](const extent& e) { return e.start > from; });
+         i < starts.size() && starts[i]->start <= to; ++i)
+        shift(starts[i]->start);
+    for (int i = first_extent_where(ends, [=](const extent& e) { return e.end > from; });
+         i < ends.size() && ends[i]->end <= to; ++i)
+        shift(ends[i]->end);
+    if (info->stack.place >= 0)
+        shift(info->stack.place);
+    for_each_walk_over(info, [=](extent_walk& walk) {
+        shift(walk.start);
+        shift(walk.end);
+    });
 }
-void free_buffer_extents(buffer*) {}
 
-void verify_extent_modifiable(Lisp_Object, int, int, Lisp_Object) {}
-void shift_extent_indices(Lisp_Object, int, int, int) {}
-void stretch_extents_for_insertion(Lisp_Object, int, int) {}
-void prepare_extents_for_deletion(Lisp_Object, int, int) {}
-void settle_extents_after_deletion(Lisp_Object, int, int, int, int) {}
+// The new text lies between the position and the gap, so an extent that goes on behind it has grown
+// by itself.
+void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
+{
+    for_each_walk_over(object_extent_info(object), [=](extent_walk& walk) {
+        if (walk.end == position && walk.end_closed)
+            walk.end += length;
+    });
+    map_extents(object, position, position, map_all_extents_closed, [=](extent* e) {
+        const extent* root = extent_root_ancestor(e);
+        bool leaves_start = e->start == position && e->start != e->end && root->flags.start_open;
+        bool reaches_end = e->end == position && !root->flags.end_open;
+        move_extent_ends(e, e->start + leaves_start * length, e->end + reaches_end * length);
+        return false;
+    });
+}
+
+void prepare_extents_for_deletion(Lisp_Object object, int from, int to)
+{
+    map_extents(object, from, to, map_all_extents_closed | map_end_closed, [=](extent* e) {
+        if (extent_root_ancestor(e)->flags.detachable && from <= extent_start_pos(e) &&
+            extent_end_pos(e) <= to)
+            detach_extent(e);
+        return false;
+    });
+}
+
+void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size, int)
+{
+    int last = to + gap_size;
+    auto settled = [=](int index) { return from < index && index <= last ? from : index; };
+    // The walk takes the stack to FROM, which stays where it is.
+    map_extents(object, from, to,
+                map_all_extents_closed | map_start_or_end_in_region | map_end_closed,
+                [=](extent* e) {
+                    move_extent_ends(e, settled(e->start), settled(e->end));
+                    return false;
+                });
+    for_each_walk_over(object_extent_info(object), [=](extent_walk& walk) {
+        walk.start = settled(walk.start);
+        walk.end = settled(walk.end);
+    });
+}
+
+void adjust_string_extents(Lisp_Object string, int position, int new_size, int delta)
+{
+    ++position;
+    if (delta < 0)
+        settle_extents_after_deletion(string, position + delta, position, 0, -delta);
+    shift_extent_indices(string, position, new_size - delta, delta);
+}
+
+void verify_extent_modifiable(Lisp_Object object, int from, int to, Lisp_Object inhibit)
+{
+    map_extents(object, from, to, from == to ? map_end_closed : map_start_open, [=](extent* e) {
+        Lisp_Object value = root_aux(e).read_only;
+        if (value != nil && (!is_cons(inhibit) || memq(value, inhibit) == nil))
+            for (;;)
+                signal(errors.buffer_read_only, list_of_one(object));
+        return false;
+    });
+}

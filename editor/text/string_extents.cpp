@@ -1,13 +1,152 @@
-// No string has extents yet, so none are copied or moved (string_extents.hpp).
+// Extents that travel with copied text (string_extents.hpp). Between buffers and strings only
+// duplicable ones do, and each may have a function that forbids it; between strings all do.
 
 #include "text/string_extents.hpp"
 
-bool is_extent_info(Lisp_Object)
+#include "core/collector.hpp"
+#include "core/define.hpp"
+#include "lisp/calls.hpp"
+#include "text/buffer.hpp"
+#include "text/extent.hpp"
+#include "text/extent_map.hpp"
+#include "text/phases.hpp"
+#include "text/positions.hpp"
+#include "text/undo.hpp"
+
+#include <algorithm>
+
+static constinit struct {
+    symbol_global copy_function{"copy-function"}, paste_function{"paste-function"};
+} symbols;
+
+// Extents that share a character with the range, and empty ones within it.
+constexpr int map_overlapping = map_all_extents_open | map_end_closed;
+
+static bool is_duplicable(const extent* e)
 {
-    return false;
+    return extent_root_ancestor(e)->flags.duplicable;
 }
-void forget_extent_stack(Lisp_Object) {}
-void copy_substring_extents(Lisp_Object, Lisp_Object, int, int, int) {}
-void adjust_string_extents(Lisp_Object, int, int, int) {}
-void add_buffer_extents_to_string(Lisp_Object, buffer*, int, int) {}
-void add_string_extents_to_buffer(Lisp_Object, buffer*, int, int, int) {}
+
+// Whether the function that E has as its PROPERTY, if any, agrees. It is called in OBJECT if that
+// is a buffer.
+static bool extent_function_agrees(extent* e, Lisp_Object property, int from, int to,
+                                   Lisp_Object object)
+{
+    Lisp_Object function = extent_property_value(e, property, nil);
+    if (function == nil)
+        return true;
+    Lisp_Object call[] = {function, to_lisp(e), box_int(from), box_int(to)};
+    gc_protect_array guard(call, 4);
+    Lisp_Object answer = is<buffer>(object) ? call_lisp_in_buffer(as<buffer>(object), 4, call)
+                                            : funcall_core(4, call);
+    return answer != nil && !extent_destroyed_p(e);
+}
+
+static bool run_copy_function(extent* e, int from, int to)
+{
+    return extent_function_agrees(e, symbols.copy_function, from, to, e->object);
+}
+
+static bool run_paste_function(extent* e, int from, int to, Lisp_Object object)
+{
+    return extent_function_agrees(e, symbols.paste_function, from, to, object);
+}
+
+void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int length)
+{
+    map_extents(to_lisp(b), start, start + length, map_overlapping, [=](extent* e) {
+        if (!is_duplicable(e))
+            return false;
+        int from = std::max(extent_start_pos(e) - start, 0);
+        int to = std::min(extent_end_pos(e) - start, length);
+        // An earlier function may have moved the text.
+        if (from <= to && run_copy_function(e, from + start, to + start))
+            copy_extent_internal(e, from, to, string);
+        return false;
+    });
+}
+
+void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
+                                  int offset)
+{
+    map_extents(string, offset, offset + length, map_overlapping, [=](extent* e) {
+        int from = std::max(e->start + position - offset, position);
+        int to = std::min(e->end + position - offset, position + length);
+        if (from >= to || !is_duplicable(e) ||
+            !(undo_in_progress || run_paste_function(e, from, to, to_lisp(b))))
+            return false;
+        // The function may have changed the buffer.
+        if (!b->live())
+            return true;
+        to = std::min(to, text_absolute_end(to_lisp(b)));
+        if (from < to)
+            copy_extent_internal(e, from, to, to_lisp(b));
+        return false;
+    });
+}
+
+void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, int start,
+                            int length)
+{
+    map_extents(source, start, start + length, map_overlapping, [=](extent* e) {
+        int from = std::max(e->start, start), to = std::min(e->end, start + length);
+        if (from < to)
+            copy_extent_internal(e, from - start + offset, to - start + offset, target);
+        return false;
+    });
+}
+
+// Null: the paste function refused.
+static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object object,
+                                      bool run_hooks)
+{
+    if (e->object == object && !extent_detached_p(e)) {
+        int start = extent_start_pos(e), end = extent_end_pos(e);
+        if (start <= to && from <= end) {
+            place_extent(e, std::min(start, from), std::max(end, to), object);
+            return e;
+        }
+    }
+    if (run_hooks && !run_paste_function(e, from, to, object))
+        return nullptr;
+    // The function may have changed the buffer.
+    if (is_killed_buffer(object))
+        return nullptr;
+    to = std::min(to, text_absolute_end(object));
+    from = std::min(from, to);
+    if (e->object != object || !extent_detached_p(e))
+        return copy_extent_internal(e, from, to, object);
+    place_extent(e, from, to, object);
+    return e;
+}
+
+// (insert-extent EXTENT &optional START END NO-HOOKS BUFFER-OR-STRING)
+// Put EXTENT over the text between START and END of BUFFER-OR-STRING; nil means the current buffer.
+// If EXTENT is attached there and touches that text, it grows; if it is detached, it is attached;
+// otherwise a copy of it is. The extent's `paste-function', called with the extent, START and END,
+// may refuse this by returning nil, unless NO-HOOKS is non-nil. Return the extent, or nil if it was
+// refused.
+static Lisp_Object insert_extent(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
+                                 Lisp_Object no_hooks, Lisp_Object object)
+{
+    ::extent* e = extent_from_arg(extent);
+    object = buffer_or_string_from_arg(object);
+    gc_protect guard(object);
+    int from, to;
+    text_range_from_args(object, start, end, &from, &to, position_whole_text);
+    ::extent* result = insert_extent_internal(e, from, to, object, no_hooks == nil);
+    if (!result)
+        return nil;
+    undo_record_if_duplicable(result, true);
+    return to_lisp(result);
+}
+
+constinit primitive string_extent_primitives[] = {
+    {"insert-extent", insert_extent, required(1)},
+};
+
+void define_string_extent_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(string_extent_primitives);
+}

@@ -1,0 +1,266 @@
+// The lists of attached extents (extent_list.hpp).
+
+#include "text/extent_list.hpp"
+
+#include "core/errors.hpp"
+#include "core/pure_space.hpp"
+#include "lisp/printer.hpp"
+#include "text/buffer.hpp"
+#include "text/extent_changes.hpp"
+#include "text/string_extents.hpp"
+
+// ---- The orders
+
+void extent_order_list::make_room()
+{
+    start_order.make_room();
+    end_order.make_room();
+}
+
+void extent_order_list::clear()
+{
+    start_order.clear();
+    end_order.clear();
+}
+
+void extent_order_list::release()
+{
+    start_order.release();
+    end_order.release();
+}
+
+extent_place extent_order_insert(extent_order_list& list, extent* e)
+{
+    list.make_room();
+    extent_place place = {first_extent_where(list.start_order,
+                                             [e](const extent& other) {
+                                                 return other.start != e->start
+                                                            ? other.start > e->start
+                                                            : other.end < e->end;
+                                             }),
+                          first_extent_where(list.end_order, [e](const extent& other) {
+                              return other.end != e->end ? other.end > e->end
+                                                         : other.start <= e->start;
+                          })};
+    list.start_order.insert(place.in_start_order, e);
+    list.end_order.insert(place.in_end_order, e);
+    return place;
+}
+
+// Extents with the same ends are searched from the oldest on, in both orders.
+int index_in_start_order(const extent_order_list& list, const extent* e)
+{
+    int index = first_extent_where(list.start_order, [e](const extent& other) {
+        return other.start != e->start ? other.start > e->start : other.end <= e->end;
+    });
+    while (index < list.size() && list.start_order[index] != e)
+        ++index;
+    lisp_assert(index < list.size());
+    return index;
+}
+
+static int index_in_end_order(const extent_order_list& list, const extent* e)
+{
+    int index = first_extent_where(list.end_order, [e](const extent& other) {
+        return other.end != e->end ? other.end > e->end : other.start < e->start;
+    });
+    do
+        --index;
+    while (index >= 0 && list.end_order[index] != e);
+    lisp_assert(index >= 0);
+    return index;
+}
+
+extent_place extent_order_delete(extent_order_list& list, extent* e)
+{
+    extent_place place = {index_in_start_order(list, e), index_in_end_order(list, e)};
+    list.start_order.erase(place.in_start_order);
+    list.end_order.erase(place.in_end_order);
+    return place;
+}
+
+// ---- The record
+
+static Lisp_Object mark_extent_info(Lisp_Object x, mark_function mark)
+{
+    const extent_order& order = as<extent_info>(x)->extents.start_order;
+    for (int i = 0; i < order.size(); ++i)
+        mark(to_lisp<extent>(order[i]));
+    return nil;
+}
+
+static void finalize_extent_info(void* record, bool for_disksave)
+{
+    if (for_disksave)
+        return;
+    auto* info = static_cast<extent_info*>(record);
+    info->extents.release();
+    info->stack.extents.release();
+}
+
+constinit record_type_pair extent_info::type{{.type_name = "extent-info",
+                                              .mark_method = mark_extent_info,
+                                              .print_method = print_internal_object,
+                                              .finalize_method = finalize_extent_info,
+                                              .fixed_size = sizeof(extent_info)}};
+
+bool is_extent_info(Lisp_Object x)
+{
+    return is<extent_info>(x);
+}
+
+static extent_info* new_extent_info()
+{
+    auto* info = new_lcrecord_of<extent_info>();
+    info->stack.place = -1;
+    return info;
+}
+
+extent_info* object_extent_info(Lisp_Object object)
+{
+    Lisp_Object info = nil;
+    if (is<buffer>(object))
+        info = as<buffer>(object)->extent_info;
+    else if (is_string(object) && is_cons(as_string(object).plist))
+        info = car_of(as_string(object).plist);
+    return is_extent_info(info) ? as<extent_info>(info) : nullptr;
+}
+
+extent_info* object_extent_info_creating(Lisp_Object object)
+{
+    if (extent_info* info = object_extent_info(object))
+        return info;
+    lisp_assert(is_string(object));
+    // The collector never looks into constants, so nothing would keep the extents.
+    if (is_pure_object(object))
+        signal_read_only_object();
+    extent_info* info = new_extent_info();
+    as_string(object).plist = cons(to_lisp(info), as_string(object).plist);
+    return info;
+}
+
+void setup_buffer_extent_info(buffer* b)
+{
+    b->extent_info = to_lisp(new_extent_info());
+}
+
+static void empty_stack(extent_info& info)
+{
+    info.stack.extents.clear();
+    info.stack.place = -1;
+}
+
+void detach_every_extent(Lisp_Object object)
+{
+    extent_info* info = object_extent_info(object);
+    if (!info)
+        return;
+    for (int i = 0; i < info->extents.size(); ++i) {
+        extent* e = info->extents.start_order[i];
+        e->start = e->end = -1;
+    }
+    info->extents.clear();
+    empty_stack(*info);
+}
+
+void free_buffer_extents(buffer* b)
+{
+    detach_every_extent(to_lisp(b));
+    if (extent_info* info = object_extent_info(to_lisp(b))) {
+        info->extents.release();
+        info->stack.extents.release();
+    }
+}
+
+// Called for each string that is marked, so that stacks do not pile up on strings.
+void forget_extent_stack(Lisp_Object x)
+{
+    Lisp_Object unmarked = {x.word & ~mark_bit};
+    if (!is_extent_info(unmarked))
+        return;
+    as<extent_info>(unmarked)->stack.extents.release();
+    as<extent_info>(unmarked)->stack.place = -1;
+}
+
+// ---- The stack
+
+const extent_order_list& extent_stack_move(extent_info& info, int place)
+{
+    const extent_order_list& all = info.extents;
+    extent_order_list& covering = info.stack.extents;
+    int old_place = info.stack.place;
+    if (place == old_place)
+        return covering;
+    // Without memory for the rest it stays nowhere.
+    info.stack.place = -1;
+    if (old_place == -1)
+        covering.clear();
+
+    if (place > old_place) {
+        while (covering.size() && covering.end_order[0]->end < place)
+            extent_order_delete(covering, covering.end_order[0]);
+        int i = first_extent_where(all.start_order,
+                                   [=](const extent& e) { return e.start > old_place; });
+        for (; i < all.size() && all.start_order[i]->start <= place; ++i)
+            if (all.start_order[i]->end >= place)
+                extent_order_insert(covering, all.start_order[i]);
+    } else {
+        while (covering.size() && covering.start_order[covering.size() - 1]->start > place)
+            extent_order_delete(covering, covering.start_order[covering.size() - 1]);
+        int i =
+            first_extent_where(all.end_order, [=](const extent& e) { return e.end >= old_place; });
+        while (--i >= 0 && all.end_order[i]->end >= place)
+            if (all.end_order[i]->start <= place)
+                extent_order_insert(covering, all.end_order[i]);
+    }
+    info.stack.place = place;
+    return covering;
+}
+
+static bool covers_stack(const extent_info& info, const extent* e)
+{
+    return e->start <= info.stack.place && info.stack.place <= e->end;
+}
+
+// ---- Walks in progress
+
+extent_walk* innermost_extent_walk;
+
+extent_walk::extent_walk(const extent_info* info, int start, int end, bool end_closed)
+    : outer(innermost_extent_walk), info(info), start(start), end(end), end_closed(end_closed),
+      by_end(false), index(0)
+{
+    innermost_extent_walk = this;
+}
+
+extent_walk::~extent_walk()
+{
+    innermost_extent_walk = outer;
+}
+
+// ---- Additions and removals
+
+void extent_list_add(extent_info& info, extent* e)
+{
+    extent_place place = extent_order_insert(info.extents, e);
+    if (covers_stack(info, e))
+        extent_order_insert(info.stack.extents, e);
+    for_each_walk_over(&info, [&](extent_walk& walk) {
+        walk.moved.try_emplace(e, false);
+        if ((walk.by_end ? place.in_end_order : place.in_start_order) < walk.index)
+            ++walk.index;
+    });
+}
+
+void extent_list_remove(extent_info& info, extent* e)
+{
+    extent_place place = extent_order_delete(info.extents, e);
+    if (covers_stack(info, e))
+        extent_order_delete(info.stack.extents, e);
+    for_each_walk_over(&info, [&](extent_walk& walk) {
+        bool is_ahead = (walk.by_end ? place.in_end_order : place.in_start_order) >= walk.index;
+        walk.moved.try_emplace(e, is_ahead);
+        if (!is_ahead)
+            --walk.index;
+    });
+}

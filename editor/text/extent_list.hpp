@@ -1,0 +1,91 @@
+// The extents that are attached to a buffer or string, in two orders, and what depends on these
+// orders: the stack of the extents at one place, and the walks in progress.
+#pragma once
+
+#include "core/object.hpp"
+#include "text/gapped_array.hpp"
+
+#include <unordered_map>
+
+using extent_order = gapped_array<low_ptr<extent>>;
+
+// Extents with the same ends stand in the order in which they came; in the end order they stand the
+// other way round.
+struct extent_order_list {
+    extent_order start_order; // of two that begin together, the longer one comes first
+    extent_order end_order;   // of two that end together, the shorter one comes first
+
+    int size() const { return start_order.size(); }
+    void make_room();
+    void clear();
+    void release();
+};
+
+struct extent_place {
+    int in_start_order, in_end_order;
+};
+extent_place extent_order_insert(extent_order_list& list, extent* e);
+extent_place extent_order_delete(extent_order_list& list, extent* e);
+int index_in_start_order(const extent_order_list& list, const extent* e); // E must be there
+
+// The index of the first extent that IS_BEHIND; so must be all that follow it.
+template <class Predicate> int first_extent_where(const extent_order& order, Predicate is_behind)
+{
+    int low = 0, high = order.size();
+    while (low < high) {
+        int middle = (low + high) / 2;
+        if (is_behind(static_cast<const extent&>(*order[middle])))
+            high = middle;
+        else
+            low = middle + 1;
+    }
+    return low;
+}
+
+// A buffer always has such a record; a string gets one, at the head of its property slot, with its
+// first extent.
+struct extent_info : lcrecord_head {
+    extent_order_list extents;
+    // Those with START <= PLACE <= END. It moves along with the changes and questions, which mostly
+    // come close together.
+    struct {
+        extent_order_list extents;
+        int32_t place; // a memory index; -1: nowhere
+    } stack;
+    static record_type_pair type;
+};
+
+extent_info* object_extent_info(Lisp_Object object); // null: it has no extents
+extent_info* object_extent_info_creating(Lisp_Object buffer_or_string);
+const extent_order_list& extent_stack_move(extent_info& info, int place);
+
+// E's range says where. The memory must have been reserved.
+void extent_list_add(extent_info& info, extent* e);
+void extent_list_remove(extent_info& info, extent* e);
+void detach_every_extent(Lisp_Object object);
+
+// A walk over the extents in a range (extent_map.hpp). The function it calls may do anything, so it
+// is told about every change of the list and of the text.
+struct extent_walk {
+    extent_walk* outer;
+    const extent_info* info;
+    int start, end; // memory indices; text inserted at the end is outside, unless END_CLOSED
+    bool end_closed;
+    bool by_end; // in the end order
+    int index;   // of the next extent
+    // The extents that were attached or detached meanwhile; true: still to be visited.
+    std::unordered_map<const extent*, bool> moved;
+
+    extent_walk(const extent_info* info, int start, int end, bool end_closed);
+    ~extent_walk();
+    extent_walk(const extent_walk&) = delete;
+    extent_walk& operator=(const extent_walk&) = delete;
+};
+extern extent_walk* innermost_extent_walk;
+
+template <class Function> void for_each_walk_over(const extent_info* info, Function function)
+{
+    for (extent_walk* walk = innermost_extent_walk; walk; walk = walk->outer)
+        if (walk->info == info)
+            function(*walk);
+}

@@ -1,0 +1,437 @@
+// Text properties: a view of extents in which each character has its own properties. Each run of
+// text with the same value of a property is covered by one extent. Its `text-prop' property names
+// the text property; its property of that name is the value.
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/equality.hpp"
+#include "core/errors.hpp"
+#include "text/extent.hpp"
+#include "text/extent_map.hpp"
+#include "text/phases.hpp"
+#include "text/positions.hpp"
+
+#include <algorithm>
+
+static Lisp_Object default_text_properties;
+
+static constinit struct {
+    symbol_global text_prop{"text-prop"}, start_open{"start-open"}, end_closed{"end-closed"},
+        start_closed{"start-closed"}, end_open{"end-open"}, paste_function{"paste-function"},
+        paste{"text-prop-extent-paste-function"};
+} symbols;
+
+static bool is_run(const extent* e)
+{
+    return extent_root_plist_get(e, symbols.text_prop) != nil;
+}
+static bool is_run_of(const extent* e, Lisp_Object property)
+{
+    return property != nil && extent_root_plist_get(e, symbols.text_prop) == property;
+}
+
+// Two properties that are t everywhere by default are kept as their opposites. True: PROPERTY was
+// one.
+static bool replace_by_opposite(Lisp_Object* property)
+{
+    if (*property == symbols.start_closed)
+        *property = symbols.start_open;
+    else if (*property == symbols.end_open)
+        *property = symbols.end_closed;
+    else
+        return false;
+    return true;
+}
+
+// ---- Looking properties up
+
+static Lisp_Object text_property_at(Lisp_Object object, int position, Lisp_Object property,
+                                    at_side side = at_side::after)
+{
+    extent* e = innermost_extent_at(object, position, side,
+                                    [=](const extent* e) { return is_run_of(e, property); });
+    return e ? extent_property_value(e, property, nil) : nil;
+}
+
+// Of any extent.
+static Lisp_Object extent_property_at(Lisp_Object object, int position, Lisp_Object property,
+                                      at_side side = at_side::after)
+{
+    Lisp_Object value = nil;
+    innermost_extent_at(object, position, side, [&](extent* e) {
+        Lisp_Object own = extent_property_value(e, property, nil);
+        if (own != nil)
+            value = own;
+        return false;
+    });
+    return value;
+}
+
+static Lisp_Object char_property_at(Lisp_Object object, int position, Lisp_Object property,
+                                    at_side side)
+{
+    Lisp_Object value = extent_property_at(object, position, property, side);
+    if (value != nil || default_text_properties == nil)
+        return value;
+    value = plist_lookup(&default_text_properties, property, false, errb_mode::signal);
+    return value == unbound_marker ? nil : value;
+}
+
+static Lisp_Object look_up(Lisp_Object position, Lisp_Object property, Lisp_Object object,
+                           Lisp_Object at_flag,
+                           Lisp_Object (*property_at)(Lisp_Object, int, Lisp_Object, at_side))
+{
+    object = buffer_or_string_from_arg(object);
+    int place = text_pos_from_arg(object, position, position_outside_is_minus_1);
+    check_symbol(property);
+    bool opposite = replace_by_opposite(&property);
+    at_side side = at_side_from_arg(at_flag);
+    Lisp_Object value = place < 0 ? nil : property_at(object, place, property, side);
+    return opposite ? box_bool(value == nil) : value;
+}
+
+// (get-text-property POS PROP &optional OBJECT AT-FLAG)
+// Return the value of the text property PROP at POS in OBJECT, a buffer or string; nil means the
+// current buffer. Extents that were not made by `put-text-property' and its like do not count.
+// AT-FLAG is as for `extent-at', which see.
+static Lisp_Object get_text_property(Lisp_Object position, Lisp_Object property, Lisp_Object object,
+                                     Lisp_Object at_flag)
+{
+    return look_up(position, property, object, at_flag, text_property_at);
+}
+
+// (get-char-property POS PROP &optional OBJECT AT-FLAG)
+// Return the value of PROP at POS in OBJECT, from the innermost extent there that has it, or else
+// from `default-text-properties'. OBJECT and AT-FLAG are as for `get-text-property', which see.
+static Lisp_Object get_char_property(Lisp_Object position, Lisp_Object property, Lisp_Object object,
+                                     Lisp_Object at_flag)
+{
+    return look_up(position, property, object, at_flag, char_property_at);
+}
+
+// ---- Changing properties
+
+// Whether text inserted at the edge of a run joins it is itself a text property of the text there.
+static bool opens_at_start(Lisp_Object object, int start)
+{
+    return text_property_at(object, start, symbols.start_open) != nil;
+}
+static bool opens_at_end(Lisp_Object object, int end)
+{
+    return text_property_at(object, end - 1, symbols.end_closed) == nil;
+}
+
+static bool is_start_open(const extent* e)
+{
+    return extent_root_ancestor(e)->flags.start_open;
+}
+static bool is_end_open(const extent* e)
+{
+    return extent_root_ancestor(e)->flags.end_open;
+}
+
+struct run_change {
+    Lisp_Object object;
+    int start, end;
+    Lisp_Object property, value;
+    extent* run;  // covers the range and has the value; null: none so far
+    bool changed; // anything
+};
+
+static void place_run(run_change& change, extent* e, int start, int end)
+{
+    place_extent(e, start, end, change.object);
+    change.changed = true;
+}
+
+static void choose_run(run_change& change, extent* e)
+{
+    change.run = e;
+    int start = extent_start_pos(e), end = extent_end_pos(e);
+    if (start <= change.start && end >= change.end)
+        return;
+    bool start_open =
+        start > change.start ? opens_at_start(change.object, change.start) : is_start_open(e);
+    bool end_open = end < change.end ? opens_at_end(change.object, change.end) : is_end_open(e);
+    place_run(change, e, std::min(start, change.start), std::max(end, change.end));
+    store_extent_openness(e, start_open, end_open);
+}
+
+static void join_run(run_change& change, extent* e)
+{
+    extent* run = change.run;
+    int start = extent_start_pos(e), end = extent_end_pos(e);
+    int run_start = extent_start_pos(run), run_end = extent_end_pos(run);
+    bool start_open = is_start_open(start < run_start ? e : run);
+    bool end_open = is_end_open(end > run_end ? e : run);
+    detach_extent(e);
+    place_run(change, run, std::min(start, run_start), std::max(end, run_end));
+    store_extent_openness(run, start_open, end_open);
+}
+
+// Leaves E the text outside of the range.
+static void cut_back(run_change& change, extent* e)
+{
+    int start = extent_start_pos(e), end = extent_end_pos(e);
+    if (end == change.start || start == change.end)
+        return;
+    bool left = start<change.start, right = end> change.end;
+    if (!left && !right) {
+        detach_extent(e);
+        change.changed = true;
+        return;
+    }
+    extent* rest = e;
+    if (left && right)
+        rest = copy_extent_internal(e, change.end, end, change.object);
+    else if (right)
+        place_run(change, e, change.end, end);
+    if (right)
+        store_extent_openness(rest, opens_at_start(change.object, change.end), is_end_open(rest));
+    if (left) {
+        place_run(change, e, start, change.start);
+        store_extent_openness(e, is_start_open(e), opens_at_end(change.object, change.start));
+    }
+}
+
+// Detached yet: a value that PROPERTY does not take is refused before anything is changed.
+static extent* new_run(const run_change& change, bool duplicable)
+{
+    extent* e = as<extent>(new_extent_record());
+    e->object = change.object;
+    store_extent_property(e, symbols.text_prop, change.property);
+    store_extent_property(e, change.property, change.value);
+    if (duplicable) {
+        e->flags.duplicable = 1;
+        store_extent_property(e, symbols.paste_function, symbols.paste);
+    }
+    return e;
+}
+
+static void attach_run(run_change& change, extent* e)
+{
+    change.changed = true;
+    if (extent_destroyed_p(e))
+        return; // by the property `destroyed'
+    e->flags.start_open = opens_at_start(change.object, change.start);
+    e->flags.end_open = opens_at_end(change.object, change.end);
+    attach_extent(e, change.start, change.end);
+}
+
+// The edges of all runs in the range follow their property.
+static void change_openness_of_runs(const run_change& change)
+{
+    map_extents(change.object, change.start, change.end, map_end_closed | map_all_extents_closed,
+                [&](extent* e) {
+                    if (!is_run(e))
+                        return false;
+                    int start = extent_start_pos(e), end = extent_end_pos(e);
+                    if (change.property == symbols.start_open) {
+                        if (change.start <= start && start < change.end)
+                            store_extent_openness(e, change.value != nil, is_end_open(e));
+                    } else if (change.start < end && end <= change.end) {
+                        store_extent_openness(e, is_start_open(e), change.value == nil);
+                    }
+                    return false;
+                });
+}
+
+// Afterwards one run has VALUE for PROPERTY from START to END, joined with its neighbours of the
+// same value; with VALUE nil, there is none. True: something was changed.
+static bool put_text_property_internal(int start, int end, Lisp_Object object, Lisp_Object property,
+                                       Lisp_Object value, bool duplicable)
+{
+    if (start == end)
+        return false;
+    if (replace_by_opposite(&property))
+        value = box_bool(value == nil);
+    run_change change{object,  start, end, property, property_filter_value(property, value),
+                      nullptr, false};
+    extent* fresh = change.value == nil ? nullptr : new_run(change, duplicable);
+    map_extents(object, start, end, map_all_extents_closed | map_end_closed, [&](extent* e) {
+        if (!is_run_of(e, property))
+            return false;
+        if (change.value == nil || extent_property_value(e, property, nil) != change.value)
+            cut_back(change, e);
+        else if (!change.run)
+            choose_run(change, e);
+        else
+            join_run(change, e);
+        return false;
+    });
+    if (fresh && !change.run)
+        attach_run(change, fresh);
+    if (property == symbols.start_open || property == symbols.end_closed)
+        change_openness_of_runs(change);
+    return change.changed;
+}
+
+struct text_range {
+    Lisp_Object object;
+    int start, end;
+
+    text_range(Lisp_Object from, Lisp_Object to, Lisp_Object where)
+        : object(buffer_or_string_from_arg(where))
+    {
+        text_range_from_args(object, from, to, &start, &end, 0);
+    }
+};
+
+static Lisp_Object put_property(Lisp_Object start, Lisp_Object end, Lisp_Object property,
+                                Lisp_Object value, Lisp_Object object, bool duplicable)
+{
+    text_range range(start, end, object);
+    check_symbol(property);
+    put_text_property_internal(range.start, range.end, range.object, property, value, duplicable);
+    return property;
+}
+
+// (put-text-property START END PROP VALUE &optional OBJECT)
+// Give the text between START and END of OBJECT the value VALUE of the text property PROP, nil
+// removing it. OBJECT is a buffer or string; nil means the current buffer. Return PROP. The
+// properties with a meaning for extents (see `set-extent-property') have it for text too. Text
+// properties are copied along with the text.
+static Lisp_Object put_text_property(Lisp_Object start, Lisp_Object end, Lisp_Object property,
+                                     Lisp_Object value, Lisp_Object object)
+{
+    return put_property(start, end, property, value, object, true);
+}
+
+// (put-nonduplicable-text-property START END PROP VALUE &optional OBJECT)
+// Like `put-text-property', but the property is not copied along with the text.
+static Lisp_Object put_nonduplicable_text_property(Lisp_Object start, Lisp_Object end,
+                                                   Lisp_Object property, Lisp_Object value,
+                                                   Lisp_Object object)
+{
+    return put_property(start, end, property, value, object, false);
+}
+
+enum class plist_use { values, names_only };
+
+static Lisp_Object put_properties(Lisp_Object start, Lisp_Object end, Lisp_Object properties,
+                                  Lisp_Object object, plist_use use, bool duplicable)
+{
+    text_range range(start, end, object);
+    check_list(properties);
+    bool changed = false;
+    while (is_cons(properties)) {
+        Lisp_Object property = car_of(properties), rest = cdr_of(properties);
+        check_symbol(property);
+        Lisp_Object value = use == plist_use::values && is_cons(rest) ? car_of(rest) : nil;
+        changed |= put_text_property_internal(range.start, range.end, range.object, property, value,
+                                              duplicable);
+        properties = is_cons(rest) ? cdr_of(rest) : nil;
+    }
+    return box_bool(changed);
+}
+
+// (add-text-properties START END PROPS &optional OBJECT)
+// Give the text between START and END of OBJECT each text property of the property list PROPS.
+// OBJECT is as for `put-text-property', which see. Return t if that changed anything.
+static Lisp_Object add_text_properties(Lisp_Object start, Lisp_Object end, Lisp_Object properties,
+                                       Lisp_Object object)
+{
+    return put_properties(start, end, properties, object, plist_use::values, true);
+}
+
+// (add-nonduplicable-text-properties START END PROPS &optional OBJECT)
+// Like `add-text-properties', but the properties are not copied along with the text.
+static Lisp_Object add_nonduplicable_text_properties(Lisp_Object start, Lisp_Object end,
+                                                     Lisp_Object properties, Lisp_Object object)
+{
+    return put_properties(start, end, properties, object, plist_use::values, false);
+}
+
+// (remove-text-properties START END PROPS &optional OBJECT)
+// Remove the text properties that are named in the property list PROPS, whose values do not matter,
+// from the text between START and END of OBJECT. OBJECT is as for `put-text-property', which see.
+// Return t if that changed anything.
+static Lisp_Object remove_text_properties(Lisp_Object start, Lisp_Object end,
+                                          Lisp_Object properties, Lisp_Object object)
+{
+    return put_properties(start, end, properties, object, plist_use::names_only, true);
+}
+
+// (text-prop-extent-paste-function EXTENT FROM TO)
+// The `paste-function' of text properties: give the text between FROM and TO the text property of
+// EXTENT, so that it joins the runs around it. Return nil, since EXTENT itself need not be copied
+// then.
+static Lisp_Object text_prop_extent_paste_function(Lisp_Object extent, Lisp_Object from,
+                                                   Lisp_Object to)
+{
+    ::extent* e = extent_from_arg(extent);
+    Lisp_Object property = extent_property_value(e, symbols.text_prop, nil);
+    if (property == nil)
+        signal_error_with_object("internal error: no text-prop", extent);
+    put_text_property(from, to, property, extent_property_value(e, property, nil), nil);
+    return nil;
+}
+
+// ---- Where a property changes
+
+// (next-single-property-change POS PROP &optional OBJECT LIMIT)
+// Return the next position behind POS where the value of PROP in OBJECT, a buffer or string (nil:
+// the current buffer), is another one. If it stays the same up to LIMIT, return LIMIT; without
+// LIMIT, if it does up to the end, return nil.
+static Lisp_Object next_single_property_change(Lisp_Object position, Lisp_Object property,
+                                               Lisp_Object object, Lisp_Object limit)
+{
+    object = buffer_or_string_from_arg(object);
+    int place = text_pos_from_arg(object, position, 0);
+    int end = limit == nil ? text_end(object) : text_pos_from_arg(object, limit, 0);
+    check_symbol(property);
+    Lisp_Object value = extent_property_at(object, place, property);
+    while ((place = extent_next_change(object, place, true)) < end)
+        if (extent_property_at(object, place, property) != value)
+            return box_int(place);
+    return limit;
+}
+
+// (previous-single-property-change POS PROP &optional OBJECT LIMIT)
+// Return the last position before POS where the value of PROP changes: between the characters on
+// both sides of it. OBJECT and LIMIT are as for `next-single-property-change', which see.
+static Lisp_Object previous_single_property_change(Lisp_Object position, Lisp_Object property,
+                                                   Lisp_Object object, Lisp_Object limit)
+{
+    object = buffer_or_string_from_arg(object);
+    int place = text_pos_from_arg(object, position, 0);
+    int start = limit == nil ? text_start(object) : text_pos_from_arg(object, limit, 0);
+    check_symbol(property);
+    Lisp_Object value = extent_property_at(object, place, property, at_side::before);
+    while ((place = extent_previous_change(object, place, true)) > start)
+        if (extent_property_at(object, place, property, at_side::before) != value)
+            return box_int(place);
+    return limit;
+}
+
+constinit primitive text_property_primitives[] = {
+    {"get-text-property", get_text_property, required(2)},
+    {"get-char-property", get_char_property, required(2)},
+    {"put-text-property", put_text_property, required(4)},
+    {"put-nonduplicable-text-property", put_nonduplicable_text_property, required(4)},
+    {"add-text-properties", add_text_properties, required(3)},
+    {"add-nonduplicable-text-properties", add_nonduplicable_text_properties, required(3)},
+    {"remove-text-properties", remove_text_properties, required(3)},
+    {"text-prop-extent-paste-function", text_prop_extent_paste_function},
+    {"next-single-property-change", next_single_property_change, required(2)},
+    {"previous-single-property-change", previous_single_property_change, required(2)},
+};
+
+void define_text_property_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(text_property_primitives);
+}
+
+constinit forwarded_variable text_property_variables[] = {
+    // A property list for the characters where no extent has the property that `get-char-property'
+    // looks
+    // for.
+    {"default-text-properties", default_text_properties},
+};
+
+void define_text_property_variables()
+{
+    default_text_properties = nil;
+    define_forwarded_variables(text_property_variables);
+}
