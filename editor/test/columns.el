@@ -41,3 +41,15 @@
          (wrong-type-argument natnump -1))
        (list (moved "abc\nd" 2) (moved "abc\nd" 9) (moved "a\tb" 4) (moved "a\tb" 4 t)
              (moved "ab" 20 t) (condition-case e (moved "ab" -1) (error e))))
+
+(check "indentation goes in front of invisible text"
+       '((10 "a       bcd" 11) 0 (error "Visible portion of buffer not modifiable"))
+       (let ((indent-tabs-mode nil))
+         (in-text "abcd"
+           (set-extent-property (make-extent 2 5) 'invisible t)
+           (goto-char 4)
+           (list (cons (indent-to 10) (text-and-point))
+                 (progn (erase-buffer) (insert "  a")
+                        (set-extent-property (make-extent 1 3) 'invisible t)
+                        (current-indentation))
+                 (progn (goto-char 2) (condition-case e (indent-to 10) (error e)))))))

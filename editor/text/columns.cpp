@@ -5,6 +5,7 @@
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
+#include "lisp/calls.hpp"
 #include "text/changes.hpp"
 #include "text/insertion.hpp"
 #include "text/phases.hpp"
@@ -13,6 +14,11 @@
 #include <algorithm>
 
 static bool indent_tabs_mode;
+
+static constinit struct {
+    symbol_global invisible{"invisible"}, extent_at{"extent-at"},
+        previous_single_property_change{"previous-single-property-change"};
+} symbols;
 
 // The column of point when it was last asked for.
 static struct {
@@ -91,12 +97,32 @@ static Lisp_Object current_column(Lisp_Object buffer)
     return box_int(buffer_current_column(buffer_from_arg(buffer, true)));
 }
 
+static bool is_invisible(const buffer* b, int position)
+{
+    return call_lisp(symbols.extent_at, box_int(position), to_lisp(b), symbols.invisible) != nil;
+}
+
 // (current-indentation &optional BUFFER)
-// Return the column where the text of point's line begins.
+// Return the column where the text of point's line begins, 0 if that is invisible.
 static Lisp_Object current_indentation(Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
-    return box_int(indentation_width_at(b, line_start(b, b->point_char)));
+    int start = line_start(b, b->point_char);
+    return box_int(is_invisible(b, start) ? 0 : indentation_width_at(b, start));
+}
+
+// Indentation goes in front of invisible text at point. Returns how far point was moved for that.
+static int leave_invisible_text(buffer* b)
+{
+    int point = b->point_char;
+    if (!is_invisible(b, point))
+        return 0;
+    Lisp_Object change = call_lisp(symbols.previous_single_property_change, box_int(point),
+                                   symbols.invisible, to_lisp(b));
+    if (!is_integer(change) || unbox_int(change) < b->begv_char)
+        signal_error_formatted("Visible portion of buffer not modifiable");
+    move_buffer_point(b, unbox_int(change));
+    return point - unbox_int(change);
 }
 
 // (indent-to COLUMN &optional MINIMUM BUFFER)
@@ -113,14 +139,20 @@ Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffe
     int target = std::max(unbox_int(column), from + unbox_int(minimum));
     if (target == from)
         return box_int(target);
+    Lisp_Object indented = to_lisp(b);
+    gc_protect guard(indented);
+    int invisible = leave_invisible_text(b);
     int width = tab_width(b), tabs = target / width - from / width;
     if (indent_tabs_mode && tabs > 0) {
         insert_chars(b, '\t', tabs);
         from = target / width * width;
     }
     insert_chars(b, ' ', target - from);
-    if (b->live())
-        remember_column(b, target);
+    if (!b->live())
+        return box_int(target);
+    remember_column(b, target);
+    if (invisible > 0)
+        move_buffer_point(b, std::min(b->point_char + invisible, b->zv_char));
     return box_int(target);
 }
 
@@ -178,6 +210,7 @@ constinit forwarded_variable column_variables[] = {
 
 void register_symbols_indent()
 {
+    define_symbol_globals(symbols);
     define_primitives(column_primitives);
 }
 
