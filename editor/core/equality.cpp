@@ -237,7 +237,7 @@ Lisp_Object valid_plist_p(Lisp_Object list)
 
 // (check-valid-plist PLIST)
 // Signal an error if PLIST is no valid property list. Return nil.
-static Lisp_Object check_valid_plist(Lisp_Object list)
+Lisp_Object check_valid_plist(Lisp_Object list)
 {
     for (;;) {
         plist_walk walk(&list, errb_mode::signal);
@@ -271,9 +271,14 @@ Lisp_Object canonicalize_plist(Lisp_Object list, Lisp_Object nil_means_not_prese
     return canonicalize<false>(list, nil_means_not_present);
 }
 
+Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_present)
+{
+    return canonicalize<true>(list, nil_means_not_present);
+}
+
 // (destructive-alist-to-plist ALIST)
 // Turn ALIST, ((PROPERTY . VALUE) ...), into a property list, using its conses. Return that list.
-static Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
+Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     for (Lisp_Object tail = alist; tail != nil;) {
         Lisp_Object element = car(tail);

@@ -476,7 +476,7 @@ static Lisp_Object setq_default(Lisp_Object pairs)
 
 // (built-in-variable-type SYMBOL)
 // Return a symbol that tells how SYMBOL's value is kept when it is built in, else nil.
-static Lisp_Object built_in_variable_type(Lisp_Object symbol)
+Lisp_Object built_in_variable_type(Lisp_Object symbol)
 {
     constexpr const char* names[] = {
         "integer",        "const-integer",      "boolean",

@@ -104,6 +104,7 @@ Lisp_Object set(Lisp_Object symbol, Lisp_Object value);
 Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value);
 Lisp_Object default_value(Lisp_Object symbol);
 Lisp_Object boundp(Lisp_Object symbol);
+Lisp_Object built_in_variable_type(Lisp_Object symbol);
 Lisp_Object make_local_variable(Lisp_Object symbol);
 Lisp_Object kill_local_variable(Lisp_Object symbol);
 

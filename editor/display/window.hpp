@@ -181,6 +181,8 @@ Lisp_Object window_point(Lisp_Object window);
 Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position);
 Lisp_Object set_window_hscroll(Lisp_Object window, Lisp_Object columns);
 bool position_visible_in_window(window* w, int position);
+Lisp_Object recenter(Lisp_Object line, Lisp_Object window);
+Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window);
 
 // ---- Configurations (window_configuration.cpp)
 

@@ -76,7 +76,7 @@ static Lisp_Object interactive_form(Lisp_Object)
 
 // (prefix-numeric-value RAW)
 // Return the number that the raw prefix argument RAW stands for.
-static Lisp_Object prefix_numeric_value(Lisp_Object raw)
+Lisp_Object prefix_numeric_value(Lisp_Object raw)
 {
     if (raw == symbols.minus)
         return box_int(-1);
