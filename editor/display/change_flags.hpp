@@ -1,6 +1,6 @@
 // What has changed since it was last drawn. Code that changes something visible only marks the kind
-// of change, on the frame or device concerned or everywhere; redisplay looks at the marks and
-// clears them.
+// of change, on the frame or device concerned or everywhere (mark_changed_everywhere); redisplay
+// looks at the marks and clears them.
 #pragma once
 
 #include "core/services.hpp"
@@ -9,20 +9,22 @@ struct device;
 struct frame;
 
 // The kinds are declared with the services, since the lower layers mark some of them. Each is a bit
-// in the change words of frames and devices, and a global flag.
+// in the change words of frames and devices, and in these.
 struct redisplay_change_flags {
     uint32_t dirty;             // somewhere
     uint32_t marked_everywhere; // every frame and device has the bit
 };
 extern redisplay_change_flags redisplay_changes;
 
-constexpr uint32_t change_bit(change_kind kind)
+template <class... Kind> constexpr uint32_t change_bits(Kind... kind)
 {
-    return 1U << int(kind);
+    return (... | (1U << int(kind)));
 }
+constexpr uint32_t all_change_bits = (1U << (int(change_kind::window_tree) + 1)) - 1;
+
 inline bool redisplay_dirty(change_kind kind)
 {
-    return redisplay_changes.dirty & change_bit(kind);
+    return redisplay_changes.dirty & change_bits(kind);
 }
 
 void mark_frame_changed(frame* f, change_kind kind);

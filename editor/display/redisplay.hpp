@@ -1,51 +1,111 @@
 // Redisplay: brings the screen up to date with what has changed.
+//
+// A window has the lines that are on the screen and those that should be there. A pass generates the
+// latter, draws where the two differ, and makes them the former.
 #pragma once
 
 #include "display/change_flags.hpp"
 #include "display/frame.hpp"
 #include "display/screen_line.hpp"
 
-struct extent_span_view;
+#include <string>
+#include <string_view>
+
+struct console_type_ops;
 
 // ---- The driver (redisplay.cpp)
 
-void run_redisplay();
-void redisplay_pass(bool pre_idle);
-extern int redisplay_no_preempt_depth; // an explicit request: it never yields to pending input
-void redraw_exposed_area(frame* f, int x, int y, int width, int height);
-Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt);
-void display_variable_changed_everywhere();
+void run_redisplay(); // what is wanted before waiting for input
+void redisplay_pass();
+// These two tell whether they gave way to pending input.
+bool refresh_device_display(device* d);
+bool refresh_frame_display(frame* f, bool check_preemption);
+void refresh_window_display(window* w, bool skip_selected); // with the windows that it consists of
 
-// ---- Generating lines (line_generation.cpp, modeline.cpp, regeneration.cpp)
+extern int redisplay_no_preempt_depth; // explicit requests, which do not give way to input
+extern bool cursor_in_echo_area, no_redraw_on_reenter, visible_bell, truncate_partial_width_windows;
+extern Lisp_Object bar_cursor, window_system, initial_window_system;
 
-// Fills LINE with the text from START on; returns where the next line starts.
-int generate_display_line(window* w, screen_line* line, bool bounds, int start, int start_column,
-                          Dynarr<struct pending_item>** carried, line_kind kind);
-void generate_modeline(window* w, line_kind kind);
-int regenerate_window(window* w, int start, int point, line_kind kind);
-Lisp_Object format_title(frame* f, Lisp_Object format); // generate_formatted_text
-int text_pixel_width(window* w, int face_index, const unsigned char* text, int count);
+Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt); // cleared first
+Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt);
+Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
+Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
+
+int window_middle_pixel(window* w); // of its text area
+// The line there. Of MOTION_LINES: as if the window began at START; else START and POINT do not
+// matter.
+int middle_line_index(window* w, line_kind kind, int start, int point); // -1: none
+int middle_line_start(window* w, line_kind kind, int start, int point);
+
+// ---- Generating lines (line_generation.cpp, margins.cpp, modeline.cpp, regeneration.cpp)
+
+// Fills LINE with the text from START on; returns where the next line starts. CARRIED holds what did
+// not fit on the line before, and then what does not fit on this one.
+int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
+                         pending_items* carried, line_kind kind);
+line_edges compute_window_margin_bounds(window* w, bool modeline);
+int text_width_in_window_face(window* w, int face_index, std::string_view text);
+int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);
+
+void build_modeline_line(window* w, screen_line* line, line_kind kind);
+// The text that a mode-line format comes to, for the titles of frames.
+std::string format_title_string(window* w, Lisp_Object format, int face_index, line_kind kind);
+
+void regenerate_window_lines(window* w, int start, int point, line_kind kind);
+// These bring the window up to date on the screen too; false: it has to be regenerated.
+bool update_changed_lines(window* w, int start, int point);
+bool update_extent_changed_lines(window* w, int start, int point, int first, int last);
+bool point_in_window_lines(window* w, int point, line_kind kind);
+bool ensure_modeline_line(window* w, line_kind kind); // false: the window has none
+int motion_modeline_height(window* w);
 
 // ---- Output (redisplay_output.cpp)
 
 void draw_window_desired_lines(window* w);
-void output_line(window* w, int line, bool force_start, bool force_end);
-void redraw_frame_cursor(frame* f, bool run_begin_end);
+void output_line_range(window* w, int first, int last, bool update_values);
+// From the pixel column START up to END; with -1 from and to the window's edges, and only what
+// differs from CURRENT. Without CURRENT all of the line.
+void redraw_display_line_range(window* w, screen_lines* current, screen_lines* desired, int line,
+                               int start, int end);
+// Clears what lies below LINES, in the rows from TOP to BOTTOM when these are not -1.
+void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
+// False: the window must be regenerated.
+bool move_cursor_in_window(window* w, int point, bool no_flush);
+void redraw_window_line(window* w, bool flush); // only its cursor
+void redraw_frame_cursor(frame* f, bool flush);
+// The block of LINE over PIXEL, or -1; NEXT is where something else begins.
+int locate_pixel_area(const screen_line& line, int pixel, int* next);
 
-// ---- Measuring (line_start_cache.cpp, pixel_location.cpp)
+// ---- Measuring lines, on the screen or not (line_start_cache.cpp)
 
-int line_start_before(window* w, int position); // start of the display line with POSITION
-int start_with_point_at_height(window* w, int position,
-                               int pixels); // window start that shows it there
-int start_with_point_at_line(window* w, int position, int line);
+void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines);
 // The entry with POSITION in the window's cache of line starts, with CONTEXT entries on both sides
 // where there are such lines; -1: none.
 int line_start_cache_index(window* w, int position, int context);
+bool line_start_cache_visible(window* w, int start, int position);
+int vertical_motion_by_lines(window* w, int start); // start of the last line shown from START on
+int window_end_from_cache(window* w, int start);    // its end
+// The window start that shows the line with POINT just above the pixel row.
+int start_for_point_at_pixel(window* w, int point, int row);
+// The window start that shows POSITION on window line N, counted from the bottom when negative.
+int line_start_cache_seek(window* w, int position, int n);
+void clear_line_start_cache(window* w);
+extern bool refilling_line_starts; // lines are generated only to be measured
 // Where the line COUNT lines below that with POSITION starts; MOVED may be null.
 int line_start_after_motion(window* w, int position, int count, int* moved);
 
+// ---- From pixels to text and back (pixel_location.cpp)
+
 enum class location_code { modeline, text, outside, nothing, border, toolbar };
-location_code locate_pixel_in_frame(frame* f, int x, int y, int* column, int* row, int* object_x,
-                                    int* object_y, window** over, int* position,
-                                    int* closest_position, int* modeline_position,
-                                    Lisp_Object* glyph, Lisp_Object* extent);
+struct pixel_location {
+    location_code code;
+    int column, row;        // of the character
+    int object_x, object_y; // within it
+    window* over;           // null: none
+    int position;           // 0: none
+    int closest_position;
+    int modeline_position; // -1: none
+    Lisp_Object glyph, extent;
+};
+pixel_location locate_pixel_in_frame(frame* f, int x, int y);
+void window_cell_to_pixel(window* w, int column, int row, int* x, int* y); // within the window

@@ -17,8 +17,8 @@ enum class rune_kind : uint8_t { blank, character, glyph, horizontal_line };
 struct screen_cell {
     int32_t face_index; // in the window's face cache
     int16_t x_pixel, pixel_width;
-    int32_t
-        text_pos; // 0: no text of the buffer; in a modeline the index in its text; -1: in a margin
+    // 0: no text of the buffer; in a modeline the index, from 1, in its text; -1: in a margin.
+    int32_t text_pos;
     int32_t end_text_pos;
     cursor_kind cursor;
     rune_kind kind;
@@ -80,6 +80,18 @@ struct screen_line {
 
 using screen_lines = Dynarr<screen_line>;
 
+// What did not fit on a line and begins the next one.
+struct pending_item {
+    rune_kind kind; // a character or a blank
+    int32_t value;  // the character, or the width
+    int32_t face_index;
+    cursor_kind cursor; // whether it may take the cursor, and for which position
+    int32_t cursor_position;
+};
+using pending_items = Dynarr<pending_item>;
+
 screen_block* display_block_of_kind(screen_line* line, block_kind kind); // does not empty its runes
+screen_line* line_to_fill(screen_lines* lines, int index); // at most one behind the last
+void free_margin_glyphs(screen_line* line);
 void free_display_line_storage(screen_line* line);
-void free_screen_lines(screen_lines* lines);
+void free_screen_lines(screen_lines* lines); // null: none
