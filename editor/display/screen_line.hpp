@@ -79,6 +79,7 @@ struct screen_line {
 };
 
 using screen_lines = Dynarr<screen_line>;
+extern screen_lines motion_lines; // MOTION_LINES of every window
 
 // What did not fit on a line and begins the next one.
 struct pending_item {
