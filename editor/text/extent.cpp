@@ -22,7 +22,7 @@
 #include <cstdio>
 #include <string>
 
-static extent_auxiliary default_extent_auxiliary;
+static constinit extent_auxiliary default_extent_auxiliary{};
 
 static constinit struct {
     symbol_global extentp{"extentp"}, extent_live_p{"extent-live-p"},
