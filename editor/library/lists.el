@@ -18,87 +18,22 @@
 
 ;; ---- Compositions of `car' and `cdr'
 
-(defun caar (list)
-  "Return the car of the car of LIST."
-  (car (car list)))
-(defun cadr (list)
-  "Return the car of the cdr of LIST."
-  (car (cdr list)))
-(defun cdar (list)
-  "Return the cdr of the car of LIST."
-  (cdr (car list)))
-(defun cddr (list)
-  "Return the cdr of the cdr of LIST."
-  (cdr (cdr list)))
-(defun caaar (list)
-  "Return the car of the car of the car of LIST."
-  (car (car (car list))))
-(defun caadr (list)
-  "Return the car of the car of the cdr of LIST."
-  (car (car (cdr list))))
-(defun cadar (list)
-  "Return the car of the cdr of the car of LIST."
-  (car (cdr (car list))))
-(defun caddr (list)
-  "Return the car of the cdr of the cdr of LIST."
-  (car (cdr (cdr list))))
-(defun cdaar (list)
-  "Return the cdr of the car of the car of LIST."
-  (cdr (car (car list))))
-(defun cdadr (list)
-  "Return the cdr of the car of the cdr of LIST."
-  (cdr (car (cdr list))))
-(defun cddar (list)
-  "Return the cdr of the cdr of the car of LIST."
-  (cdr (cdr (car list))))
-(defun cdddr (list)
-  "Return the cdr of the cdr of the cdr of LIST."
-  (cdr (cdr (cdr list))))
-(defun caaaar (list)
-  "Return the car of the car of the car of the car of LIST."
-  (car (car (car (car list)))))
-(defun caaadr (list)
-  "Return the car of the car of the car of the cdr of LIST."
-  (car (car (car (cdr list)))))
-(defun caadar (list)
-  "Return the car of the car of the cdr of the car of LIST."
-  (car (car (cdr (car list)))))
-(defun caaddr (list)
-  "Return the car of the car of the cdr of the cdr of LIST."
-  (car (car (cdr (cdr list)))))
-(defun cadaar (list)
-  "Return the car of the cdr of the car of the car of LIST."
-  (car (cdr (car (car list)))))
-(defun cadadr (list)
-  "Return the car of the cdr of the car of the cdr of LIST."
-  (car (cdr (car (cdr list)))))
-(defun caddar (list)
-  "Return the car of the cdr of the cdr of the car of LIST."
-  (car (cdr (cdr (car list)))))
-(defun cadddr (list)
-  "Return the car of the cdr of the cdr of the cdr of LIST."
-  (car (cdr (cdr (cdr list)))))
-(defun cdaaar (list)
-  "Return the cdr of the car of the car of the car of LIST."
-  (cdr (car (car (car list)))))
-(defun cdaadr (list)
-  "Return the cdr of the car of the car of the cdr of LIST."
-  (cdr (car (car (cdr list)))))
-(defun cdadar (list)
-  "Return the cdr of the car of the cdr of the car of LIST."
-  (cdr (car (cdr (car list)))))
-(defun cdaddr (list)
-  "Return the cdr of the car of the cdr of the cdr of LIST."
-  (cdr (car (cdr (cdr list)))))
-(defun cddaar (list)
-  "Return the cdr of the cdr of the car of the car of LIST."
-  (cdr (cdr (car (car list)))))
-(defun cddadr (list)
-  "Return the cdr of the cdr of the car of the cdr of LIST."
-  (cdr (cdr (car (cdr list)))))
-(defun cdddar (list)
-  "Return the cdr of the cdr of the cdr of the car of LIST."
-  (cdr (cdr (cdr (car list)))))
-(defun cddddr (list)
-  "Return the cdr of the cdr of the cdr of the cdr of LIST."
-  (cdr (cdr (cdr (cdr list)))))
+(defmacro define-compositions (&rest names)
+  "Define functions out of `car' and `cdr'. The letters of each of NAMES tell which, as in (cadr LIST)."
+  (cons 'progn
+        (mapcar '(lambda (name)
+                   (let ((body 'list))
+                     (mapc '(lambda (letter)
+                              (if (eq letter ?a) (setq body (list 'car body)))
+                              (if (eq letter ?d) (setq body (list 'cdr body))))
+                           (nreverse (append (symbol-name name) nil)))
+                     (list 'defun name '(list)
+                           (concat "Return " (prin1-to-string body) ".")
+                           body)))
+                names)))
+
+(define-compositions
+  caar cadr cdar cddr
+  caaar caadr cadar caddr cdaar cdadr cddar cdddr
+  caaaar caaadr caadar caaddr cadaar cadadr caddar cadddr
+  cdaaar cdaadr cdadar cdaddr cddaar cddadr cdddar cddddr)
