@@ -10,6 +10,7 @@
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
 #include "lisp/printer.hpp"
+#include "text/string_extents.hpp"
 
 #include <algorithm>
 #include <fcntl.h>
@@ -166,8 +167,11 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
     case lisp_tag::string: {
         const lisp_string& string = as_string(x);
         Lisp_Object result = pure_string_from_bytes(string.data, string.size, nil, false);
-        if (string.plist != nil && as_string(result).plist == nil) {
-            as_string(result).plist = string.plist;
+        Lisp_Object plist = string.plist;
+        if (is_cons(plist) && is_extent_info(car_of(plist)))
+            plist = cdr_of(plist); // constants have no extents
+        if (plist != nil && as_string(result).plist == nil) {
+            as_string(result).plist = plist;
             slots.push_back(&as_string(result).plist);
         }
         return result;

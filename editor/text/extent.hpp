@@ -60,6 +60,10 @@ void add_child_to_parent(extent* e); // that E has as its parent already
 // SOURCE's properties on a new extent of OBJECT, detached when START is -1.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
+// Gives the text the text property of E, so that it joins the runs around it. False: E carries
+// none.
+bool paste_text_property(extent* e, int start, int end, Lisp_Object object);
+
 // ---- Redisplay
 
 // With DESCENDANTS also for all that look like E.

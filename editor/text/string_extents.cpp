@@ -72,8 +72,12 @@ void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, i
     map_extents(string, offset, offset + length, map_overlapping, [=](extent* e) {
         int from = std::max(e->start + position - offset, position);
         int to = std::min(e->end + position - offset, position + length);
-        if (from >= to || !is_duplicable(e) ||
-            !(undo_in_progress || run_paste_function(e, from, to, to_lisp(b))))
+        if (from >= to || !is_duplicable(e))
+            return false;
+        // Undoing runs no functions of extents; what that of text properties does is still wanted.
+        bool wants_no_copy = undo_in_progress ? paste_text_property(e, from, to, to_lisp(b))
+                                              : !run_paste_function(e, from, to, to_lisp(b));
+        if (wants_no_copy)
             return false;
         // The function may have changed the buffer.
         if (!b->live())

@@ -266,6 +266,16 @@ static bool put_text_property_internal(int start, int end, Lisp_Object object, L
     return change.changed;
 }
 
+bool paste_text_property(extent* e, int start, int end, Lisp_Object object)
+{
+    Lisp_Object property = extent_root_plist_get(e, symbols.text_prop);
+    if (property == nil)
+        return false;
+    put_text_property_internal(start, end, object, property,
+                               extent_property_value(e, property, nil), true);
+    return true;
+}
+
 struct text_range {
     Lisp_Object object;
     int start, end;
@@ -359,11 +369,9 @@ static Lisp_Object remove_text_properties(Lisp_Object start, Lisp_Object end,
 static Lisp_Object text_prop_extent_paste_function(Lisp_Object extent, Lisp_Object from,
                                                    Lisp_Object to)
 {
-    ::extent* e = extent_from_arg(extent);
-    Lisp_Object property = extent_property_value(e, symbols.text_prop, nil);
-    if (property == nil)
+    text_range range(from, to, nil);
+    if (!paste_text_property(extent_from_arg(extent), range.start, range.end, range.object))
         signal_error_with_object("internal error: no text-prop", extent);
-    put_text_property(from, to, property, extent_property_value(e, property, nil), nil);
     return nil;
 }
 

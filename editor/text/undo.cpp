@@ -11,6 +11,7 @@
 #include "lisp/calls.hpp"
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
+#include "text/extent.hpp"
 #include "text/phases.hpp"
 #include "text/text.hpp"
 
@@ -202,7 +203,8 @@ static bool undo_entry(Lisp_Object entry)
         return true;
     }
     if (is<extent>(entry)) {
-        call_lisp_1(symbols.detach_extent, entry);
+        if (!extent_destroyed_p(as<extent>(entry)))
+            call_lisp_1(symbols.detach_extent, entry);
         return true;
     }
     if (is_cons(entry)) {
@@ -219,8 +221,9 @@ static bool undo_entry(Lisp_Object entry)
         }
         if (is<extent>(first) && is_cons(rest) && is_integer(car_of(rest)) &&
             is_cons(cdr_of(rest)) && is_integer(car_of(cdr_of(rest)))) {
-            call_lisp(symbols.set_extent_endpoints, first, car_of(rest), car_of(cdr_of(rest)),
-                      to_lisp(b));
+            if (!extent_destroyed_p(as<extent>(first)))
+                call_lisp(symbols.set_extent_endpoints, first, car_of(rest), car_of(cdr_of(rest)),
+                          to_lisp(b));
             return true;
         }
     }
