@@ -284,7 +284,7 @@ int lstream_read_bytes(lstream* stream, void* buffer, int size)
     int last = 0;
     while (count < size) {
         int available = std::min(stream->input_filled - stream->input_index, size - count);
-        std::memcpy(data + count, stream->input_bytes + stream->input_index, size_t(available));
+        std::copy_n(stream->input_bytes + stream->input_index, available, data + count);
         stream->input_index += available;
         count += available;
         if (count < size && (last = refill(stream)) <= 0)

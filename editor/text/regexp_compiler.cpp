@@ -340,7 +340,8 @@ class regexp_compiler {
 
     void settle_loops(bool first_match_only)
     {
-        for (int place = 0; place < size(); place += instruction_size(&program[place])) {
+        for (int place = 0; program[place] != rx_succeed;
+             place += instruction_size(&program[place])) {
             unsigned char& operation = program[place];
             int next = behind_group_marks(place + instruction_size(&operation));
             if (operation == rx_repeat && ends_repetition(&program[next], &operation + 2))
