@@ -66,7 +66,8 @@ struct console_type_ops {
     void (*frame_focus_op)(frame* f);
     void (*frame_raise_op)(frame* f);
     void (*frame_lower_op)(frame* f);
-    bool (*frame_get_pointer_pos_op)(device* d, Lisp_Object* frame, int* x, int* y);
+    // 1: it is there; 0: on no frame; -1: not known.
+    int (*frame_get_pointer_pos_op)(device* d, Lisp_Object* frame, int* x, int* y);
     void (*frame_set_pointer_pos_op)(window* w, int x, int y);
     void (*frame_show_op)(frame* f);
     void (*frame_hide_op)(frame* f);
@@ -77,7 +78,7 @@ struct console_type_ops {
     void (*frame_set_properties_op)(frame* f, Lisp_Object plist);
     void (*frame_set_char_size_op)(frame* f, int columns, int rows);
     void (*frame_set_position_op)(frame* f, int x, int y);
-    bool (*frame_visible_p_op)(frame* f);
+    int (*frame_visible_p_op)(frame* f); // below 0: hidden behind others
     bool (*frame_fully_visible_p_op)(frame* f);
     bool (*frame_iconified_p_op)(frame* f);
     void (*frame_set_title_op)(frame* f, const char* title);

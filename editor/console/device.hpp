@@ -47,7 +47,8 @@ device* resolve_device_arg(Lisp_Object object); // nil: the selected one
 Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props);
 void remove_device(device* d, bool force, bool skip_only_frame_check, bool from_io_error);
 Lisp_Object device_io_error_delete(Lisp_Object device);
-void select_device_raw(Lisp_Object device);
+void set_selected_device_raw(Lisp_Object device);
+void set_device_selected_frame_raw(device* d, Lisp_Object frame); // for frames; see select_window
 void apply_async_device_changes();
 void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil);
 
