@@ -283,12 +283,12 @@ int lstream_read_bytes(lstream* stream, void* buffer, int size)
         data[count++] = stream->pushback_bytes[--stream->pushback_count];
     int last = 0;
     while (count < size) {
+        if (stream->input_index == stream->input_filled && (last = refill(stream)) <= 0)
+            break;
         int available = std::min(stream->input_filled - stream->input_index, size - count);
         std::copy_n(stream->input_bytes + stream->input_index, available, data + count);
         stream->input_index += available;
         count += available;
-        if (count < size && (last = refill(stream)) <= 0)
-            break;
     }
     stream->position += count;
     return count == 0 && last < 0 ? -1 : count;
