@@ -264,10 +264,27 @@
        (condition-case error (string-match "\\(a\\|b\\)*c" (concat (make-string 1000000 ?a) "-c")) (error error)))
 
 ;; With a quit that waits, every check lets pending work run, and the search has to find its text again.
-(check "searches go on after a quit check" (list (+ long 2) (+ long 2) (+ long 2))
+(check "searches go on after a quit check" (make-list 4 (+ long 2))
        (let ((inhibit-quit t))
          (in-text (concat (make-string long ?a) "b")
            (setq quit-flag t)
            (prog1 (mapcar '(lambda (form) (goto-char 1) (eval form))
-                          '((search-forward "ab") (re-search-forward "[ab]b") (re-search-forward "a*ab")))
+                          '((search-forward "ab") (re-search-forward "[ab]b") (re-search-forward "a*ab")
+                            (re-search-forward "\\`\\(b\\|a\\)*")))
              (setq quit-flag nil)))))
+
+(defun search-and-quit (function wanted edit)
+  "What FUNCTION finds in a buffer where a debugger answers a quit amid the search by EDIT, and goes on."
+  (in-text (concat (make-string 2000 ?-) "ab")
+    (goto-char 1)
+    (let ((debugger '(lambda (&rest reason) (eval edit))))
+      (funcall function wanted nil (prog1 t (setq quit-flag 'critical))))))
+
+(check "a buffer may change while it is searched" '((1003 1003) (52003 52003) (nil nil) (nil nil))
+       (mapcar '(lambda (edit)
+                  (list (search-and-quit 'search-forward "ab" edit)
+                        (search-and-quit 're-search-forward "a[b]" edit)))
+               '((delete-region 1 1001)
+                 (progn (goto-char 1) (insert (make-string 50000 ?-)))
+                 (erase-buffer)
+                 (kill-buffer nil))))

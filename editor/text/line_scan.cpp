@@ -6,6 +6,7 @@
 #include "core/quit.hpp"
 #include "text/text.hpp"
 
+#include <algorithm>
 #include <cstring>
 
 // Both take the occurrences that they find from MISSING; the result is an index behind the last
@@ -66,14 +67,17 @@ int scan_for_byte(buffer* b, unsigned char byte, int start, int end, int count, 
 {
     lisp_assert(count != 0);
     bool forward = count > 0;
+    if (allow_quit) { // it may change the text, so it comes first
+        quit_check();
+        start = std::clamp(start, b->begv_char, b->zv_char);
+        end = std::min(end, b->zv_char);
+    }
     if (end <= 0)
         end = forward ? b->zv_char : b->begv_char;
     int missing = forward ? count : -count;
     int position = scan_runs(b, byte, start, end, forward, &missing);
     if (shortage)
         *shortage = missing;
-    if (allow_quit)
-        quit_check();
     return position;
 }
 

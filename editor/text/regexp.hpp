@@ -2,6 +2,7 @@
 // over text where it lies.
 #pragma once
 
+#include "text/syntax.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>
@@ -17,11 +18,11 @@ struct compiled_pattern {
     bool has_backrefs;
 
     // What a match begins with: bit N of FASTMAP[BYTE] is set when BYTE may be the Nth one, of as
-    // many as every match has.
-    bool fastmap_valid;
-    bool fastmap_reads_syntax; // it is good for one search only
+    // many as every match has. SYNTAX_MAP adds bytes by their class.
     int32_t fastmap_length;
     unsigned char fastmap[256];
+    unsigned char syntax_map[syntax_class_count];
+    bool reads_syntax;
 
     unsigned char translate[256]; // both sides are compared through it
 };
@@ -30,6 +31,11 @@ struct compiled_pattern {
 // is wrong with it.
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
+
+void build_fastmap(compiled_pattern* pattern);
+// The longest text that is in every match, if it is easily found: in a long text it pays to look
+// first whether it occurs at all.
+std::span<const unsigned char> required_text(const compiled_pattern& pattern);
 
 // What a pattern is matched against: the accessible text of a buffer, a part of a string, or bytes.
 // Offsets count from its start.
@@ -142,14 +148,19 @@ private:
     void note_longest_match();
 
     bool let_lisp_run();
+    void prepare_first_bytes();
     int next_line(int from, int last) const;
     int next_start(int from, int last) const;
     int previous_start(int from, int last) const;
+    int end_of_run(int start, const unsigned char* instruction);
 
     compiled_pattern* pattern;
     searched_text& text;
     int stop;
     bool allow_quit;
+
+    const unsigned char* first_bytes; // as the pattern's fastmap
+    unsigned char own_first_bytes[256];
 
     text_cursor at;
     int place; // in the program

@@ -397,6 +397,6 @@ const char* compile_regexp_pattern(std::span<const unsigned char> regexp, compil
     pattern->used = int(program.size());
     pattern->group_count = std::min(compiler.group_count, last_group);
     pattern->has_backrefs = compiler.has_backrefs;
-    pattern->fastmap_valid = false;
+    build_fastmap(pattern);
     return nullptr;
 }

@@ -49,6 +49,15 @@ bool regexp_search::take_group(match_span group)
            });
 }
 
+// Of the bytes from START on that INSTRUCTION takes.
+int regexp_search::end_of_run(int start, const unsigned char* instruction)
+{
+    at.move_to(start);
+    with_byte_test(instruction, pattern->translate, text.syntax_table,
+                   [this](auto takes) { at.skip_while(takes); });
+    return at.offset;
+}
+
 bool regexp_search::holds(int condition) const
 {
     const int offset = at.offset, end = text.size();
@@ -230,9 +239,7 @@ int regexp_search::run_program(int start)
         case rx_repeat:
         case rx_repeat_all: {
             int lowest = at.offset + instruction[1];
-            with_byte_test(instruction + 2, pattern->translate, text.syntax_table,
-                           [&](auto takes) { at.skip_while(takes); });
-            matches = at.offset >= lowest;
+            matches = end_of_run(at.offset, instruction + 2) >= lowest;
             place += instruction_size(instruction);
             if (*instruction == rx_repeat && at.offset > lowest)
                 pushed = push({place, lowest, at.offset - 1, newest});

@@ -25,6 +25,8 @@ enum class syntax_class : uint8_t {
     extended_word, // a word for motion and case, a symbol in expressions
 };
 
+constexpr int syntax_class_count = 15;
+
 // In the order of the classes.
 constexpr char syntax_designators[] = " .w_()'\"$\\/<>@e";
 int syntax_class_of_designator(unsigned char designator); // -1: none

@@ -1,0 +1,179 @@
+// What a regular expression's program tells about all of its matches: the bytes that they begin
+// with, and text that they hold.
+
+#include "text/regexp.hpp"
+#include "text/regexp_program.hpp"
+
+namespace {
+// Follows the program along all its ways at once, byte by byte.
+class fastmap_builder {
+    static constexpr int greatest_length = 4;
+
+    struct state {
+        int place; // of an instruction that takes a byte next
+        int index; // in a literal
+    };
+
+    compiled_pattern& pattern;
+    std::vector<state> states, next_states;
+    std::vector<bool> seen;
+    std::vector<int> pending;
+    bool may_end = false;
+    unsigned char translated_map[256] = {};
+
+    void reach(int start)
+    {
+        pending.push_back(start);
+        while (!pending.empty() && !may_end) {
+            int place = pending.back();
+            pending.pop_back();
+            if (seen[size_t(place)])
+                continue;
+            seen[size_t(place)] = true;
+            const unsigned char* instruction = &pattern.program[place];
+            switch (*instruction) {
+            case rx_succeed:
+            case rx_backref:
+                may_end = true;
+                break;
+            case rx_try:
+            case rx_loop:
+            case rx_last_loop:
+                pending.push_back(jump_target(pattern.program, place));
+                pending.push_back(place + jump_size);
+                break;
+            case rx_jump:
+                pending.push_back(jump_target(pattern.program, place));
+                break;
+            case rx_repeat:
+            case rx_repeat_all:
+                next_states.push_back({place, 0});
+                if (instruction[1] == 0)
+                    pending.push_back(place + instruction_size(instruction));
+                break;
+            default:
+                if (rx_any <= *instruction && *instruction <= rx_literal)
+                    next_states.push_back({place, 0});
+                else
+                    pending.push_back(place + instruction_size(instruction));
+            }
+        }
+    }
+
+    void add_bytes(const unsigned char* instruction, unsigned char bit)
+    {
+        int operation = *instruction, kind = int(syntax_class::word);
+        switch (operation) {
+        case rx_syntax:
+        case rx_not_syntax:
+            kind = instruction[1];
+            [[fallthrough]];
+        case rx_word_char:
+        case rx_not_word_char: {
+            bool complement = operation == rx_not_syntax || operation == rx_not_word_char;
+            for (int i = 0; i < syntax_class_count; ++i)
+                pattern.syntax_map[i] |= (i == kind) != complement ? bit : 0;
+            pattern.reads_syntax = true;
+            break;
+        }
+        default:
+            with_byte_test(instruction, pattern.translate, nil, [&](auto takes) {
+                for (int byte = 0; byte < 256; ++byte)
+                    pattern.fastmap[byte] |= takes((unsigned char)byte) ? bit : 0;
+            });
+        }
+    }
+
+    void take_byte(state s, unsigned char bit)
+    {
+        const unsigned char* instruction = &pattern.program[s.place];
+        if (*instruction == rx_literal) {
+            translated_map[instruction[2 + s.index]] |= bit;
+            if (s.index + 1 < instruction[1]) {
+                next_states.push_back({s.place, s.index + 1});
+                return;
+            }
+        } else if (*instruction == rx_repeat || *instruction == rx_repeat_all) {
+            add_bytes(instruction + 2, bit);
+            if (!seen[size_t(s.place)])
+                next_states.push_back(s);
+            seen[size_t(s.place)] = true;
+        } else
+            add_bytes(instruction, bit);
+        reach(s.place + instruction_size(instruction));
+    }
+
+    void begin_step()
+    {
+        next_states.clear();
+        seen.assign(size_t(pattern.used), false);
+    }
+
+public:
+    explicit fastmap_builder(compiled_pattern& pattern) : pattern(pattern) {}
+
+    void build()
+    {
+        std::fill_n(pattern.fastmap, 256, 0);
+        std::fill_n(pattern.syntax_map, syntax_class_count, 0);
+        pattern.reads_syntax = false;
+        begin_step();
+        reach(0);
+        int length = 0;
+        for (; length < greatest_length && !may_end; ++length) {
+            states.swap(next_states);
+            begin_step();
+            for (state s : states)
+                take_byte(s, (unsigned char)(1 << length));
+        }
+        pattern.fastmap_length = length;
+        for (int byte = 0; byte < 256; ++byte)
+            pattern.fastmap[byte] |= translated_map[pattern.translate[byte]];
+    }
+};
+} // namespace
+
+void build_fastmap(compiled_pattern* pattern)
+{
+    fastmap_builder(*pattern).build();
+}
+
+// Whether the program can succeed without a look at the instruction at AVOIDED.
+static bool can_avoid(const compiled_pattern& pattern, int avoided)
+{
+    std::vector<bool> seen(size_t(pattern.used));
+    std::vector<int> pending{0};
+    while (!pending.empty()) {
+        int place = pending.back();
+        pending.pop_back();
+        if (place == avoided || seen[size_t(place)])
+            continue;
+        seen[size_t(place)] = true;
+        int operation = pattern.program[place];
+        if (operation == rx_succeed)
+            return true;
+        if (operation == rx_jump || operation == rx_try)
+            pending.push_back(jump_target(pattern.program, place));
+        if (operation != rx_jump)
+            pending.push_back(place + instruction_size(&pattern.program[place]));
+    }
+    return false;
+}
+
+// The longest text that is in every match, if it is easily found: in a long text it pays to look
+// first whether it occurs at all.
+std::span<const unsigned char> required_text(const compiled_pattern& pattern)
+{
+    std::span<const unsigned char> longest;
+    int attempts = 8;
+    for (int place = 0; place < pattern.used && attempts > 0;
+         place += instruction_size(&pattern.program[place])) {
+        const unsigned char* instruction = &pattern.program[place];
+        if (*instruction != rx_literal || instruction[1] <= longest.size())
+            continue;
+        --attempts;
+        if (!can_avoid(pattern, place))
+            longest = {instruction + 2, instruction[1]};
+    }
+    return longest;
+}
