@@ -25,6 +25,7 @@ struct toolbar_data : lcrecord_head {
 };
 
 Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);
-void update_frame_toolbars(frame* f);
-void init_frame_toolbars(frame* f);
-void free_frame_toolbars(frame* f);
+void refresh_frame_toolbars(frame* f, bool initial);
+void output_frame_toolbars(frame* f);
+void setup_frame_toolbar_state(frame* f);   // of a new frame
+void release_frame_toolbar_state(frame* f); // before it is deleted
