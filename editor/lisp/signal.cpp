@@ -15,6 +15,7 @@
 #include "lisp/debugger.hpp"
 #include "lisp/phases.hpp"
 #include "lisp/suspension.hpp"
+#include "text/buffer.hpp"
 
 catch_frame* catch_chain;
 
@@ -265,6 +266,9 @@ void signal_quit_now()
 
 void quit_check_slow()
 {
+    // Who scans the current buffer goes on with its record, even if it is killed here.
+    Lisp_Object scanned = current_buffer();
+    gc_protect guard(scanned);
     if (async_event_pending)
         check_async_happenings();
     if (quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical))
