@@ -8,7 +8,7 @@
              (in-text "ab\tc\t" (setq tab-width 4) (+ (current-column) 4))
              (in-text "ab\tc" (setq tab-width 0) (current-column))
              (in-text "ab\tc" (setq tab-width 2000) (current-column))
-             (in-text "a\rbcd" (setq selective-display t) (current-column))))
+             (in-text "a\rbcd" (current-column) (setq selective-display t) (current-column))))
 
 (check "the column is right again after each thing that changes it" '(9 5 1 9 2)
        (in-text "ab\tc"

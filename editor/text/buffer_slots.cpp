@@ -96,8 +96,8 @@ constinit buffer buffer_local_slot_modes = [] {
 
 // ---- Variables
 
-// Runs before the new width is stored; nothing computes a column in between.
-static void note_tab_width_change(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags)
+// Runs before the new value is stored; nothing computes a column in between.
+static void note_column_change(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in, int flags)
 {
     invalidate_column_cache();
     mark_clip_changed_everywhere(symbol, value, in, flags);
@@ -132,7 +132,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // Non-nil lets searches ignore case.
     {"case-fold-search", in_buffer, &slots.case_fold_search},
     // The distance between tab stops in columns.
-    {"tab-width", in_buffer, &slots.tab_width, note_tab_width_change},
+    {"tab-width", in_buffer, &slots.tab_width, note_column_change},
     // The column beyond which lines are broken when text is filled.
     {"fill-column", in_buffer, &slots.fill_column},
     // The column where filled lines begin.
@@ -147,7 +147,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"ctl-arrow", in_buffer, &slots.ctl_arrow, mark_clip_changed_everywhere},
     // An integer N hides lines that are indented by N columns or more; t hides what follows a
     // carriage return on each line.
-    {"selective-display", in_buffer, &slots.selective_display, mark_clip_changed_everywhere},
+    {"selective-display", in_buffer, &slots.selective_display, note_column_change},
     // Non-nil shows an ellipsis where selective display hides text.
     {"selective-display-ellipses", in_buffer, &slots.selective_display_ellipses,
      mark_clip_changed_everywhere},
@@ -187,7 +187,7 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // The `left-margin' of buffers that have none of their own.
     {"default-left-margin", in_defaults, &slots.left_margin},
     // The `tab-width' of buffers that have none of their own.
-    {"default-tab-width", in_defaults, &slots.tab_width, note_tab_width_change},
+    {"default-tab-width", in_defaults, &slots.tab_width, note_column_change},
     // The `case-fold-search' of buffers that have none of their own.
     {"default-case-fold-search", in_defaults, &slots.case_fold_search},
     // The `buffer-file-type' of buffers that have none of their own.
