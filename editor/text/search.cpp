@@ -216,7 +216,8 @@ struct buffer_search {
 
 static int search_for_text(const buffer_search& s, std::span<const unsigned char> text)
 {
-    return search_buffer_for_text(s.b, text, s.position, s.bound, s.forward, s.count, s.translate());
+    return search_buffer_for_text(s.b, text, s.position, s.bound, s.forward, s.count,
+                                  s.translate());
 }
 
 static int search_for_regexp(const buffer_search& s, Lisp_Object regexp, match_choice choice)
