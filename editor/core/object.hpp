@@ -231,7 +231,7 @@ struct extent {
     struct {
         glyph_layout begin_glyph_layout : 2, end_glyph_layout : 2;
         uint32_t has_parent : 1, has_aux : 1, start_open : 1, end_open : 1, : 1, unique : 1,
-            duplicable : 1, : 1, detachable : 1, internal : 1;
+            duplicable : 1, : 1, detachable : 1;
     } flags;
     Lisp_Object plist; // with has_aux, the extent-auxiliary record and then the list
     static record_type_pair type;

@@ -429,10 +429,11 @@
             (progn (primitive-undo 1 (cdr buffer-undo-list)) (ranges-in nil))))))
 
 (check "undoing brings extents back and takes attached ones away"
-       '((nil ((3 6))) (nil ((3 6))) (((3 6) (8 9)) ((3 6))) (nil nil))
+       '((nil ((3 6))) (nil ((3 6))) (((3 6) (8 9)) ((3 6))) (((3 6) (8 9)) ((3 6))) (nil nil))
        (list (ranges-when-undone '(delete-region 2 8))
              (ranges-when-undone '(detach-extent extent))
              (ranges-when-undone '(set-extent-endpoints (copy-extent extent) 8 9))
+             (ranges-when-undone '(insert-extent extent 8 9))
              (ranges-when-undone '(detach-extent extent) '(delete-extent extent))))
 
 (check "constants take no extents" '(error "Attempt to modify read-only object")

@@ -221,7 +221,7 @@ void delete_text_range(buffer* b, int from, int to, int flags)
         set_point(b, to <= b->point_byte ? b->point_byte - count : from);
     prepare_extents_for_deletion(buffer, from, to);
     collapse_markers(b, from, to + b->text->gap_size);
-    settle_extents_after_deletion(buffer, from, to, b->text->gap_size, count);
+    settle_extents_after_deletion(buffer, from, to, b->text->gap_size);
 
     b->text->gap_size += count;
     b->text->gap_start = from;

@@ -61,7 +61,7 @@ void prepare_extents_for_deletion(Lisp_Object object, int from, int to)
     });
 }
 
-void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size, int)
+void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size)
 {
     int last = to + gap_size;
     auto settled = [=](int index) { return from < index && index <= last ? from : index; };
@@ -82,7 +82,7 @@ void adjust_string_extents(Lisp_Object string, int position, int new_size, int d
 {
     ++position;
     if (delta < 0)
-        settle_extents_after_deletion(string, position + delta, position, 0, -delta);
+        settle_extents_after_deletion(string, position + delta, position, 0);
     shift_extent_indices(string, position, new_size - delta, delta);
 }
 

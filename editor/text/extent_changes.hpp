@@ -18,4 +18,4 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount);
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length);
 // [FROM, TO) will be deleted: first while the text is there, then with the gap at FROM.
 void prepare_extents_for_deletion(Lisp_Object object, int from, int to);
-void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size, int count);
+void settle_extents_after_deletion(Lisp_Object object, int from, int to, int gap_size);

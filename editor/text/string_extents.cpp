@@ -141,7 +141,8 @@ static Lisp_Object insert_extent(Lisp_Object extent, Lisp_Object start, Lisp_Obj
     ::extent* result = insert_extent_internal(e, from, to, object, no_hooks == nil);
     if (!result)
         return nil;
-    undo_record_if_duplicable(result, true);
+    if (result != e)
+        undo_record_if_duplicable(result, true);
     return to_lisp(result);
 }
 
