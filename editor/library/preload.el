@@ -16,6 +16,7 @@
           "matching"
           "text"
           "readers"
+          "files"
           "debugger"
           "start-up"))
 

@@ -1,0 +1,172 @@
+;;; buffers.el --- choosing and listing buffers
+
+(defun switch-to-buffer (buffer &optional no-record)
+  "Show BUFFER in the selected window; make it when it is the name of none. Nil means another buffer.
+With NO-RECORD, do not count it as used."
+  (interactive "BSwitch to buffer: ")
+  (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
+    (if (window-dedicated-p (selected-window))
+        (pop-to-buffer buffer)
+      (or no-record (record-buffer buffer))
+      (set-window-buffer (if (eq (selected-window) (minibuffer-window))
+                             (next-window (minibuffer-window))
+                           (selected-window))
+                         buffer)
+      (set-buffer buffer))))
+
+(defun buffer-for-user (name)
+  "Return the buffer that NAME is or names; a new one gets the default major mode."
+  (or (get-buffer name)
+      (let ((buffer (get-buffer-create name)))
+        (set-buffer-major-mode buffer)
+        buffer)))
+
+(defun switch-to-buffer-other-window (buffer)
+  "Show BUFFER in another window and select that."
+  (interactive "BSwitch to buffer in other window: ")
+  (pop-to-buffer (buffer-for-user buffer) t))
+
+(defun get-next-buffer-window (buffer not-this-window)
+  "Return a window that shows BUFFER or may show it, splitting one if need be."
+  (or (let ((shown (get-buffer-window buffer)))
+        (and shown (not (and not-this-window (eq shown (selected-window)))) shown))
+      (if (one-window-p)
+          (if (and (> (window-height) (* 2 window-min-height)) (not (frame-property (selected-frame) 'unsplittable)))
+              (split-window)
+            (selected-window))
+        (let ((window (get-lru-window)))
+          (if (and not-this-window (eq window (selected-window))) (next-window window) window)))))
+
+(defun display-buffer (buffer &optional not-this-window)
+  "Show BUFFER in some window, with NOT-THIS-WINDOW in another than the selected one. Return the window."
+  (interactive "BDisplay buffer: ")
+  (let ((window (get-next-buffer-window (get-buffer buffer) not-this-window)))
+    (set-window-buffer window (get-buffer buffer))
+    window))
+
+(defun pop-to-buffer (buffer &optional not-this-window)
+  "Show BUFFER in some window, as `display-buffer' does, and select that."
+  (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
+    (select-window (display-buffer buffer not-this-window))
+    (set-buffer buffer)))
+
+(defun toggle-read-only ()
+  "Allow changes of the current buffer, or forbid them when they are allowed."
+  (interactive)
+  (setq buffer-read-only (not buffer-read-only))
+  (redraw-modeline))
+
+(defun not-modified (&optional modified)
+  "Take the current buffer as saved; with a prefix argument, as modified."
+  (interactive "P")
+  (message (if modified "Modification-flag set" "Modification-flag cleared"))
+  (set-buffer-modified-p modified))
+
+;; ---- The list of buffers
+
+(defvar buffer-menu-mode-map (make-sparse-keymap 'buffer-menu-mode-map)
+  "Keys of the buffer list.")
+(define-key buffer-menu-mode-map "\r" 'buffer-menu-select)
+(define-key buffer-menu-mode-map "o" 'buffer-menu-select-other-window)
+(define-key buffer-menu-mode-map "d" 'buffer-menu-delete)
+(define-key buffer-menu-mode-map "s" 'buffer-menu-save)
+(define-key buffer-menu-mode-map "u" 'buffer-menu-unmark)
+(define-key buffer-menu-mode-map "x" 'buffer-menu-execute)
+(define-key buffer-menu-mode-map "g" 'list-buffers)
+(define-key buffer-menu-mode-map "q" 'bury-buffer)
+(define-key buffer-menu-mode-map "n" 'next-line)
+(define-key buffer-menu-mode-map "p" 'previous-line)
+
+(defun list-buffers (&optional files-only)
+  "Show a list of the buffers, with a prefix argument only of those that visit files.
+M marks a modified buffer, % one that is read-only. In the list, RET shows the buffer of a line, d marks it
+to be deleted and s to be saved, x does what the marks say."
+  (interactive "P")
+  (let ((buffers (buffer-list)) (here (current-buffer)))
+    (save-excursion
+      (set-buffer (get-buffer-create "*Buffer List*"))
+      (setq buffer-read-only nil)
+      (erase-buffer)
+      (insert " MR Buffer                   Size  Mode             File\n"
+              " -- ------                   ----  ----             ----\n")
+      (dolist (buffer buffers)
+        (let ((name (buffer-name buffer)) (file (buffer-file-name buffer)) size mode modified read-only)
+          (unless (or (eq (aref name 0) ?\ ) (and files-only (null file)))
+            (save-excursion
+              (set-buffer buffer)
+              (setq size (buffer-size) mode mode-name modified (buffer-modified-p) read-only buffer-read-only))
+            (insert (format "%s%s%s %-22s %6d  %-16s %s\n"
+                            (if (eq buffer here) "." " ") (if modified "*" " ") (if read-only "%" " ")
+                            name size (if (stringp mode) mode "") (or file ""))))))
+      (goto-char (point-min))
+      (forward-line 2)
+      (buffer-menu-mode))
+    (display-buffer "*Buffer List*")))
+
+(defun buffer-menu-mode ()
+  "Major mode of the buffer list.
+\\{buffer-menu-mode-map}"
+  (kill-all-local-variables)
+  (use-local-map buffer-menu-mode-map)
+  (setq major-mode 'buffer-menu-mode mode-name "Buffer List" buffer-read-only t truncate-lines t)
+  (buffer-disable-undo (current-buffer)))
+
+(defun buffer-menu-buffer ()
+  "Return the buffer of this line."
+  (save-excursion
+    (beginning-of-line)
+    (or (and (looking-at "[ .D>][ *S][ %] \\(.*[^ ]\\) +[0-9]+  ") (get-buffer (match-string 1)))
+        (error "No buffer on this line"))))
+
+(defun buffer-menu-select ()
+  "Show the buffer of this line in this window."
+  (interactive)
+  (switch-to-buffer (buffer-menu-buffer)))
+
+(defun buffer-menu-select-other-window ()
+  "Show the buffer of this line in another window."
+  (interactive)
+  (switch-to-buffer-other-window (buffer-menu-buffer)))
+
+(defun buffer-menu-mark (column character)
+  "Write CHARACTER into COLUMN of this line and go to the next one."
+  (buffer-menu-buffer)
+  (let ((buffer-read-only nil))
+    (beginning-of-line)
+    (forward-char column)
+    (delete-char 1)
+    (insert character)
+    (forward-line 1)))
+
+(defun buffer-menu-delete ()
+  "Mark the buffer of this line to be deleted."
+  (interactive)
+  (buffer-menu-mark 0 ?D))
+
+(defun buffer-menu-save ()
+  "Mark the buffer of this line to be saved."
+  (interactive)
+  (buffer-menu-mark 1 ?S))
+
+(defun buffer-menu-unmark ()
+  "Take the marks of this line away."
+  (interactive)
+  (let ((modified (buffer-modified-p (buffer-menu-buffer))))
+    (buffer-menu-mark 0 ?\ )
+    (forward-line -1)
+    (buffer-menu-mark 1 (if modified ?* ?\ ))))
+
+(defun buffer-menu-execute ()
+  "Save and delete the buffers that are marked so."
+  (interactive)
+  (let (save delete)
+    (save-excursion
+      (goto-char (point-min))
+      (forward-line 2)
+      (while (not (eobp))
+        (if (eq (char-after (1+ (point))) ?S) (push (buffer-menu-buffer) save))
+        (if (eq (following-char) ?D) (push (buffer-menu-buffer) delete))
+        (forward-line 1)))
+    (dolist (buffer save) (save-excursion (set-buffer buffer) (save-buffer)))
+    (dolist (buffer delete) (kill-buffer buffer))
+    (list-buffers)))

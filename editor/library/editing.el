@@ -1,0 +1,358 @@
+;;; editing.el --- everyday commands on text
+
+;; ---- Motion
+
+(defvar goal-column nil
+  "The column that vertical motion keeps to, when it is a number.")
+
+(defvar temporary-goal-column 0
+  "The column in which a run of vertical motions began.")
+
+(defvar next-line-add-newlines nil
+  "*Non-nil means that \\[next-line] makes new lines at the end of the buffer.")
+
+(defun next-line (count)
+  "Go down COUNT lines and stay in the column, as far as the lines reach."
+  (interactive "_p")
+  (line-move count))
+
+(defun previous-line (count)
+  "Go up COUNT lines and stay in the column, as far as the lines reach."
+  (interactive "_p")
+  (line-move (- count)))
+
+(defun line-move (count)
+  "Go down COUNT lines, up when it is negative, and keep to the column."
+  (unless (memq last-command '(next-line previous-line))
+    (setq temporary-goal-column (if (and (eolp) (not (bolp))) 99999 (current-column))))
+  (let ((missing (forward-line count)))
+    ;; The last line may have no end, which `forward-line' counts as one missing.
+    (cond ((and (> count 0) (or (> missing 0) (and (eobp) (not (bolp)) (= missing 0))))
+           (if (and next-line-add-newlines (= missing 0))
+               (progn (end-of-line) (newline 1))
+             (goto-char (point-max))
+             (signal 'end-of-buffer nil)))
+          ((and (< count 0) (/= missing 0))
+           (signal 'beginning-of-buffer nil))))
+  (move-to-column (or goal-column temporary-goal-column)))
+
+(defun beginning-of-buffer (&optional tenths)
+  "Go to the beginning of the buffer and leave the mark where point was.
+With a prefix argument, go that many tenths of the buffer from its beginning."
+  (interactive "_P")
+  (push-mark)
+  (goto-char (point-min))
+  (if tenths (goto-tenth (prefix-numeric-value tenths))))
+
+(defun end-of-buffer (&optional tenths)
+  "Go to the end of the buffer and leave the mark where point was.
+With a prefix argument, go that many tenths of the buffer from its end."
+  (interactive "_P")
+  (push-mark)
+  (goto-char (point-max))
+  (if tenths (goto-tenth (- 10 (prefix-numeric-value tenths)))))
+
+(defun goto-tenth (tenth)
+  "Go to the line that begins about TENTH tenths from the beginning of the buffer."
+  (goto-char (+ (point-min) (/ (* tenth (- (point-max) (point-min))) 10)))
+  (forward-line 1))
+
+(defun backward-word (count)
+  "Go back COUNT words."
+  (interactive "_p")
+  (forward-word (- count)))
+
+(defun forward-sexp (&optional count)
+  "Go over COUNT balanced expressions, backward when it is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (goto-char (or (scan-sexps (point) count) (if (> count 0) (point-max) (point-min))))
+    (if (< count 0) (backward-prefix-chars))))
+
+(defun backward-sexp (&optional count)
+  "Go back over COUNT balanced expressions."
+  (interactive "_p")
+  (forward-sexp (- (or count 1))))
+
+(defun back-to-indentation ()
+  "Go to the first character of the line that is no blank."
+  (interactive "_")
+  (beginning-of-line)
+  (skip-chars-forward " \t"))
+
+(defun goto-line (line)
+  "Go to the beginning of line LINE, counted from 1."
+  (interactive "NGoto line: ")
+  (save-restriction
+    (widen)
+    (goto-char (point-min))
+    (forward-line (1- line))))
+
+(defun forward-paragraph (&optional count)
+  "Go to the end of the paragraph, COUNT times; backward when COUNT is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (while (> count 0)
+      (skip-chars-forward " \t\n")
+      (if (re-search-forward "\n[ \t]*\n" nil t)
+          (goto-char (1+ (match-beginning 0)))
+        (goto-char (point-max)))
+      (setq count (1- count)))
+    (while (< count 0)
+      (skip-chars-backward " \t\n")
+      (if (re-search-backward "\n[ \t]*\n" nil t)
+          (progn (goto-char (match-end 0)) (beginning-of-line) (forward-line -1))
+        (goto-char (point-min)))
+      (setq count (1+ count)))))
+
+(defun backward-paragraph (&optional count)
+  "Go to the beginning of the paragraph, COUNT times."
+  (interactive "_p")
+  (forward-paragraph (- (or count 1))))
+
+;; ---- Lines and blanks
+
+(defun newline (&optional count)
+  "Start COUNT new lines; with `auto-fill-function' set, break the old one first if it is too long."
+  (interactive "*p")
+  (if (and auto-fill-function (> (current-column) fill-column))
+      (funcall auto-fill-function))
+  (insert-char ?\n (or count 1)))
+
+(defun open-line (count)
+  "Start COUNT new lines and leave point before them."
+  (interactive "*p")
+  (save-excursion (newline count)))
+
+(defun newline-and-indent ()
+  "Start a new line and indent it as the mode wants it."
+  (interactive "*")
+  (delete-horizontal-space)
+  (newline 1)
+  (indent-according-to-mode))
+
+(defun delete-horizontal-space ()
+  "Delete the blanks around point."
+  (interactive "*")
+  (skip-chars-backward " \t")
+  (delete-region (point) (progn (skip-chars-forward " \t") (point))))
+
+(defun just-one-space ()
+  "Leave one blank in place of those around point."
+  (interactive "*")
+  (delete-horizontal-space)
+  (insert " "))
+
+(defun delete-blank-lines ()
+  "Leave one of the empty lines around point; delete a single one, or those behind a line with text."
+  (interactive "*")
+  (beginning-of-line)
+  (let* ((here-blank (looking-at "[ \t]*$"))
+         (start (save-excursion
+                  (if here-blank
+                      (if (re-search-backward "[^ \t\n]" nil t) (progn (forward-line 1) (point)) (point-min))
+                    (forward-line 1)
+                    (point))))
+         (end (save-excursion
+                (goto-char start)
+                (skip-chars-forward " \t\n")
+                (if (eobp) (point) (beginning-of-line) (point)))))
+    (when (< start end)
+      (let ((single (save-excursion (goto-char start) (forward-line 1) (>= (point) end))))
+        (delete-region start end)
+        (if (and here-blank (not single))
+            (save-excursion (goto-char start) (insert "\n")))))))
+
+(defun delete-indentation (&optional next)
+  "Join this line to the one before, with one blank between them; with a prefix argument, the next to this one."
+  (interactive "*P")
+  (beginning-of-line)
+  (if next (forward-line 1))
+  (when (eq (preceding-char) ?\n)
+    (delete-region (point) (1- (point)))
+    (delete-horizontal-space)
+    (unless (or (bolp) (eolp) (looking-at "\\s)") (memq (preceding-char) '(?\( ?\[)))
+      (insert " "))))
+
+(defun split-line ()
+  "Move the rest of the line down, under where it stood."
+  (interactive "*")
+  (skip-chars-forward " \t")
+  (let ((column (current-column)))
+    (save-excursion
+      (newline 1)
+      (indent-to column))))
+
+;; ---- Exchanging
+
+(defun transpose-subr (mover count)
+  "Exchange the unit before point with the next COUNT ones. MOVER goes over so many units."
+  (let* ((end-2 (save-excursion (funcall mover count) (point)))
+         (start-2 (save-excursion (goto-char end-2) (funcall mover -1) (point)))
+         (start-1 (save-excursion (funcall mover -1) (point)))
+         (end-1 (save-excursion (goto-char start-1) (funcall mover 1) (point))))
+    (if (< start-2 end-1) (error "Don't have two things to transpose"))
+    (transpose-regions start-1 end-1 start-2 end-2)
+    (goto-char end-2)))
+
+(defun transpose-chars (&optional count)
+  "Exchange the characters around point and go on; at the end of a line, the two before point."
+  (interactive "*P")
+  (if (and (null count) (eolp) (not (bobp)))
+      (forward-char -1))
+  (transpose-subr 'forward-char (prefix-numeric-value count)))
+
+(defun transpose-words (count)
+  "Exchange the words around point and go behind both."
+  (interactive "*p")
+  (transpose-subr 'forward-word count))
+
+(defun transpose-sexps (count)
+  "Exchange the balanced expressions around point and go behind both."
+  (interactive "*p")
+  (transpose-subr 'forward-sexp count))
+
+(defun transpose-lines (count)
+  "Exchange this line with the one before and go behind both."
+  (interactive "*p")
+  (beginning-of-line)
+  (if (bobp) (forward-line 1))
+  (let ((text (progn (forward-line -1)
+                     (prog1 (buffer-substring (point) (save-excursion (end-of-line) (point)))
+                       (delete-region (point) (save-excursion (forward-line 1) (point)))))))
+    (if (> (forward-line count) 0) (insert "\n"))
+    (or (bolp) (insert "\n"))
+    (insert text "\n")))
+
+;; ---- Typing
+
+(defun quoted-insert (count)
+  "Insert the next character that is typed, whatever it means otherwise, COUNT times.
+Three octal digits give the character with that code."
+  (interactive "*p")
+  (insert-char (read-quoted-char) count))
+
+(defun read-quoted-char ()
+  "Read a character, or up to three octal digits of its code."
+  (let ((character (read-char)) (code 0) (digits 0))
+    (if (or (< character ?0) (> character ?7))
+        character
+      (while (and (< digits 3) (>= character ?0) (<= character ?7))
+        (setq code (+ (* 8 code) (- character ?0))
+              digits (1+ digits))
+        (if (< digits 3) (setq character (read-char))))
+      (if (< digits 3)
+          (setq unread-command-events (cons (character-to-event character) unread-command-events)))
+      (logand code 255))))
+
+(defun what-cursor-position ()
+  "Tell the character at point, its code, and where in the buffer it stands."
+  (interactive "_")
+  (let ((place (format "point=%d of %d (%d%%) column %d" (point) (buffer-size)
+                       (if (> (buffer-size) 0) (/ (* 100 (1- (point))) (buffer-size)) 0)
+                       (current-column))))
+    (if (eobp)
+        (message "%s" place)
+      (let ((code (following-char)))
+        (message "Char: %s (0%o, %d, 0x%x)  %s" (text-char-description code) code code code place)))))
+
+(defun count-lines (start end)
+  "Return how many lines the text between START and END has; a part of one at its end counts."
+  (save-excursion
+    (save-restriction
+      (narrow-to-region start end)
+      (goto-char (point-min))
+      (- (buffer-size) (forward-line (buffer-size))))))
+
+(defun what-line ()
+  "Tell the number of the line that point is in."
+  (interactive "_")
+  (save-restriction
+    (widen)
+    (message "Line %d" (1+ (count-lines 1 (save-excursion (beginning-of-line) (point)))))))
+
+(defun keyboard-quit ()
+  "Give up what is going on."
+  (interactive)
+  (zquill-deactivate-region)
+  (signal 'quit nil))
+
+;; ---- Undoing
+
+(defvar pending-undo-list nil
+  "What remains to be undone by further undo commands in a row.")
+
+(defun undo (&optional count)
+  "Take back the last change, COUNT times. Again at once, take back the one before.
+After any other command, what was undone is itself a change that can be taken back."
+  (interactive "*p")
+  (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
+  (unless (eq last-command 'undo)
+    (setq pending-undo-list buffer-undo-list)
+    (undo-boundary)
+    (undo-more 1))
+  (undo-more (or count 1))
+  ;; Point's own place in the newest group would otherwise end the row of undo commands.
+  (setq this-command 'undo)
+  (message "Undo!"))
+
+(defun undo-more (count)
+  "Take back COUNT more groups of changes."
+  (if (null pending-undo-list) (error "No further undo information"))
+  (setq pending-undo-list (primitive-undo count pending-undo-list)))
+
+;; ---- Prefix arguments
+
+(defun universal-argument ()
+  "Begin a prefix argument: digits give its value; without them each \\[universal-argument] multiplies by 4."
+  (interactive)
+  (read-prefix-argument 4 nil nil))
+
+(defun digit-argument ()
+  "Begin a prefix argument with the digit of this key."
+  (interactive)
+  (read-prefix-argument 1 (- (logand (event-to-character last-command-event nil t) 127) ?0) nil))
+
+(defun negative-argument ()
+  "Begin a negative prefix argument."
+  (interactive)
+  (read-prefix-argument 1 nil t))
+
+(defun read-prefix-argument (factor digits negative)
+  "Read the rest of a prefix argument and set `prefix-arg' to it.
+FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no part of it is left unread."
+  (let (event character more)
+    (while (progn
+             (setq event (next-command-event)
+                   character (event-to-character event nil t)
+                   more (and character (key-part-of-argument event character digits negative)))
+             (cond ((null more) nil)
+                   ((eq more '-) (setq negative t))
+                   ((eq more 'again) (setq factor (* 4 factor)))
+                   (t (setq digits (+ (* 10 (or digits 0)) more))))
+             more))
+    (setq unread-command-events (cons event unread-command-events)
+          prefix-arg (cond (digits (if negative (- digits) digits))
+                           (negative '-)
+                           (t (list factor))))))
+
+(defun key-part-of-argument (event character digits negative)
+  "Return what the key EVENT adds to a prefix argument: a digit's value, `-', `again' or nil."
+  (let ((plain (logand character 127)))
+    (cond ((and (>= plain ?0) (<= plain ?9)) (- plain ?0))
+          ((and (= plain ?-) (null digits) (not negative)) '-)
+          ((and (null digits) (not negative)
+                (eq (key-binding (vector event)) 'universal-argument))
+           'again))))
+
+(defun count-lines-region (start end)
+  "Tell how many lines and characters the region has."
+  (interactive "_r")
+  (message "Region has %d lines, %d characters" (count-lines start end) (- end start)))
+
+(defun overwrite-mode (argument)
+  "Let typed characters replace those that are there, or no longer; with a prefix argument, begin if positive."
+  (interactive "P")
+  (setq overwrite-mode (if (if argument (> (prefix-numeric-value argument) 0) (null overwrite-mode))
+                           'overwrite-mode-textual))
+  (redraw-modeline))

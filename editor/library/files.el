@@ -1,0 +1,90 @@
+;;; files.el --- reading and writing files
+
+(defun insert-file-contents (filename &optional visit start end replace)
+  "Insert the contents of the file FILENAME after point.
+Return a list of its absolute name and the number of characters inserted.
+With VISIT, the buffer visits the file from now on and counts as saved. That is so even if there is no such
+file, which is an error all the same.
+START and END tell which part of the file to insert, in bytes from its beginning.
+With REPLACE, the contents take the place of the text that is there. What both have in common at the
+beginning and at the end stays, and with it the markers there."
+  (insert-file-contents-internal filename visit start end replace))
+
+(defun write-region (start end filename &optional append visit lockname)
+  "Write the text between START and END to the file FILENAME.
+If START is nil, write the whole buffer; if it is a string, write that.
+With APPEND, the text goes behind what the file holds; otherwise it replaces that.
+If VISIT is t, the buffer visits FILENAME from now on and counts as saved; if it is a string, that is the
+file to visit. With any other value but nil, no message tells of the writing.
+LOCKNAME is the name to lock against other editors meanwhile, by default that of the file to visit."
+  (interactive "r\nFWrite region to file: ")
+  (write-region-internal start end filename append visit lockname))
+
+(defun compute-buffer-file-truename (&optional buffer)
+  "Note the name without symbolic links of the file that BUFFER visits, and return it."
+  (save-excursion
+    (if buffer (set-buffer buffer))
+    (setq buffer-file-truename (if buffer-file-name (file-truename buffer-file-name)))))
+
+;; ---- Formats
+
+(defvar file-formats nil
+  "The formats in which files can keep their text: a list of (NAME REGEXP DECODE ENCODE).
+REGEXP matches the beginning of a text that is in the format called NAME, a symbol. The function DECODE is
+called with the start and the end of such a text after it was read, and changes it to what the buffer shows.
+The function ENCODE is called with the start and the end of the text to write. It returns a list of pairs
+\(POSITION . STRING), sorted by POSITION, which tells what to write before which character; or it makes
+another buffer current, whose text is then written.")
+
+(defun format-decode (format length visit)
+  "Decode the LENGTH characters after point, and return how many they are then.
+FORMAT is the name of their format; nil means to look whether they are in one of `file-formats'.
+With VISIT, the buffer is written in the same format again."
+  (let ((start (point))
+        (others (- (buffer-size) length))
+        (entry (if format (assq format file-formats) (format-at-point))))
+    (if visit (setq buffer-file-format (if entry (list (car entry)))))
+    (when entry
+      (funcall (nth 2 entry) start (+ start length))
+      (goto-char start))
+    (- (buffer-size) others)))
+
+(defun format-at-point ()
+  "Return the entry of `file-formats' for the text after point, or nil."
+  (let ((entries file-formats))
+    (while (and entries (not (looking-at (nth 1 (car entries)))))
+      (setq entries (cdr entries)))
+    (car entries)))
+
+(defun format-annotate-function (format start end)
+  "Return what to add to the text between START and END to write it in FORMAT."
+  (let ((entry (assq format file-formats)))
+    (if entry (funcall (nth 3 entry) start end))))
+
+;; ---- Several editors at once
+
+(put 'file-locked 'error-conditions '(file-locked file-error io-error error))
+(put 'file-locked 'error-message "File is locked")
+(put 'file-supersession 'error-conditions '(file-supersession file-error io-error error))
+(put 'file-supersession 'error-message "File changed on disk")
+
+(setq lock-directory "/run/lock/"
+      superlock-file "/run/lock/tessel-superlock")
+
+(defun ask-user-about-lock (file owner)
+  "Ask what to do when the text of FILE is to be changed, which OWNER is changing in another editor.
+Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
+  (let ((question (concat (or owner "Somebody") " is changing " file ": steal the lock, proceed or quit? "))
+        (answer (if (noninteractive) "quit")))
+    (while (not (member answer '("steal" "proceed" "quit")))
+      (setq answer (downcase (read-string question))))
+    (if (string= answer "quit")
+        (signal 'file-locked (list file owner)))
+    (string= answer "steal")))
+
+(defun ask-user-about-supersession-threat (file)
+  "Ask whether to change the text of FILE although others changed the file since it was read.
+If not, that is an error."
+  (if (or (noninteractive)
+          (not (yes-or-no-p (concat file " has changed since it was read; really change the text? "))))
+      (signal 'file-supersession (list file))))

@@ -1,0 +1,156 @@
+;;; help.el --- what the editor tells about itself
+
+(defvar help-map (make-sparse-keymap 'help-map)
+  "Keys that follow the help key.")
+(define-function 'help-command help-map)
+
+(defmacro with-help (&rest body)
+  "Show what BODY prints in the buffer *Help*."
+  (cons 'with-output-to-temp-buffer (cons "*Help*" body)))
+
+(defun help-for-help ()
+  "List the kinds of help."
+  (interactive)
+  (with-help
+   (princ (substitute-command-keys "Type a help option:
+
+\\[apropos-command]  commands whose names match a regular expression
+\\[describe-bindings]  all keys
+\\[describe-key-briefly]  the command of a key, its name only
+\\[describe-function]  a function
+\\[describe-key]  the command of a key
+\\[view-lossage]  the last keys typed
+\\[describe-mode]  this buffer's major mode
+\\[describe-variable]  a variable
+\\[where-is]  the keys of a command
+"))))
+
+(defun describe-key-briefly (key)
+  "Tell the name of the command that KEY runs."
+  (interactive "kDescribe key briefly: ")
+  (let ((command (key-binding key)))
+    (if (or (null command) (integerp command))
+        (message "%s is undefined" (key-description key))
+      (message "%s runs the command %s" (key-description key) (prin1-to-string command)))))
+
+(defun describe-key (key)
+  "Show the documentation of the command that KEY runs."
+  (interactive "kDescribe key: ")
+  (let ((command (key-binding key)))
+    (if (or (null command) (integerp command))
+        (message "%s is undefined" (key-description key))
+      (with-help
+       (princ (format "%s runs the command %s\n\n" (key-description key) (prin1-to-string command)))
+       (princ (or (documentation command) "not documented"))))))
+
+(defun describe-function (function)
+  "Show the arguments and the documentation of FUNCTION."
+  (interactive "aDescribe function: ")
+  (with-help
+   (let ((definition (symbol-function function)))
+     (princ (format "%s is %s.\n\n%s\n\n" function (function-kind definition) (function-call-form function)))
+     (princ (or (documentation function) "not documented")))))
+
+(defun function-kind (definition)
+  "Return words for the kind of function that DEFINITION is."
+  (concat (if (commandp definition) "an interactive " "a ")
+          (cond ((subrp definition) "built-in function")
+                ((compiled-function-p definition) "compiled Lisp function")
+                ((symbolp definition) (format "alias for `%s'" definition))
+                ((keymapp definition) "keymap")
+                ((eq (car-safe definition) 'macro) "Lisp macro")
+                ((eq (car-safe definition) 'autoload) "function that is loaded when it is called")
+                (t "Lisp function"))))
+
+(defun function-call-form (function)
+  "Return a call of FUNCTION with its parameters' names in capital letters."
+  (let* ((definition (indirect-function function))
+         (definition (if (eq (car-safe definition) 'macro) (cdr definition) definition))
+         (arguments (cond ((compiled-function-p definition) (compiled-function-arglist definition))
+                          ((eq (car-safe definition) 'lambda) (cadr definition))
+                          ((subrp definition) 'unknown))))
+    (if (eq arguments 'unknown)
+        (format "(%s ...)" function)
+      (concat "(" (symbol-name function)
+              (mapconcat (lambda (argument)
+                           (concat " " (if (memq argument '(&optional &rest)) (symbol-name argument)
+                                         (upcase (symbol-name argument)))))
+                         arguments "")
+              ")"))))
+
+(defun describe-variable (variable)
+  "Show the value and the documentation of VARIABLE."
+  (interactive "vDescribe variable: ")
+  (let ((value (if (boundp variable) (prin1-to-string (symbol-value variable)) "void"))
+        (local (local-variable-p variable (current-buffer))))
+    (with-help
+     (princ (format "%s is %s%s\n\n" variable value (if local "\n(its value in this buffer)" "")))
+     (princ (or (documentation-property variable 'variable-documentation) "not documented as a variable.")))))
+
+(defun describe-mode ()
+  "Show the documentation of the current buffer's major mode."
+  (interactive)
+  (let ((mode major-mode) (name mode-name))
+    (with-help
+     (princ (format "%s Mode:\n%s" name (documentation mode))))))
+
+(defun describe-bindings ()
+  "Show all keys that do something in the current buffer."
+  (interactive)
+  (let ((maps (current-keymaps)))
+    (with-help
+     (dolist (map maps)
+       (princ (format "%s:\n" (if (eq map (current-global-map)) "Global keys" (or (keymap-name map) "Keys here"))))
+       (save-excursion
+         (set-buffer standard-output)
+         (describe-bindings-internal map))
+       (terpri)))))
+
+(defun where-is (command)
+  "Tell the keys that run COMMAND."
+  (interactive "CWhere is command: ")
+  (let ((keys (where-is-internal command)))
+    (if keys
+        (message "%s is on %s" command (mapconcat 'key-description keys ", "))
+      (message "%s is not on any keys" command))))
+
+(defun view-lossage ()
+  "Show the last keys typed."
+  (interactive)
+  (with-help
+   (princ (key-description (recent-keys)))
+   (terpri)))
+
+(defun apropos (regexp &optional predicate)
+  "Show the symbols whose names match REGEXP, with the first lines of their documentation.
+PREDICATE, a function of a symbol, may leave some out."
+  (interactive "sApropos symbol (regexp): ")
+  (let ((symbols (apropos-internal regexp (or predicate (lambda (symbol) (or (fboundp symbol) (boundp symbol)))))))
+    (with-help
+     (dolist (symbol (sort symbols 'string<))
+       (let ((keys (if (and (fboundp symbol) (commandp symbol)) (where-is-internal symbol nil t))))
+         (princ (format "%s%s\n" symbol (if keys (concat "  " (key-description keys)) ""))))
+       (if (fboundp symbol) (apropos-line "Function: " (documentation symbol)))
+       (if (boundp symbol)
+           (apropos-line "Variable: " (documentation-property symbol 'variable-documentation)))))))
+
+(defun apropos-line (label documentation)
+  "Print LABEL and the first line of DOCUMENTATION, if there is any."
+  (if documentation
+      (princ (concat "  " label (substring documentation 0 (string-match "\n" documentation)) "\n"))))
+
+(defun apropos-command (regexp)
+  "Show the commands whose names match REGEXP."
+  (interactive "sApropos command (regexp): ")
+  (apropos regexp (lambda (symbol) (and (fboundp symbol) (commandp symbol)))))
+
+(defun execute-extended-command (argument)
+  "Read the name of a command and run it with the prefix ARGUMENT."
+  (interactive "P")
+  (let ((command (read-command (concat (cond ((null argument) "") ((eq argument '-) "- ")
+                                             ((consp argument) (format "%d " (car argument)))
+                                             (t (format "%d " argument)))
+                                       "M-x "))))
+    (setq this-command command
+          prefix-arg argument)
+    (command-execute command t)))

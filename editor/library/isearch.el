@@ -1,0 +1,136 @@
+;;; isearch.el --- searching while the text to search is being typed
+
+;; Each key gives a new state, put in front of the list of states, so that DEL goes back to the one before.
+;; A state is (TEXT POINT SUCCESS FORWARD WRAPPED OTHER-END).
+
+(defvar search-ring nil
+  "Texts that were searched for, the newest first.")
+(defvar regexp-search-ring nil
+  "Regular expressions that were searched for, the newest first.")
+
+(defvar isearch-extent nil
+  "The extent that shows what was found.")
+
+(defun isearch-forward (&optional regexp)
+  "Search forward while you type. C-s goes on to the next match, C-r back to the one before, DEL takes the last
+key back, C-w adds the next word of the buffer, RET ends the search there, C-g gives it up. Any other command
+ends the search and is carried out. With a prefix argument, search for a regular expression."
+  (interactive "_P")
+  (isearch t regexp))
+
+(defun isearch-backward (&optional regexp)
+  "Search backward while you type; otherwise like \\[isearch-forward]."
+  (interactive "_P")
+  (isearch nil regexp))
+
+(defun isearch-forward-regexp ()
+  "Search forward for a regular expression while you type."
+  (interactive "_")
+  (isearch t t))
+
+(defun isearch-backward-regexp ()
+  "Search backward for a regular expression while you type."
+  (interactive "_")
+  (isearch nil t))
+
+(defun isearch (forward regexp)
+  "Search while the user types."
+  (let* ((start (point))
+         (states (list (list "" start t forward nil start)))
+         (ring (if regexp 'regexp-search-ring 'search-ring))
+         event character done)
+    (unwind-protect
+        (while (not done)
+          (isearch-show (car states) regexp)
+          (setq event (next-command-event)
+                character (event-to-character event))
+          (let ((new (isearch-step (car states) start regexp event character ring)))
+            (cond ((consp new) (push new states))
+                  ((eq new 'back) (if (cdr states) (pop states) (ding)))
+                  ((eq new 'quit)
+                   (if (nth 2 (car states))
+                       (progn (goto-char start) (signal 'quit nil))
+                     (while (not (nth 2 (car states))) (pop states))))
+                  (t (setq done t)
+                     (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
+          (goto-char (nth 1 (car states))))
+      (if isearch-extent (detach-extent isearch-extent)))
+    (unless (string= (car (car states)) "")
+      (set ring (cons (car (car states)) (delete (car (car states)) (symbol-value ring)))))
+    (if (/= (point) start)
+        (progn (push-mark start t) (message "Mark saved where search started"))
+      (clear-message))))
+
+(defun isearch-step (state start regexp event character ring)
+  "Return what the key EVENT makes of STATE: a new state, `back', `quit', `done' or `unread'."
+  (let ((text (car state)) (command (key-binding (vector event))))
+    (cond ((memq command '(isearch-forward isearch-backward))
+           (let ((forward (eq command 'isearch-forward)))
+             (cond ((string= text "")
+                    (if (symbol-value ring)
+                        (isearch-state state (car (symbol-value ring)) forward regexp (nth 1 state))
+                      (isearch-state state text forward regexp (nth 1 state))))
+                   ((and (not (nth 2 state)) (eq forward (nth 3 state)))
+                    (isearch-state state text forward regexp (if forward (point-min) (point-max)) t))
+                   ((eq forward (nth 3 state))
+                    (isearch-state state text forward regexp (isearch-beyond state)))
+                   (t (isearch-state state text forward regexp (nth 1 state))))))
+          ((eq command 'keyboard-quit) 'quit)
+          ((or (eq (event-key event) 'delete) (eq (event-key event) 'backspace)) 'back)
+          ((eq (event-key event) 'return) 'done)
+          ((eq command 'kill-region)    ; C-w
+           (let ((word (save-excursion
+                         (goto-char (max (nth 1 state) (nth 5 state)))
+                         (buffer-substring (point) (progn (forward-word 1) (point))))))
+             (isearch-state state (concat text (if regexp (regexp-quote word) word)) (nth 3 state) regexp
+                            (isearch-near state))))
+          ((eq command 'quoted-insert)
+           (isearch-state state (concat text (char-to-string (read-quoted-char))) (nth 3 state) regexp
+                          (isearch-near state)))
+          ((and character (or (>= character 32) (memq character '(?\t ?\n))) (/= character 127))
+           (isearch-state state (concat text (char-to-string character)) (nth 3 state) regexp
+                          (if (and regexp (memq character '(?* ?? ?\|))) start (isearch-near state))))
+          (t 'unread))))
+
+(defun isearch-near (state)
+  "Return the place from which a longer text is searched: the match of STATE may grow where it is."
+  (if (nth 3 state) (min (nth 1 state) (nth 5 state)) (max (nth 1 state) (nth 5 state))))
+
+(defun isearch-beyond (state)
+  "Return the place from which the next match is searched; an empty one must not be found again."
+  (let ((place (nth 1 state)))
+    (if (= place (nth 5 state))
+        (if (nth 3 state) (min (1+ place) (point-max)) (max (1- place) (point-min)))
+      place)))
+
+(defun isearch-state (state text forward regexp from &optional wrapped)
+  "Return the state that comes from STATE when TEXT is searched from FROM."
+  (let (found)
+    (save-excursion
+      (goto-char from)
+      (setq found (condition-case nil
+                      (let ((case-fold-search (and case-fold-search (string= text (downcase text)))))
+                        (funcall (if regexp
+                                     (if forward 're-search-forward 're-search-backward)
+                                   (if forward 'search-forward 'search-backward))
+                                 text nil t))
+                    (invalid-regexp nil)))
+      (list text
+            (if found (point) (nth 1 state))
+            (not (null found))
+            forward
+            (or wrapped (nth 4 state))
+            (if found (if forward (match-beginning 0) (match-end 0)) (nth 5 state))))))
+
+(defun isearch-show (state regexp)
+  "Show STATE in the echo area, and what it found in the buffer."
+  (goto-char (nth 1 state))
+  (when (and (nth 2 state) (/= (nth 1 state) (nth 5 state)))
+    (unless (and isearch-extent (extent-live-p isearch-extent))
+      (setq isearch-extent (make-extent nil nil))
+      (set-extent-property isearch-extent 'face 'isearch))
+    (set-extent-endpoints isearch-extent (min (nth 1 state) (nth 5 state)) (max (nth 1 state) (nth 5 state))
+                          (current-buffer)))
+  (message "%s%s%sI-search%s: %s"
+           (if (nth 2 state) "" "Failing ") (if (nth 4 state) "Wrapped " "") (if regexp "Regexp " "")
+           (if (nth 3 state) "" " backward") (car state)))

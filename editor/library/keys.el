@@ -1,0 +1,90 @@
+;;; keys.el --- the keys that work everywhere
+
+(defvar ctl-x-map (make-keymap 'ctl-x-map) "Keys that follow C-x.")
+(defvar ctl-x-4-map (make-sparse-keymap 'ctl-x-4-map) "Keys that follow C-x 4: commands for another window.")
+(define-function 'ctl-x-prefix ctl-x-map)
+
+(defun define-keys (keymap bindings)
+  "Define in KEYMAP each of BINDINGS, (KEYS COMMAND) for one pair after the other."
+  (while bindings
+    (define-key keymap (car bindings) (cadr bindings))
+    (setq bindings (cddr bindings))))
+
+;; Every character that can be seen inserts itself.
+(let ((character 32))
+  (while (< character 256)
+    (if (or (< character 127) (> character 159))
+        (define-key global-map (vector character) 'self-insert-command))
+    (setq character (1+ character))))
+
+(define-keys global-map
+  '("\C-@" set-mark-command       "\C-a" beginning-of-line        "\C-b" backward-char
+    "\C-d" delete-char            "\C-e" end-of-line              "\C-f" forward-char
+    "\C-g" keyboard-quit          "\C-h" help-command             "\C-j" newline-and-indent
+    "\C-k" kill-line              "\C-l" recenter                 "\C-m" newline
+    "\C-n" next-line              "\C-o" open-line                "\C-p" previous-line
+    "\C-q" quoted-insert          "\C-r" isearch-backward         "\C-s" isearch-forward
+    "\C-t" transpose-chars        "\C-u" universal-argument       "\C-v" scroll-up
+    "\C-w" kill-region            "\C-x" ctl-x-prefix             "\C-y" yank
+    "\C-z" suspend-quill          "\C-_" undo                     "\t" indent-for-tab-command
+    "\177" delete-backward-char
+
+    "\M-<" beginning-of-buffer    "\M->" end-of-buffer            "\M-\\" delete-horizontal-space
+    "\M-^" delete-indentation     "\M- " just-one-space           "\M-%" query-replace
+    "\M-:" eval-expression        "\M-=" count-lines-region
+    "\M-a" backward-paragraph     "\M-b" backward-word            "\M-c" capitalize-word
+    "\M-d" kill-word              "\M-e" forward-paragraph        "\M-f" forward-word
+    "\M-g" goto-line              "\M-h" mark-whole-buffer        "\M-k" kill-sexp
+    "\M-l" downcase-word          "\M-m" back-to-indentation      "\M-q" fill-paragraph
+    "\M-t" transpose-words        "\M-u" upcase-word              "\M-v" scroll-down
+    "\M-w" kill-ring-save         "\M-x" execute-extended-command "\M-y" yank-pop
+    "\M-z" zap-to-char            "\M-{" backward-paragraph       "\M-}" forward-paragraph
+    "\M-\177" backward-kill-word  "\M-\C-a" beginning-of-defun    "\M-\C-b" backward-sexp
+    "\M-\C-c" exit-recursive-edit "\M-\C-e" end-of-defun          "\M-\C-f" forward-sexp
+    "\M-\C-k" kill-sexp           "\M-\C-o" split-line            "\M-\C-s" isearch-forward-regexp
+    "\M-\C-t" transpose-sexps     "\M-\C-v" scroll-other-window   "\M-\C-w" append-next-kill
+    "\M-\C-x" eval-defun          "\M-\C-\\" indent-region        "\M-@" mark-word
+    "\M--" negative-argument
+
+    left backward-char            right forward-char              up previous-line
+    down next-line                home beginning-of-line          end end-of-line
+    prior scroll-down             next scroll-up                  insert overwrite-mode
+    delete delete-backward-char   backspace delete-backward-char  f1 help-command
+    (control home) beginning-of-buffer    (control end) end-of-buffer
+    (control left) backward-word          (control right) forward-word))
+
+(let ((digit ?0))
+  (while (<= digit ?9)
+    (define-key global-map (vector (list 'meta digit)) 'digit-argument)
+    (setq digit (1+ digit))))
+
+(define-keys ctl-x-map
+  '("\C-b" list-buffers           "\C-c" save-buffers-kill-quill  "\C-e" eval-last-sexp
+    "\C-f" find-file              "\C-l" downcase-region          "\C-o" delete-blank-lines
+    "\C-q" toggle-read-only       "\C-r" find-file-read-only      "\C-s" save-buffer
+    "\C-t" transpose-lines        "\C-u" upcase-region            "\C-v" find-alternate-file
+    "\C-w" write-file             "\C-x" exchange-point-and-mark  "(" start-kbd-macro
+    ")" end-kbd-macro             "e" call-last-kbd-macro         "0" delete-window
+    "1" delete-other-windows      "2" split-window-vertically     "3" split-window-horizontally
+    "4" ctl-x-4-prefix            "=" what-cursor-position        "^" enlarge-window
+    "{" shrink-window-horizontally "}" enlarge-window-horizontally
+    "b" switch-to-buffer          "f" set-fill-column             "h" mark-whole-buffer
+    "i" insert-file               "k" kill-buffer                 "o" other-window
+    "s" save-some-buffers         "u" undo                        "<" scroll-left
+    ">" scroll-right              "'" expand-abbrev))
+
+(define-function 'ctl-x-4-prefix ctl-x-4-map)
+(define-keys ctl-x-4-map
+  '("b" switch-to-buffer-other-window  "f" find-file-other-window  "\C-f" find-file-other-window
+    "\C-o" display-buffer              "0" delete-windows-and-buffer))
+
+(define-keys help-map
+  '("a" apropos-command           "b" describe-bindings           "c" describe-key-briefly
+    "f" describe-function         "k" describe-key                "l" view-lossage
+    "m" describe-mode             "v" describe-variable           "w" where-is
+    "?" help-for-help             "\C-h" help-for-help))
+
+(define-keys lisp-mode-map
+  '("\t" lisp-indent-line  "\M-\C-x" eval-defun  "\177" delete-backward-char))
+(set-keymap-parents lisp-interaction-mode-map (list lisp-mode-map))
+(define-key lisp-interaction-mode-map "\C-j" 'eval-print-last-sexp)

@@ -1,0 +1,268 @@
+;;; minibuffer.el --- reading with prompt, completion and history
+
+;; `read-from-minibuffer' shows a buffer of its own in the minibuffer window and runs the command loop there until a
+;; command throws to `exit'. The keys decide what a read is: plain, with completion, or with completion and nothing
+;; but matches accepted.
+
+(defvar minibuffer-local-map (make-sparse-keymap 'minibuffer-local-map)
+  "Keys in the minibuffer.")
+(defvar minibuffer-local-completion-map (make-sparse-keymap 'minibuffer-local-completion-map)
+  "Keys in the minibuffer while there is completion.")
+(defvar minibuffer-local-must-match-map (make-sparse-keymap 'minibuffer-local-must-match-map)
+  "Keys in the minibuffer while only a complete name is accepted.")
+
+(set-keymap-parents minibuffer-local-completion-map (list minibuffer-local-map))
+(set-keymap-parents minibuffer-local-must-match-map (list minibuffer-local-completion-map))
+
+(define-key minibuffer-local-map "\r" 'exit-minibuffer)
+(define-key minibuffer-local-map "\n" 'exit-minibuffer)
+(define-key minibuffer-local-map "\C-g" 'abort-recursive-edit)
+(define-key minibuffer-local-map "\M-p" 'previous-history-element)
+(define-key minibuffer-local-map "\M-n" 'next-history-element)
+(define-key minibuffer-local-map 'up 'previous-history-element)
+(define-key minibuffer-local-map 'down 'next-history-element)
+(define-key minibuffer-local-completion-map "\t" 'minibuffer-complete)
+(define-key minibuffer-local-completion-map " " 'minibuffer-complete-word)
+(define-key minibuffer-local-completion-map "?" 'minibuffer-completion-help)
+(define-key minibuffer-local-must-match-map "\r" 'minibuffer-complete-and-exit)
+(define-key minibuffer-local-must-match-map "\n" 'minibuffer-complete-and-exit)
+
+(defvar minibuffer-history nil
+  "Lines that were entered in the minibuffer, the newest first.")
+(defvar minibuffer-history-variable 'minibuffer-history
+  "The variable that remembers the lines of the read in progress.")
+(defvar minibuffer-history-position 0
+  "Which line of the history is shown; 0 is the one being typed.")
+(defvar minibuffer-typed-line ""
+  "The line being typed, while one of the history is shown.")
+(defvar minibuffer-completion-table nil
+  "What `completing-read' got as its TABLE.")
+(defvar minibuffer-completion-predicate nil
+  "What `completing-read' got as its PREDICATE.")
+(defvar enable-recursive-minibuffers nil
+  "*Non-nil means that commands in the minibuffer may read there too.")
+
+(defun read-in-minibuffer-window (prompt initial keymap history)
+  "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
+  (if (and (> (minibuffer-depth) 0) (not enable-recursive-minibuffers) (eq (selected-window) (minibuffer-window)))
+      (error "Command attempted to use minibuffer while in minibuffer"))
+  (let* ((window (minibuffer-window))
+         (outer-buffer (window-buffer window))
+         (outer-window (selected-window))
+         (configuration (current-window-configuration))
+         (directory default-directory)
+         (buffer (get-buffer-create (format " *Minibuf-%d*" (1+ (minibuffer-depth)))))
+         (minibuffer-history-variable (or history 'minibuffer-history))
+         (minibuffer-history-position 0)
+         (minibuffer-typed-line "")
+         line)
+    (unwind-protect
+        (progn
+          (set-buffer buffer)
+          (kill-all-local-variables)
+          (erase-buffer)
+          (setq default-directory directory)
+          (buffer-enable-undo buffer)
+          (use-local-map (or keymap minibuffer-local-map))
+          (set-window-buffer window buffer)
+          (select-window window)
+          (if initial (insert (if (consp initial) (car initial) initial)))
+          (if (consp initial) (goto-char (cdr initial)))
+          (if (catch 'exit (read-minibuffer-internal prompt))
+              (signal 'quit nil))
+          (set-buffer buffer)
+          (setq line (buffer-string)))
+      (if (buffer-live-p buffer)
+          (save-excursion (set-buffer buffer) (erase-buffer)))
+      (set-window-buffer window outer-buffer)
+      (set-window-configuration configuration)
+      (if (window-live-p outer-window) (select-window outer-window)))
+    (minibuffer-remember line minibuffer-history-variable)
+    line))
+
+(defun minibuffer-remember (line history)
+  "Put LINE in front of the lines that the variable HISTORY remembers."
+  (let ((lines (if (boundp history) (symbol-value history))))
+    (unless (or (string= line "") (equal line (car lines)))
+      (set history (cons line lines)))))
+
+(defun exit-minibuffer ()
+  "Enter the line in the minibuffer."
+  (interactive)
+  (throw 'exit nil))
+
+(defun abort-recursive-edit ()
+  "Give up what the minibuffer or the recursive edit was for."
+  (interactive)
+  (if (or (> (minibuffer-depth) 0) (> command-loop-level 0))
+      (throw 'exit t)
+    (error "No recursive edit is in progress")))
+
+(defun exit-recursive-edit ()
+  "Go on with what was interrupted by the recursive edit."
+  (interactive)
+  (if (> command-loop-level 0)
+      (throw 'exit nil)
+    (error "No recursive edit is in progress")))
+
+(defun top-level ()
+  "Give up all recursive edits and reads."
+  (interactive)
+  (throw 'top-level nil))
+
+;; ---- History
+
+(defun next-history-element (count)
+  "Show the COUNTth line after this one of the history."
+  (interactive "p")
+  (let* ((lines (symbol-value minibuffer-history-variable))
+         (position (- minibuffer-history-position count)))
+    (cond ((< position 0) (error "End of history; no next item"))
+          ((> position (length lines)) (error "Beginning of history; no preceding item")))
+    (if (= minibuffer-history-position 0) (setq minibuffer-typed-line (buffer-string)))
+    (erase-buffer)
+    (insert (if (= position 0) minibuffer-typed-line
+              (let ((line (nth (1- position) lines))) (if (stringp line) line (prin1-to-string line)))))
+    (setq minibuffer-history-position position)))
+
+(defun previous-history-element (count)
+  "Show the COUNTth line before this one of the history."
+  (interactive "p")
+  (next-history-element (- count)))
+
+;; ---- Completion
+
+(defun minibuffer-try-completion ()
+  "Complete the text in the minibuffer as far as it goes.
+Return nil when nothing matches, `exact' for one of several matches, `unique' for the only one, `longer' when the text
+grew, or `stuck'."
+  (let* ((text (buffer-string))
+         (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
+    (cond ((null completion) nil)
+          ((eq completion t) 'unique)
+          ((string= completion text)
+           (if (minibuffer-complete-p) 'exact 'stuck))
+          (t (erase-buffer)
+             (insert completion)
+             (if (and (eq t (try-completion completion minibuffer-completion-table minibuffer-completion-predicate)))
+                 'unique
+               'longer)))))
+
+(defun minibuffer-complete-p ()
+  "Say whether the text in the minibuffer is one of the names."
+  (completion-known-p (buffer-string) minibuffer-completion-table minibuffer-completion-predicate))
+
+(defun minibuffer-complete ()
+  "Complete the text in the minibuffer; when it can't grow, show what it may become."
+  (interactive)
+  (let ((result (minibuffer-try-completion)))
+    (cond ((null result) (minibuffer-note " [No match]"))
+          ((eq result 'exact)
+           (if (eq last-command this-command)
+               (minibuffer-completion-help)
+             (minibuffer-note " [Complete, but not unique]")))
+          ((eq result 'stuck) (minibuffer-completion-help))
+          ((and (eq result 'unique) (eq last-command this-command)) (minibuffer-note " [Sole completion]")))
+    (not (null result))))
+
+(defun minibuffer-complete-word ()
+  "Complete the text in the minibuffer by one word at most."
+  (interactive)
+  (let* ((text (buffer-string))
+         (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
+    (cond ((null completion) (minibuffer-note " [No match]"))
+          ((or (eq completion t) (string= completion text))
+           ;; A blank or hyphen that the names have here is as good as typed.
+           (let ((longer (or (completion-after text " ") (completion-after text "-"))))
+             (if (and longer (not (eq completion t)))
+                 (progn (goto-char (point-max)) (insert longer))
+               (minibuffer-complete))))
+          (t (goto-char (point-max))
+             (insert (substring completion (length text)
+                                (if (string-match "\\W" completion (length text)) (match-end 0))))))))
+
+(defun completion-after (text separator)
+  "Return SEPARATOR if some name begins with TEXT and it, else nil."
+  (and (try-completion (concat text separator) minibuffer-completion-table minibuffer-completion-predicate)
+       separator))
+
+(defun minibuffer-complete-and-exit ()
+  "Enter the text in the minibuffer if it is a name, or can be completed to one."
+  (interactive)
+  (if (or (= (buffer-size) 0) (minibuffer-complete-p))
+      (throw 'exit nil)
+    (let ((result (minibuffer-try-completion)))
+      (cond ((memq result '(unique exact)) (throw 'exit nil))
+            ((null result) (minibuffer-note " [No match]"))
+            ((minibuffer-complete-p) (minibuffer-note " [Confirm]"))
+            (t (minibuffer-completion-help))))))
+
+(defun minibuffer-note (text)
+  "Show TEXT behind the minibuffer's text until a key is typed, at most for two seconds."
+  (save-excursion
+    (let ((start (point-max)))
+      (goto-char start)
+      (insert text)
+      (goto-char start)
+      (sit-for 2)
+      (delete-region start (+ start (length text))))))
+
+(defun minibuffer-completion-help ()
+  "Show what the text in the minibuffer may be completed to."
+  (interactive)
+  (let ((names (all-completions (buffer-string) minibuffer-completion-table minibuffer-completion-predicate)))
+    (if (null names)
+        (minibuffer-note " [No completions]")
+      (with-output-to-temp-buffer "*Completions*"
+        (display-completion-list (sort names 'string<))))))
+
+(defun display-completion-list (names)
+  "Print NAMES in columns."
+  (let* ((width (+ 2 (apply 'max (mapcar 'length names))))
+         (columns (max 1 (/ (1- (window-width)) width)))
+         (column 0))
+    (princ "Possible completions are:\n")
+    (dolist (name names)
+      (princ name)
+      (setq column (1+ column))
+      (if (= column columns)
+          (progn (terpri) (setq column 0))
+        (princ (make-string (- width (length name)) ?\ ))))))
+
+;; ---- File names
+
+(defvar completion-ignored-extensions '("~" ".elc" ".o")
+  "Names with these ends count in completion only when there are no others.")
+
+(defun read-file-name-internal (text predicate action)
+  "Complete file names for `completing-read': TEXT is completed in the directory that it names."
+  (let* ((text (substitute-in-file-name text))
+         (name (file-name-nondirectory text))
+         (directory (file-name-directory text))
+         (full (expand-file-name (or directory "") default-directory)))
+    (cond ((eq action t)
+           (if (file-directory-p full) (file-name-all-completions name full)))
+          ((not (file-directory-p full)) nil)
+          (t (let ((completion (file-name-completion name full)))
+               (if (stringp completion) (concat directory completion) completion))))))
+
+;; ---- Short questions
+
+(defun read-char ()
+  "Return the character of the next key that has one."
+  (let (character)
+    (while (null (setq character (event-to-character (next-command-event) nil t))))
+    character))
+
+(defun y-or-n-p (question)
+  "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
+  (if (noninteractive)
+      (yes-or-no-p question)
+    (let ((prompt question) answer)
+      (while (not (memq answer '(?y ?\  ?n 127)))
+        (message "%s(y or n) " prompt)
+        (setq answer (let ((cursor-in-echo-area t)) (downcase (read-char))))
+        (if (= answer 7) (signal 'quit nil))
+        (unless (string-match "^Please" prompt) (setq prompt (concat "Please answer y or n.  " question))))
+      (message "%s(y or n) %s" question (if (memq answer '(?y ?\ )) "y" "n"))
+      (not (null (memq answer '(?y ?\ )))))))

@@ -1,0 +1,122 @@
+;;; region.el --- the mark, and the region between it and point
+
+;; The region is active from the command that sets the mark until a command that does not keep it. While it is,
+;; an extent shows it, and commands that ask for the region get it.
+
+(defvar mark-ring nil
+  "Earlier marks of this buffer, the newest first.")
+(make-variable-buffer-local 'mark-ring)
+
+(defvar mark-ring-max 16
+  "*How many earlier marks each buffer remembers.")
+
+(defvar zquill-activate-region-hook nil
+  "Functions that are called when the region has become active.")
+
+(defvar zquill-deactivate-region-hook nil
+  "Functions that are called when the region is no longer active.")
+
+(defvar zquill-region-extent nil
+  "The extent that shows the active region.")
+
+(defun mark (&optional inactive buffer)
+  "Return the position of the mark, or nil when there is none.
+An inactive mark counts only with INACTIVE, or while `zquill-regions' is nil."
+  (let ((marker (mark-marker inactive buffer)))
+    (and marker (marker-position marker))))
+
+(defun set-mark (position &optional buffer)
+  "Set the mark to POSITION, nil for no mark, and make the region active."
+  (let ((buffer (or buffer (current-buffer))))
+    (set-marker (mark-marker t buffer) position buffer)
+    (if position (zquill-activate-region) (zquill-deactivate-region))))
+
+(defun push-mark (&optional position quiet activate)
+  "Set the mark to POSITION, or to point, and remember the old mark in `mark-ring'.
+Say so, unless QUIET or a macro is running. The region becomes active only with ACTIVATE."
+  (let ((marker (mark-marker t)))
+    (when (marker-position marker)
+      (push (copy-marker marker) mark-ring)
+      (when (> (length mark-ring) mark-ring-max)
+        (let ((last (nthcdr (1- mark-ring-max) mark-ring)))
+          (set-marker (cadr last) nil)
+          (setcdr last nil))))
+    (set-marker marker (or position (point)) (current-buffer))
+    (unless (or quiet executing-kbd-macro)
+      (message "Mark set"))
+    (when activate (zquill-activate-region))))
+
+(defun pop-mark ()
+  "Set the mark to the newest position of `mark-ring', which becomes its oldest."
+  (when mark-ring
+    (let ((marker (mark-marker t)))
+      (setq mark-ring (nconc mark-ring (list (copy-marker marker))))
+      (set-marker marker (marker-position (car mark-ring)) (current-buffer))
+      (set-marker (pop mark-ring) nil))))
+
+(defun set-mark-command (jump)
+  "Set the mark where point is. With a prefix argument, go to the mark, and the next time to the one before."
+  (interactive "P")
+  (cond ((null jump) (push-mark nil nil t))
+        ((null (mark t)) (error "No mark set in this buffer"))
+        (t (goto-char (mark t))
+           (pop-mark))))
+
+(defun exchange-point-and-mark (&optional inactive)
+  "Go to the mark, and set the mark where point was. With a prefix argument the region stays inactive."
+  (interactive "P")
+  (let ((mark (mark t)))
+    (if (null mark) (error "No mark set in this buffer"))
+    (set-marker (mark-marker t) (point) (current-buffer))
+    (goto-char mark)
+    (unless inactive
+      (zquill-activate-region)
+      (setq zquill-region-stays t))))
+
+(defun mark-whole-buffer ()
+  "Make the whole buffer the region, with point at its beginning."
+  (interactive)
+  (push-mark)
+  (push-mark (point-max) t t)
+  (goto-char (point-min)))
+
+(defun mark-word (count)
+  "Set the mark behind the next COUNT words."
+  (interactive "p")
+  (push-mark (save-excursion (forward-word count) (point)) nil t))
+
+;; ---- The active region; native code calls these by name
+
+(defun zquill-activate-region ()
+  "Make the region active and show it, when `zquill-regions' is true and there is a mark."
+  (when (and zquill-regions (marker-position (mark-marker t)))
+    (setq zquill-region-active-p t
+          zquill-region-stays t)
+    (zquill-update-region)
+    (run-hooks 'zquill-activate-region-hook)
+    t))
+
+(defun zquill-deactivate-region ()
+  "Make the region inactive."
+  (when zquill-region-active-p
+    (setq zquill-region-active-p nil
+          zquill-region-stays nil)
+    (if zquill-region-extent (detach-extent zquill-region-extent))
+    (run-hooks 'zquill-deactivate-region-hook)
+    t))
+
+(defun zquill-region-buffer ()
+  "Return the buffer of the active region, or nil."
+  (if (and zquill-region-active-p zquill-region-extent)
+      (extent-object zquill-region-extent)))
+
+(defun zquill-update-region ()
+  "Show the active region between the mark and point, where these are now."
+  (when zquill-region-active-p
+    (let ((mark (mark t)))
+      (unless (and zquill-region-extent (extent-live-p zquill-region-extent))
+        (setq zquill-region-extent (make-extent nil nil))
+        (set-extent-property zquill-region-extent 'face 'zquill-region))
+      (if mark
+          (set-extent-endpoints zquill-region-extent (min mark (point)) (max mark (point))
+                                (current-buffer))))))

@@ -1,0 +1,31 @@
+;;; syntax.el --- changing syntax tables
+
+(defun modify-syntax-entry (character description &optional table)
+  "Give CHARACTER the syntax that the string DESCRIPTION tells, in TABLE or the current buffer's table.
+Its first character names the class: blank, . punctuation, w word, _ symbol, ( and ) parentheses, \" string quote,
+' prefix, $ paired delimiter, \\ escape, / character quote, < and > comment, @ as in the standard table.
+The second one is the matching parenthesis or quote, or a blank. Then may follow
+ 1 2 3 4  this is the first or second character of a comment starter, the first or second of an ender;
+ 5 6 7 8  the same for comments of the other style;
+ b        a one-character comment delimiter of the other style;
+ p        a prefix of expressions."
+  (let* ((class (syntax-class-of (aref description 0)))
+         (match (if (> (length description) 1) (aref description 1) ?\ ))
+         (flags (append (if (> (length description) 2) (substring description 2)) nil))
+         (entry (logior class (if (= match ?\ ) 0 (lsh match 8)))))
+    ;; A single delimiter has a style too; the bit tells nothing else that could happen to it.
+    (if (= class 11) (setq entry (logior entry (if (memq ?b flags) (lsh 64 16) (lsh 128 16)))))
+    (if (= class 12) (setq entry (logior entry (if (memq ?b flags) (lsh 1 16) (lsh 2 16)))))
+    (dolist (flag flags)
+      (let ((bit (cdr (assq flag '((?1 . 128) (?2 . 32) (?3 . 8) (?4 . 2) (?5 . 64) (?6 . 16) (?7 . 4) (?8 . 1))))))
+        (cond (bit (setq entry (logior entry (lsh bit 16))))
+              ((eq flag ?p) (setq entry (logior entry 128))))))
+    (aset (or table (syntax-table)) character entry)
+    nil))
+
+(defun syntax-class-of (designator)
+  "Return the number of the syntax class that the character DESIGNATOR names."
+  (let ((rest (memq (if (eq designator ?-) ?\  designator) (append (syntax-designator-chars) nil))))
+    (if rest
+        (- (length (syntax-designator-chars)) (length rest))
+      (error "Invalid syntax description letter: %c" designator))))
