@@ -1,15 +1,21 @@
-// Keymaps: tables from keys to bindings. A key is a keysym and modifier bits; one with modifiers
-// stands in a keymap of its own, stored under the integer (bits * 65536).
+// Keymaps: tables from keys to bindings.
+//
+// A key is a keysym, a character or a symbol such as `f1', and modifier bits. One without modifiers
+// stands in the table under its keysym; one with modifiers stands in a keymap of its own, stored
+// under the integer (bits * 65536), meta always apart from the others.
 #pragma once
 
 #include "console/event.hpp"
 
+struct buffer;
+
 struct keymap : lcrecord_head {
-    Lisp_Object parents; // searched after this one
+    Lisp_Object parents; // searched after this one, in order
     Lisp_Object prompt;
-    Lisp_Object table, inverse_table;
+    Lisp_Object table;
+    Lisp_Object inverse_table; // binding -> its key, or (KEY KEY . KEY)
     Lisp_Object default_binding;
-    Lisp_Object sub_keymap_cache; // t: stale
+    Lisp_Object sub_keymap_cache; // ((KEY . KEYMAP) ...), sorted; t: stale
     Lisp_Object name;
     int32_t fullness;
     static record_type_pair type;
@@ -20,26 +26,72 @@ struct key_data {
     int modifiers;
 };
 
-Lisp_Object make_keymap(Lisp_Object name = {0});
-Lisp_Object make_sparse_keymap(Lisp_Object name = {0});
-Lisp_Object define_key(Lisp_Object keymap, Lisp_Object keys, Lisp_Object definition);
-Lisp_Object keymapp(Lisp_Object object);
-// The keymap that OBJECT is or leads to; autoloads it when asked to. Nil, or an error, when it is
-// none.
-Lisp_Object coerce_to_keymap(Lisp_Object object, bool error, bool autoload);
-void keymap_store(Lisp_Object keymap, const key_data& key, Lisp_Object binding);
-Lisp_Object keymap_lookup(Lisp_Object keymap, const key_data& key, bool accept_default);
+extern Lisp_Object global_keymap;
+extern Lisp_Object key_translation_map;
 
-// The binding of the events of a chain in the maps that are active for it, or nil; an integer tells
-// that the keys are too long by that.
-Lisp_Object event_binding(Lisp_Object event_chain, bool accept_default);
-void key_description_to_event(Lisp_Object description, Lisp_Object event);
-void define_key_parser(Lisp_Object spec, key_data* key);
+Lisp_Object make_keymap(Lisp_Object name);
+Lisp_Object make_sparse_keymap(Lisp_Object name);
+bool is_keymap(Lisp_Object object); // is one, or the name of one
+// The keymap that OBJECT is or names, loaded first when AUTOLOAD allows it; otherwise nil, or an
+// error.
+Lisp_Object coerce_to_keymap(Lisp_Object object, bool error, bool autoload);
+Lisp_Object define_key(Lisp_Object keymap, Lisp_Object keys, Lisp_Object definition);
+Lisp_Object keymap_prompt(Lisp_Object keymap, Lisp_Object use_inherited);
+
+// ---- Keys
+
+key_data parse_key_spec(Lisp_Object specification);
+key_data key_of_event(const event* e);
+// (control x), or just the keysym when there are no modifiers; characters as symbols if wanted.
+Lisp_Object key_to_lisp(const key_data& key, bool characters_as_symbols);
+void key_description_to_event(Lisp_Object specification, Lisp_Object event, bool menu_selections);
+bool event_matches_key(const event* e, Lisp_Object specification);
+// Characters by code, then modifier keymaps by bits, then symbols by name.
+bool keymap_sort_compare(Lisp_Object first_key, Lisp_Object second_key);
+
+// ---- One keymap
+
+Lisp_Object resolve_keymap_binding(Lisp_Object binding);
+Lisp_Object keymap_lookup_one(Lisp_Object keymap, const key_data& key, bool accept_default);
+void store_keymap_binding(Lisp_Object keysym, keymap* map, Lisp_Object binding);
+void keymap_store_with_modifiers(Lisp_Object keymap, const key_data& key, Lisp_Object binding);
+Lisp_Object sub_keymaps(keymap* map); // the cache, brought up to date
+
+constexpr int modifier_keymap_unit = 65536;
+inline int modifiers_of_sub_keymap(Lisp_Object key) // 0: an ordinary key
+{
+    return is_integer(key) ? unbox_int(key) / modifier_keymap_unit : 0;
+}
+
+// Calls FUNCTION with the keymap and then its ancestors, until one call returns something but nil.
+Lisp_Object keymap_map_parents(Lisp_Object keymap, Lisp_Object (*function)(keymap* map, void* data),
+                               void* data);
+template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Function function)
+{
+    return keymap_map_parents(
+        map, [](keymap* m, void* data) { return (*static_cast<Function*>(data))(m); }, &function);
+}
+
+// ---- Looking keys up (key_lookup.cpp)
+
+// The keymaps that count for an event chain, a vector of keys or nil, the global one last. Returns
+// how many there are; when that is more than MAXIMUM, the array holds the first ones and the global
+// one.
+int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* maps);
+Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
+Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);
+// An integer: so many keys lead to something that is no keymap.
+Lisp_Object lookup_keys_in_keymap(Lisp_Object keymap, const key_data* keys, int count,
+                                  bool accept_default);
+Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default);
+
+// ---- Descriptions (key_description.cpp)
+
 Lisp_Object key_description(Lisp_Object keys);
 Lisp_Object single_key_description(Lisp_Object key);
 Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_Object first_only,
                               Lisp_Object no_indirect, Lisp_Object event_or_keys);
+// The keys of COMMAND, empty when it has none.
+void first_key_for_command_text(Lisp_Object command, char* text, int size);
 void insert_keymap_tree_description(Lisp_Object keymap, bool partial, Lisp_Object shadow,
                                     Lisp_Object prefix, bool mice_only);
-
-extern Lisp_Object global_keymap;
