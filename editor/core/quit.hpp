@@ -19,3 +19,6 @@ inline void quit_check()
     if (quit_check_is_due())
         quit_check_slow();
 }
+
+// From here to the unwinding of the binding stack nothing quits, nor is the quit character looked for.
+void begin_no_quit_check();

@@ -3,6 +3,8 @@
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "lisp/bindings.hpp"
 
 #include <csignal>
 
@@ -38,6 +40,19 @@ int check_async_happenings()
 
 // Nothing reads a terminal yet that could hold a quit character.
 int quit_check_if_signalled() { return 0; }
+
+static Lisp_Object restore_quit_check(Lisp_Object saved)
+{
+    quit_check_inhibited = unbox_int(saved);
+    return nil;
+}
+
+void begin_no_quit_check()
+{
+    bind_dynamically(intern_zstring("inhibit-quit"), t);
+    push_unwind_handler(restore_quit_check, box_int(quit_check_inhibited));
+    quit_check_inhibited = 1;
+}
 
 void begin_blocking_call() {}
 void end_blocking_call() {}

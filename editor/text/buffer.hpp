@@ -86,6 +86,8 @@ void fill_buffer_slots(buffer* b, Lisp_Object value);          // and clears the
 
 Lisp_Object current_buffer();
 Lisp_Object set_buffer(Lisp_Object object);
+Lisp_Object get_buffer(Lisp_Object buffer_or_name); // nil: none of that name
 Lisp_Object get_buffer_create(Lisp_Object name);
+Lisp_Object record_buffer(Lisp_Object buffer); // as the one used last
 Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visible_ok);
 Lisp_Object set_buffer_modified_p(Lisp_Object flag, Lisp_Object buffer);

@@ -100,7 +100,7 @@ static Lisp_Object decode_buffer(Lisp_Object buffer)
 
 // (get-buffer NAME)
 // Return the buffer named NAME, or nil when there is none. A buffer is returned as it is.
-static Lisp_Object get_buffer(Lisp_Object name)
+Lisp_Object get_buffer(Lisp_Object name)
 {
     return is<buffer>(name) ? name : lookup_buffer(name, false);
 }
@@ -474,7 +474,7 @@ static void move_to_front(Lisp_Object* list, Lisp_Object buffer)
 
 // (record-buffer BUFFER)
 // Make BUFFER the one that was used last in the selected frame.
-static Lisp_Object record_buffer(Lisp_Object buffer)
+Lisp_Object record_buffer(Lisp_Object buffer)
 {
     frame* selected = selected_frame_or_error();
     move_to_front(&buffer_name_list, buffer);

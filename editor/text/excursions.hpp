@@ -12,6 +12,7 @@ void narrow_buffer(buffer* b, int start, int end);
 void widen_buffer(buffer* b, bool quiet = false); // quiet: redisplay need not know
 Lisp_Object goto_char(Lisp_Object position, Lisp_Object buffer);
 bool pos_at_line_start(const buffer* b, int position);
+extern bool signal_error_on_buffer_boundary; // when motion or scrolling gets there
 
 // ---- The highlighted region (point.cpp)
 

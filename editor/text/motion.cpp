@@ -4,12 +4,13 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "text/changes.hpp"
+#include "text/excursions.hpp"
 #include "text/line_scan.hpp"
 #include "text/phases.hpp"
 
 #include <algorithm>
 
-static bool signal_error_on_buffer_boundary;
+bool signal_error_on_buffer_boundary;
 
 static constinit struct {
     symbol_global kill_forward_chars{"kill-forward-chars"};
