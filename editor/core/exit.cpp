@@ -101,7 +101,7 @@ void prepare_for_exit(int signal_number, Lisp_Object)
     if (signal_number != 0 && signal_number != SIGTERM)
         print_crash_report(signal_number);
     hang_up_buffer_processes(nil);
-    unlock_all_buffer_files();
+    release_locks_of_modified_buffers();
 }
 
 void fatal_signal_handler(int signal_number)

@@ -38,11 +38,24 @@ bool is_event(Lisp_Object x);
 Lisp_Object keymapp(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
+extern Lisp_Object minibuffer_prompt; // a string while input is read with a prompt
+extern int command_loop_level;        // recursive edits in progress
 Lisp_Object minibuffer_window_buffer(); // nil while there is no such window
 bool minibuffer_is_selected();          // the selected window is a minibuffer's
 // The event number N, from 0, of those in the vector KEYS that have a place on the screen; or nil.
 Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
 void note_interactive_input_read();
+int minibuffer_depth();                 // how many are being read from
+void reset_auto_save_keystroke_count(); // the next auto-save is due after as many again
+
+struct device;
+device* resolve_device_arg(Lisp_Object object); // nil: the selected one
+void ring_device_bell(device* d, int volume, int pitch, int duration);
+bool flash_device(device* d); // false: it cannot
+
+// The index of the first of LENGTH bytes that differ, or -1; case as in the current buffer.
+int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case);
+bool completion_regexp_rejects(const char* name);
 
 // Into the selected frame's echo area; in batch mode to standard error.
 void echo_message_va(const char* format, format_arguments arguments);
@@ -140,6 +153,7 @@ const char* environment_lookup(const char* name); // in process-environment; nul
 void call_process_init_paths();
 Lisp_Object exec_path_list();
 void hang_up_buffer_processes(Lisp_Object buffer_or_nil);
+std::string_view buffer_process_status(const buffer* b); // empty: it has no process
 void mark_profiling_table(mark_function mark);
 void compute_system_name();
 
@@ -153,12 +167,18 @@ Lisp_Object find_file_name_handler(Lisp_Object name, Lisp_Object operation);
 Lisp_Object make_directory_name_table(const char* directory);
 [[noreturn]] void signal_file_error_errno(const char* message, Lisp_Object data);
 [[noreturn]] void signal_file_error_object(const char* message, Lisp_Object object);
+[[noreturn]] void signal_file_error_detail(const char* message, const char* detail,
+                                           Lisp_Object object);
+[[noreturn]] void signal_file_error_detail2(const char* message, const char* detail,
+                                            Lisp_Object first, Lisp_Object second);
 
 // Auto-save and lock files.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only);
 void take_file_lock(Lisp_Object truename);
 void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);
-void unlock_all_buffer_files();
+void release_locks_of_modified_buffers();
 
-std::string format_broken_down_time(std::string_view format, const struct tm& time);
+Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device);
+
+std::string format_time_engine(std::string_view format, const struct tm& time);

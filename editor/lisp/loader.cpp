@@ -149,17 +149,17 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
     gc_protect guard(directories, name, found_name);
     file_search search{name, split_suffixes(suffixes), mode, &found_name};
     bool absolute = file_name_absolute_p(name) != nil;
-    bool listed = !std::memchr(as_string(name).data, '/', size_t(as_string(name).size));
+    bool listed =
+        !absolute && !std::memchr(as_string(name).data, '/', size_t(as_string(name).size));
     int result = -1;
     if (listed)
         for (Lisp_Object d = directories; is_cons(d) && result < 0; d = cdr_of(d))
             result = try_listed_directory(search, car_of(d));
-    if (result < 0) {
-        for (Lisp_Object d = directories; is_cons(d) && result < 0; d = cdr_of(d)) {
+    if (absolute) {
+        result = try_directory(search, nil);
+    } else if (result < 0) {
+        for (Lisp_Object d = directories; is_cons(d) && result < 0; d = cdr_of(d))
             result = try_directory(search, car_of(d));
-            if (absolute)
-                break;
-        }
         if (listed && result >= 0)
             locate_file_clear_hashing(directories); // they missed this one
     }

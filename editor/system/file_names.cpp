@@ -1,88 +1,40 @@
-// File names: their parts, their absolute form, and the Lisp handlers that may take over for some names.
+// File names: their parts, their absolute form, the names behind links.
 
 #include "core/allocate.hpp"
-#include "core/data.hpp"
 #include "core/errors.hpp"
-#include "core/lists.hpp"
-#include "core/quit.hpp"
-#include "core/services.hpp"
 #include "core/start_up.hpp"
-#include "lisp/calls.hpp"
+#include "system/files.hpp"
 #include "system/phases.hpp"
 #include "text/buffer.hpp"
-#include "text/search.hpp"
 
 #include <cerrno>
+#include <climits>
+#include <cstdlib>
 #include <cstring>
 #include <pwd.h>
 #include <string>
 #include <string_view>
+#include <sys/random.h>
 
 using std::string;
 using std::string_view;
 
-static Lisp_Object file_name_handler_alist, inhibit_handlers, inhibit_operation;
-
 static constinit struct {
-    symbol_global file_error{"file-error"}, file_already_exists{"file-already-exists"},
-        expand_file_name{"expand-file-name"}, file_name_directory{"file-name-directory"},
+    symbol_global expand_file_name{"expand-file-name"}, file_name_directory{"file-name-directory"},
         file_name_nondirectory{"file-name-nondirectory"},
         file_name_as_directory{"file-name-as-directory"},
         directory_file_name{"directory-file-name"},
         unhandled_file_name_directory{"unhandled-file-name-directory"},
-        substitute_in_file_name{"substitute-in-file-name"};
+        substitute_in_file_name{"substitute-in-file-name"}, file_truename{"file-truename"};
 } symbols;
 
 static string_view view(Lisp_Object x)
 {
-    // Names end at a NUL, whatever the string holds behind it.
-    return string_view(as_string(x).data);
+    return name_text(x);
 }
 static Lisp_Object to_string(string_view text)
 {
     return string_from_external_bytes(text.data(), int(text.size()));
-}
-
-// ---- Errors
-
-static Lisp_Object errno_text()
-{
-    string text = std::strerror(errno);
-    if (text.size() > 1 && text[1] != '/')
-        text[0] = char(std::tolower((unsigned char)text[0]));
-    return to_string(text);
-}
-
-void signal_file_error_errno(const char* message, Lisp_Object data)
-{
-    Lisp_Object reason = errno_text();
-    signal_condition_noreturn(symbols.file_error,
-                              cons(string_from_message_text(message), cons(reason, data)));
-}
-
-void signal_file_error_object(const char* message, Lisp_Object object)
-{
-    signal_condition_noreturn(symbols.file_error,
-                              list_of_two(string_from_message_text(message), object));
-}
-
-// ---- Handlers
-
-// (find-file-name-handler FILENAME &optional OPERATION)
-// Return the function that handles OPERATION for files like FILENAME, or nil.
-Lisp_Object find_file_name_handler(Lisp_Object name, Lisp_Object operation)
-{
-    check_string(name);
-    Lisp_Object inhibited = operation == inhibit_operation ? inhibit_handlers : nil;
-    for (Lisp_Object tail = file_name_handler_alist; is_cons(tail); tail = cdr_of(tail)) {
-        Lisp_Object entry = car_of(tail);
-        if (is_cons(entry) && is_string(car_of(entry)) &&
-            string_match(car_of(entry), name, nil, nil) != nil &&
-            memq(cdr_of(entry), inhibited) == nil)
-            return cdr_of(entry);
-        quit_check();
-    }
-    return nil;
 }
 
 static Lisp_Object checked_string(Lisp_Object value)
@@ -93,22 +45,15 @@ static Lisp_Object checked_string(Lisp_Object value)
 
 // ---- The parts of a name
 
-static Lisp_Object directory_part(Lisp_Object name)
-{
-    size_t slash = view(name).rfind('/');
-    return slash == string_view::npos ? nil : to_string(view(name).substr(0, slash + 1));
-}
-
 // (file-name-directory FILENAME)
 // Return the directory part of FILENAME, with its last slash; nil when it has none.
 Lisp_Object file_name_directory(Lisp_Object name)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.file_name_directory);
-    if (handler == nil)
-        return directory_part(name);
-    Lisp_Object value = call_lisp_2(handler, symbols.file_name_directory, name);
-    return value == nil ? nil : checked_string(value);
+    if (auto value = ask_file_name_handler(symbols.file_name_directory, {name}, name))
+        return *value == nil ? nil : checked_string(*value);
+    size_t slash = view(name).rfind('/');
+    return slash == string_view::npos ? nil : to_string(view(name).substr(0, slash + 1));
 }
 
 // (file-name-nondirectory FILENAME)
@@ -116,9 +61,8 @@ Lisp_Object file_name_directory(Lisp_Object name)
 Lisp_Object file_name_nondirectory(Lisp_Object name)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.file_name_nondirectory);
-    if (handler != nil)
-        return checked_string(call_lisp_2(handler, symbols.file_name_nondirectory, name));
+    if (auto value = ask_file_name_handler(symbols.file_name_nondirectory, {name}, name))
+        return checked_string(*value);
     size_t slash = view(name).rfind('/');
     return slash == string_view::npos ? name : to_string(view(name).substr(slash + 1));
 }
@@ -128,31 +72,28 @@ Lisp_Object file_name_nondirectory(Lisp_Object name)
 static Lisp_Object unhandled_file_name_directory(Lisp_Object name)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.unhandled_file_name_directory);
-    return handler != nil ? call_lisp_2(handler, symbols.unhandled_file_name_directory, name)
-                          : file_name_directory(name);
+    auto value = ask_file_name_handler(symbols.unhandled_file_name_directory, {name}, name);
+    return value ? *value : file_name_directory(name);
 }
 
 // (file-name-as-directory FILENAME)
 // Return FILENAME in the form that names it as a directory: with a slash at its end.
-static Lisp_Object file_name_as_directory(Lisp_Object name)
+Lisp_Object file_name_as_directory(Lisp_Object name)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.file_name_as_directory);
-    if (handler != nil)
-        return checked_string(call_lisp_2(handler, symbols.file_name_as_directory, name));
+    if (auto value = ask_file_name_handler(symbols.file_name_as_directory, {name}, name))
+        return checked_string(*value);
     string_view text = view(name);
     return !text.empty() && text.back() == '/' ? name : to_string(string(text) + '/');
 }
 
 // (directory-file-name DIRECTORY)
 // Return DIRECTORY in the form that names it as a file: without a slash at its end.
-static Lisp_Object directory_file_name(Lisp_Object name)
+Lisp_Object directory_file_name(Lisp_Object name)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.directory_file_name);
-    if (handler != nil)
-        return checked_string(call_lisp_2(handler, symbols.directory_file_name, name));
+    if (auto value = ask_file_name_handler(symbols.directory_file_name, {name}, name))
+        return checked_string(*value);
     string_view text = view(name);
     return text.size() > 1 && text.back() == '/' ? to_string(text.substr(0, text.size() - 1))
                                                  : name;
@@ -178,7 +119,10 @@ static string_view after_restart(string_view name)
     return name;
 }
 
-static bool ends_component(string_view name, size_t i) { return i >= name.size() || name[i] == '/'; }
+static bool ends_component(string_view name, size_t i)
+{
+    return i >= name.size() || name[i] == '/';
+}
 
 static bool is_canonical(string_view name)
 {
@@ -234,7 +178,7 @@ static string canonical(string_view text)
             result += text[i++];
         }
     }
-    return result;
+    return result.empty() ? "/" : result;
 }
 
 static string with_directory(string_view name, string_view directory)
@@ -253,10 +197,9 @@ static string with_directory(string_view name, string_view directory)
 Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object directory)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.expand_file_name);
-    if (handler != nil)
-        return checked_string(call_lisp_3(handler, symbols.expand_file_name, name, directory));
     gc_protect guard(name, directory);
+    if (auto value = ask_file_name_handler(symbols.expand_file_name, {name}, name, directory))
+        return checked_string(*value);
     if (directory == nil)
         directory = current_buffer_record->directory;
     if (directory == nil) {
@@ -265,9 +208,9 @@ Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object directory)
                                      buffer_to_lisp(current_buffer_record));
     } else {
         check_string(directory);
-        handler = find_file_name_handler(directory, symbols.expand_file_name);
-        if (handler != nil)
-            return call_lisp_3(handler, symbols.expand_file_name, name, directory);
+        if (auto value =
+                ask_file_name_handler(symbols.expand_file_name, {directory}, name, directory))
+            return *value;
         if (directory != name && !(view(directory).size() >= 3 && view(directory)[0] == '/') &&
             view(directory) != "/")
             directory = expand_file_name(directory, nil);
@@ -322,16 +265,13 @@ static string substituted(string_view name)
 }
 
 // (substitute-in-file-name FILENAME)
-// Return FILENAME with $VAR and ${VAR} replaced by the values of environment variables; $$ is a dollar.
-// What stands before a "//" or "/~" is dropped.
+// Return FILENAME with $VAR and ${VAR} replaced by the values of environment variables; $$ is a
+// dollar. What stands before a "//" or "/~" is dropped.
 Lisp_Object substitute_in_file_name(Lisp_Object name)
 {
     check_string(name);
-    Lisp_Object handler = find_file_name_handler(name, symbols.substitute_in_file_name);
-    if (handler != nil) {
-        Lisp_Object value = call_lisp_2(handler, symbols.substitute_in_file_name, name);
-        return value == nil ? nil : checked_string(value);
-    }
+    if (auto value = ask_file_name_handler(symbols.substitute_in_file_name, {name}, name))
+        return *value == nil ? nil : checked_string(*value);
     string_view rest = after_restart(view(name));
     if (rest.find('$') == rest.npos)
         return rest.size() == view(name).size() ? name : to_string(rest);
@@ -339,8 +279,91 @@ Lisp_Object substitute_in_file_name(Lisp_Object name)
     return to_string(after_restart(result));
 }
 
+// ---- Other names
+
+Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory)
+{
+    Lisp_Object expanded = expand_file_name(name, directory);
+    string_view text = view(expanded);
+    return text.size() > 1 && text.back() == '/' ? directory_file_name(expanded) : expanded;
+}
+
+// PATH without symbolic links; from where no file exists, the name stays as it is. Empty: errno
+// tells why.
+static string resolved(const string& path, int links_followed = 0)
+{
+    char directory[PATH_MAX] = "/";
+    if (realpath(path.c_str(), directory))
+        return directory;
+    if (errno != ENOENT || links_followed == 40)
+        return {};
+    size_t start = path.size();
+    do
+        start = path.rfind('/', start - 1);
+    while (start > 0 && !realpath(path.substr(0, start).c_str(), directory));
+    string parent = start > 0 ? directory : "";
+    if (parent == "/")
+        parent.clear();
+    size_t end = path.find('/', start + 1);
+    string missing = parent + path.substr(start, end - start);
+    string rest = end == string::npos ? "" : path.substr(end);
+    // A link to a file that does not exist yet.
+    string target = symlink_text(missing.c_str());
+    if (target.empty())
+        return missing + rest;
+    return resolved((target[0] == '/' ? target : parent + '/' + target) + rest, links_followed + 1);
+}
+
+constexpr size_t longest_name = 1023;
+
+// (file-truename FILENAME &optional DEFAULT)
+// Return the name of the file FILENAME in which no part is a symbolic link.
+// FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The end of the name need not
+// exist.
+static Lisp_Object file_truename(Lisp_Object name, Lisp_Object directory)
+{
+    check_string(name);
+    name = expand_file_name(name, directory);
+    gc_protect guard(name);
+    if (auto value = ask_file_name_handler(symbols.file_truename, {name}, name))
+        return checked_string(*value);
+    string path(view(name)), result;
+    if (path.size() > longest_name)
+        errno = ENAMETOOLONG;
+    else
+        result = resolved(path);
+    if (result.empty())
+        signal_file_error_errno("Finding truename", list_of_one(name));
+    if (path.back() == '/' && result.back() != '/')
+        result += '/';
+    return to_string(result);
+}
+
+string unused_file_name(string prefix)
+{
+    static constexpr char characters[] =
+        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+    struct stat status;
+    string name;
+    do {
+        unsigned char chance[6] = {};
+        getrandom(chance, sizeof chance, 0);
+        name = prefix;
+        for (unsigned char byte : chance)
+            name += characters[byte % (sizeof characters - 1)];
+    } while (lstat(name.c_str(), &status) == 0);
+    return name;
+}
+
+// (make-temp-name PREFIX)
+// Return the name of a file that does not exist: PREFIX and six more characters.
+static Lisp_Object make_temp_name(Lisp_Object prefix)
+{
+    check_string(prefix);
+    return to_string(unused_file_name(string(view(prefix))));
+}
+
 constinit primitive file_name_primitives[] = {
-    {"find-file-name-handler", find_file_name_handler, required(1)},
     {"file-name-directory", file_name_directory},
     {"file-name-nondirectory", file_name_nondirectory},
     {"unhandled-file-name-directory", unhandled_file_name_directory},
@@ -349,28 +372,12 @@ constinit primitive file_name_primitives[] = {
     {"file-name-absolute-p", file_name_absolute_p},
     {"expand-file-name", expand_file_name, required(1)},
     {"substitute-in-file-name", substitute_in_file_name},
+    {"file-truename", file_truename, required(1)},
+    {"make-temp-name", make_temp_name},
 };
 
-constinit forwarded_variable file_name_variables[] = {
-    // Functions that take over for some files: ((REGEXP . HANDLER) ...).
-    // HANDLER is called with the operation and its arguments for names that REGEXP matches.
-    {"file-name-handler-alist", file_name_handler_alist},
-    // File-name handlers that are not used for `inhibit-file-name-operation'.
-    {"inhibit-file-name-handlers", inhibit_handlers},
-    // The operation for which `inhibit-file-name-handlers' counts.
-    {"inhibit-file-name-operation", inhibit_operation},
-};
-
-void register_symbols_file_io()
+void define_file_name_primitives()
 {
     define_symbol_globals(symbols);
-    define_error_symbol(symbols.file_error, "File error", errors.io_error);
-    define_error_symbol(symbols.file_already_exists, "File already exists", symbols.file_error);
     define_primitives(file_name_primitives);
-}
-
-void register_variables_file_io()
-{
-    file_name_handler_alist = inhibit_handlers = inhibit_operation = nil;
-    define_forwarded_variables(file_name_variables);
 }

@@ -1,10 +1,35 @@
 // The start-up steps of system/.
 #pragma once
 
-void register_variables_call_process();
+void register_symbols_database();
+void register_symbols_directory();
 void register_symbols_file_io();
-void register_variables_file_io();
+void register_symbols_file_lock();
+void register_symbols_sound();
 void register_symbols_time();
 void register_symbols_users();
+void register_variables_call_process();
+void register_variables_database();
+void register_variables_directory();
+void register_variables_file_io();
+void register_variables_file_lock();
+void register_variables_sound();
 void register_variables_users();
 void startup_editing(); // at every start: the machine may be another one
+
+// Parts of these steps.
+void define_auto_save_primitives();
+void define_auto_save_variables();
+void define_file_attribute_primitives();
+void define_file_attributes_primitive();
+void define_file_completion_primitives();
+void define_file_errors();
+void define_file_name_handler_primitives();
+void define_file_name_handler_variables();
+void define_file_name_primitives();
+void define_file_operation_primitives();
+void define_reading_primitives();
+void define_reading_variables();
+void define_visited_file_primitives();
+void define_writing_primitives();
+void define_writing_variables();

@@ -2,6 +2,7 @@
 
 #include "core/quit.hpp"
 #include "core/services.hpp"
+#include "system/files.hpp"
 
 #include <cerrno>
 #include <csignal>
@@ -72,8 +73,33 @@ ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size)
     return write_everything(descriptor, data, size, true);
 }
 
-int os_access(const char* path, int mode) { return access(path, mode); }
-int os_stat(const char* path, struct stat* result) { return stat(path, result); }
+DIR* os_opendir(const char* path)
+{
+    DIR* directory;
+    do
+        directory = opendir(path);
+    while (!directory && errno == EINTR);
+    return directory;
+}
+
+dirent* os_readdir(DIR* directory)
+{
+    dirent* entry;
+    do {
+        errno = 0;
+        entry = readdir(directory);
+    } while (!entry && errno == EINTR);
+    return entry;
+}
+
+int os_access(const char* path, int mode)
+{
+    return access(path, mode);
+}
+int os_stat(const char* path, struct stat* result)
+{
+    return stat(path, result);
+}
 
 // ---- stdio
 
@@ -86,7 +112,10 @@ FILE* os_fopen(const char* path, const char* mode)
     return file;
 }
 
-int os_fclose(FILE* file) { return std::fclose(file); }
+int os_fclose(FILE* file)
+{
+    return std::fclose(file);
+}
 
 template <class Transfer> static size_t transfer_all(size_t count, FILE* file, Transfer transfer)
 {
@@ -112,7 +141,8 @@ size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file)
 size_t os_fwrite_all(const void* data, size_t item_size, size_t count, FILE* file)
 {
     return transfer_all(count, file, [&](size_t done, size_t rest) {
-        return std::fwrite(static_cast<const char*>(data) + done * item_size, item_size, rest, file);
+        return std::fwrite(static_cast<const char*>(data) + done * item_size, item_size, rest,
+                           file);
     });
 }
 
@@ -143,8 +173,13 @@ void process_times_since_start(double* user, double* system, double* real)
             double(clock.tv_usec - start.clock.tv_usec) / 1e6;
 }
 
-
 // ---- Chance
 
-void seed_random_generator(int seed) { srandom(unsigned(seed)); }
-int random_28_bits() { return int(random() & value_mask); }
+void seed_random_generator(int seed)
+{
+    srandom(unsigned(seed));
+}
+int random_28_bits()
+{
+    return int(random() & value_mask);
+}

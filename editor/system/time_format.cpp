@@ -38,7 +38,7 @@ static std::string number(int value, size_t width, char fill)
 
 static std::string conversion(char code, char fill, const tm& time)
 {
-    auto all = [&](const char* format) { return format_broken_down_time(format, time); };
+    auto all = [&](const char* format) { return format_time_engine(format, time); };
     auto two = [fill](int value) { return number(value, 2, fill); };
     switch (code) {
     case 'a':
@@ -111,7 +111,7 @@ static std::string conversion(char code, char fill, const tm& time)
     }
 }
 
-std::string format_broken_down_time(std::string_view format, const tm& time)
+std::string format_time_engine(std::string_view format, const tm& time)
 {
     std::string result;
     for (size_t i = 0; i < format.size(); ++i) {

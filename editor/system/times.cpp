@@ -1,6 +1,7 @@
 // The clock, as Lisp sees it: a time is the number of seconds since 1970 in two halves of 16 bits,
 // (HIGH LOW) or (HIGH . LOW).
 
+#include "system/times.hpp"
 #include "core/allocate.hpp"
 #include "core/data.hpp"
 #include "core/services.hpp"
@@ -12,19 +13,35 @@
 #include <string>
 #include <sys/time.h>
 
+static int high_part(Lisp_Object time)
+{
+    Lisp_Object high = car(time);
+    check_integer(high);
+    return unbox_int(high);
+}
+static int low_part(Lisp_Object time)
+{
+    Lisp_Object low = cdr(time);
+    if (is_cons(low))
+        low = car_of(low);
+    check_integer(low);
+    return unbox_int(low) & 0xffff;
+}
+
+uint32_t time_halves(Lisp_Object time)
+{
+    return uint32_t(high_part(time)) << 16 | uint32_t(low_part(time));
+}
+
 // Nothing: HIGH does not fit in 16 bits.
 static std::optional<time_t> time_from_lisp(Lisp_Object time)
 {
     if (time == nil)
         return std::time(nullptr);
-    Lisp_Object high = car(time), low = cdr(time);
-    if (is_cons(low))
-        low = car_of(low);
-    check_integer(high);
-    check_integer(low);
-    if (unbox_int(high) != int16_t(unbox_int(high)))
+    int high = high_part(time), low = low_part(time);
+    if (high != int16_t(high))
         return {};
-    return time_t(unbox_int(high)) * 0x10000 + (unbox_int(low) & 0xffff);
+    return time_t(high) * 0x10000 + low;
 }
 
 static time_t time_argument(Lisp_Object time)
@@ -42,6 +59,15 @@ static Lisp_Object high_half(time_t seconds)
 static Lisp_Object low_half(time_t seconds)
 {
     return box_int(seconds & 0xffff);
+}
+
+Lisp_Object time_to_lisp_pair(int64_t seconds)
+{
+    return cons(high_half(seconds), low_half(seconds));
+}
+Lisp_Object time_to_lisp_list(int64_t seconds)
+{
+    return list_of_two(high_half(seconds), low_half(seconds));
 }
 
 static tm local_time(time_t seconds)
@@ -85,7 +111,7 @@ static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)
     check_string(format);
     tm local = local_time(time_argument(time));
     const lisp_string& text = as_string(format);
-    std::string result = format_broken_down_time({text.data, size_t(text.size)}, local);
+    std::string result = format_time_engine({text.data, size_t(text.size)}, local);
     return string_from_bytes(result.data(), int(result.size()));
 }
 
@@ -164,7 +190,7 @@ static Lisp_Object encode_time(int count, Lisp_Object* args)
     time_t seconds = seconds_in_zone(time, zone_rule(count > 6 ? args[count - 1] : nil));
     if (seconds == -1 || seconds < INT32_MIN || seconds > UINT32_MAX)
         signal_error_formatted("Specified time is not representable");
-    return list_of_two(high_half(seconds), low_half(seconds));
+    return time_to_lisp_list(seconds);
 }
 
 // (current-time-string &optional SPECIFIED-TIME)
@@ -186,7 +212,7 @@ static Lisp_Object current_time_zone(Lisp_Object specified)
     if (!seconds)
         return list_of_two(nil, nil);
     tm local = local_time(*seconds);
-    std::string name = format_broken_down_time("%Z", local);
+    std::string name = format_time_engine("%Z", local);
     if (name.empty()) {
         char number[16];
         int minutes = int(std::labs(local.tm_gmtoff) / 60);

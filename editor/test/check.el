@@ -39,6 +39,32 @@
 
 (defun text-and-point () (list (buffer-substring) (point)))
 
+;; ---- For tests of files
+
+(defun delete-tree (name)
+  (if (and (file-directory-p name) (null (file-symlink-p name)))
+      (progn (mapcar '(lambda (file) (if (member file '("." "..")) nil
+                                       (delete-tree (concat name "/" file))))
+                     (directory-files name))
+             (delete-directory name))
+    (delete-file name)))
+
+(defmacro in-folder (&rest body)
+  "Run BODY in a new directory, where its relative file names are, and delete that with all it holds."
+  (list 'let '((default-directory (concat (make-temp-name "/tmp/tessel-test-") "/")))
+        '(make-directory-internal default-directory)
+        (list 'unwind-protect (cons 'progn body)
+              '(delete-tree (directory-file-name default-directory)))))
+
+(defun put-file (name text) (write-region-internal text nil name nil 'quiet))
+(defun file-text (name)
+  (save-excursion
+    (let ((folder default-directory))
+      (set-buffer (get-buffer-create "file-text"))
+      (setq default-directory folder))
+    (insert-file-contents-internal name nil nil nil t)
+    (buffer-substring)))
+
 (setq load-path (list (file-name-directory load-file-name)))
 (load (expand-file-name (nth 3 command-line-args)) nil t)
 

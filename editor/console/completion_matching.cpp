@@ -1,0 +1,28 @@
+// Which names can complete what was typed.
+
+#include "core/services.hpp"
+#include "core/symbols.hpp"
+#include "core/variables.hpp"
+#include "text/case_tables.hpp"
+#include "text/search.hpp"
+
+int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case)
+{
+    for (int i = 0; i < length; ++i) {
+        auto a = (unsigned char)first[i], b = (unsigned char)second[i];
+        if (a != b && !(ignore_case && downcase_byte(current_buffer_record, a) ==
+                                           downcase_byte(current_buffer_record, b)))
+            return i;
+    }
+    return -1;
+}
+
+bool completion_regexp_rejects(const char* name)
+{
+    Lisp_Object tail = symbol_value_or_nil(intern_zstring("completion-regexp-list"));
+    for (; is_cons(tail); tail = cdr_of(tail))
+        if (is_string(car_of(tail)) && match_regexp_in_text(car_of(tail), name, nil, 0, -1, false,
+                                                            errb_mode::signal, true) < 0)
+            return true;
+    return false;
+}

@@ -1,0 +1,23 @@
+// What the layers below are told while there are no devices and nobody types.
+
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "core/symbols.hpp"
+
+int minibuffer_depth()
+{
+    return 0;
+}
+void reset_auto_save_keystroke_count() {}
+
+device* resolve_device_arg(Lisp_Object object)
+{
+    if (object != nil)
+        signal_wrong_type(intern_zstring("devicep"), object);
+    return nullptr;
+}
+void ring_device_bell(device*, int, int, int) {}
+bool flash_device(device*)
+{
+    return false;
+}

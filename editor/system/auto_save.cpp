@@ -1,0 +1,290 @@
+// Auto-saving: what was changed is written to files of its own now and then, so that it outlives a
+// crash.
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/quit.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/format.hpp"
+#include "system/files.hpp"
+#include "system/phases.hpp"
+#include "text/buffer.hpp"
+
+#include <algorithm>
+#include <ctime>
+#include <fcntl.h>
+#include <unistd.h>
+
+static Lisp_Object list_file_name;
+static bool disable_when_buffer_shrinks;
+
+static constinit struct {
+    symbol_global write_region{"write-region"}, lambda{"lambda"}, sleep_for{"sleep-for"},
+        auto_save_hook{"auto-save-hook"}, auto_save_error{"auto-save-error"},
+        auto_saving{"auto-saving"};
+} symbols;
+
+// A file system that kept the user waiting this long is left alone for a while.
+constexpr int slow_seconds = 60, pause_seconds = 1200;
+
+static int text_size(const buffer* b)
+{
+    return b->text->end_char - 1;
+}
+static int saved_size(const buffer* b)
+{
+    return is_integer(b->saved_size) ? unbox_int(b->saved_size) : 0;
+}
+
+// ---- Messages
+
+static void show(const char* format, const buffer* b)
+{
+    Lisp_Object text =
+        b ? format_to_lisp_string(format, as_string(b->name).data) : string_from_zstring(format);
+    echo_area_show(selected_frame(), text, symbols.auto_saving);
+}
+
+// A message that nobody has the time to read is not worth a pause.
+static void pause_one_second()
+{
+    if (!gc_in_progress && !noninteractive &&
+        as_symbol(symbols.sleep_for).function != unbound_marker)
+        call_lisp_1(symbols.sleep_for, box_int(1));
+}
+
+// The message blinks.
+static void show_failure(Lisp_Object buffer)
+{
+    if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())
+        return;
+    echo_area_clear(selected_frame(), symbols.auto_saving, true);
+    ding(t, symbols.auto_save_error, nil);
+    for (const char* text : {"Auto-saving...error for %s", "Auto-saving...error!for %s",
+                             "Auto-saving...error for %s"}) {
+        if (!as<::buffer>(buffer)->live())
+            return;
+        show(text, as<::buffer>(buffer));
+        pause_one_second();
+    }
+}
+
+// ---- Which buffers
+
+static bool needs_auto_save(const buffer* b)
+{
+    return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
+           b->autosave_modify_count < b->text->modify_count && saved_size(b) >= 0;
+}
+
+// Much may have been deleted by mistake: then the last auto-save file is worth more than a new one.
+static bool has_shrunk_a_lot(const buffer* b)
+{
+    return int64_t(saved_size(b)) * 10 > int64_t(text_size(b)) * 13 && saved_size(b) > 5000 &&
+           is_string(b->file_name);
+}
+
+static bool is_postponed(buffer* b, time_t now, bool quiet)
+{
+    if (preparing_for_armageddon)
+        return false;
+    if (b->autosave_failure_time >= 0 && now - b->autosave_failure_time < pause_seconds)
+        return true;
+    if (quiet || !disable_when_buffer_shrinks || !has_shrunk_a_lot(b))
+        return false;
+    echo_message("Buffer %s has shrunk a lot; auto save turned off there", as_string(b->name).data);
+    b->saved_size = box_int(-1);
+    pause_one_second();
+    return true;
+}
+
+// ---- Saving
+
+static Lisp_Object save_current_buffer()
+{
+    const buffer* b = current_buffer_record;
+    if (!is_string(b->auto_save_file_name))
+        return nil;
+    // Whoever may not read the file may not read its auto-save file either.
+    struct stat status;
+    bool visits = is_string(b->file_name) && os_stat(name_text(b->file_name), &status) == 0;
+    auto_save_file_mode = visits ? int((status.st_mode | 0600) & 0777) : 0600;
+    return write_region_internal(nil, nil, b->auto_save_file_name, nil, symbols.lambda, nil);
+}
+
+static void auto_save_buffer(buffer* b, time_t started)
+{
+    Lisp_Object saved = to_lisp(b), original = current_buffer();
+    gc_protect guard(saved, original);
+    make_buffer_current(b);
+    bool failed;
+    call_with_every_error_caught([] { return save_current_buffer(); }, &failed);
+    if (failed)
+        show_failure(saved);
+    set_buffer_if_live(original);
+    if (!b->live())
+        return;
+    b->autosave_modify_count = b->text->modify_count;
+    b->saved_size = box_int(text_size(b));
+    time_t now = std::time(nullptr);
+    if (now - started > slow_seconds)
+        b->autosave_failure_time = now;
+}
+
+static bool was_auto_saved(const buffer* b)
+{
+    return b->text->save_count < b->autosave_modify_count;
+}
+
+// Lists, for the next run of the editor, every auto-save file that holds something that its
+// buffer's file does not: the name of the file, or an empty line, and that of the auto-save file.
+static void write_list_file(Lisp_Object name)
+{
+    std::string text;
+    for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail)) {
+        const buffer* b = as<buffer>(cdr_of(car_of(tail)));
+        if (b->base_buffer || !is_string(b->auto_save_file_name) || !is_modified(b) ||
+            !was_auto_saved(b))
+            continue;
+        if (is_string(b->file_name))
+            text += name_text(b->file_name);
+        text.append("\n").append(name_text(b->auto_save_file_name)).append("\n");
+    }
+    if (text.empty()) {
+        unlink(name_text(name));
+        return;
+    }
+    owned_descriptor list(os_open(name_text(name), O_WRONLY | O_CREAT | O_TRUNC, 0666));
+    if (list >= 0)
+        os_write_all(list, text.data(), text.size());
+}
+
+// Unwind handlers.
+static Lisp_Object restore_auto_saving(Lisp_Object saved)
+{
+    auto_saving_in_progress = saved != nil;
+    return nil;
+}
+static Lisp_Object restore_quit_flag(Lisp_Object saved)
+{
+    if (saved != nil)
+        quit_flag = saved;
+    return nil;
+}
+
+static Lisp_Object expanded_list_file_name()
+{
+    if (!is_string(list_file_name))
+        return nil;
+    bool failed;
+    Lisp_Object name =
+        call_with_every_error_caught([] { return expand_file_name(list_file_name); }, &failed);
+    return failed || !is_string(name) ? nil : name;
+}
+
+// (do-auto-save &optional NO-MESSAGE CURRENT-ONLY)
+// Write every buffer that was changed since it was last saved or auto-saved to its auto-save file.
+// Buffers without an auto-save file are left out. With NO-MESSAGE, do so silently; with
+// CURRENT-ONLY, only save the current buffer.
+Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
+{
+    int depth = binding_depth();
+    quit_check_if_signalled();
+    push_unwind_handler(restore_quit_flag, quit_flag);
+    quit_flag = nil;
+    bool quiet = no_message != nil || minibuffer_depth() > 0 || preparing_for_armageddon;
+    if (preparing_for_armageddon) // the text comes first
+        run_hook_trapping_errors("Error in `auto-save-hook'", symbols.auto_save_hook);
+    else
+        run_hook_symbol(symbols.auto_save_hook);
+    Lisp_Object list_file = expanded_list_file_name(), buffers = nil;
+    gc_protect guard(list_file, buffers);
+    push_unwind_handler(restore_auto_saving, box_bool(auto_saving_in_progress));
+    auto_saving_in_progress = true;
+
+    const buffer* original = current_buffer_record;
+    bool any = false;
+    // Writing through handlers may take its time, so that comes last.
+    for (bool with_handlers : {false, true}) {
+        for (buffers = buffer_name_list; is_cons(buffers); buffers = cdr_of(buffers)) {
+            buffer* b = as<buffer>(cdr_of(car_of(buffers)));
+            time_t started = std::time(nullptr);
+            if (!b->live() || (current_only != nil && b != original) || !needs_auto_save(b) ||
+                (!with_handlers &&
+                 find_file_name_handler(b->auto_save_file_name, symbols.write_region) != nil) ||
+                is_postponed(b, started, quiet) || !b->live())
+                continue;
+            if (!any && !quiet)
+                show("Auto-saving...", nullptr);
+            any = true;
+            auto_save_buffer(b, started);
+        }
+    }
+    if (any)
+        reset_auto_save_keystroke_count();
+    if (list_file != nil)
+        write_list_file(list_file);
+    if (any && !quiet && echo_area_clear(selected_frame(), symbols.auto_saving, false) == nil)
+        show("Auto-saving...done", nullptr);
+    return unwind_to_depth(depth);
+}
+
+// ---- The state of one buffer
+
+// (set-buffer-auto-saved)
+// Say that the current buffer was just auto-saved: it is not again until it changes.
+static Lisp_Object set_buffer_auto_saved()
+{
+    buffer* b = current_buffer_record;
+    b->autosave_modify_count = b->text->modify_count;
+    b->saved_size = box_int(text_size(b));
+    b->autosave_failure_time = -1;
+    return nil;
+}
+
+// (clear-buffer-auto-save-failure)
+// Auto-save the current buffer again as usual, although that took long the last time.
+static Lisp_Object clear_buffer_auto_save_failure()
+{
+    current_buffer_record->autosave_failure_time = -1;
+    return nil;
+}
+
+// (recent-auto-save-p)
+// Return t if the current buffer was auto-saved since it was last read or saved.
+static Lisp_Object recent_auto_save_p()
+{
+    return box_bool(was_auto_saved(current_buffer_record));
+}
+
+constinit primitive auto_save_primitives[] = {
+    {"do-auto-save", do_auto_save, required(0), interactive("")},
+    {"set-buffer-auto-saved", set_buffer_auto_saved},
+    {"clear-buffer-auto-save-failure", clear_buffer_auto_save_failure},
+    {"recent-auto-save-p", recent_auto_save_p},
+};
+
+constinit forwarded_variable auto_save_variables[] = {
+    // The file that lists all auto-save files, for the time after a crash; nil: none does.
+    {"auto-save-list-file-name", list_file_name},
+    // Non-nil means that a buffer that has become much smaller is no longer auto-saved, since its
+    // text may have
+    // been deleted by mistake.
+    {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
+};
+
+void define_auto_save_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(auto_save_primitives);
+}
+
+void define_auto_save_variables()
+{
+    list_file_name = nil;
+    disable_when_buffer_shrinks = true;
+    auto_saving_in_progress = false;
+    define_forwarded_variables(auto_save_variables);
+}

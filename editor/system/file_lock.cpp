@@ -1,0 +1,264 @@
+// Lock files: an editor that changes the text of a file tells the others so.
+//
+// The lock of a file has its name, with "!" for the slashes, and holds the process id of the editor
+// that changes it. One more file, the superlock, exists while a lock changes hands.
+
+#include "core/allocate.hpp"
+#include "core/errors.hpp"
+#include "core/start_up.hpp"
+#include "system/files.hpp"
+#include "system/phases.hpp"
+#include "text/buffer.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <csignal>
+#include <ctime>
+#include <fcntl.h>
+#include <pwd.h>
+#include <unistd.h>
+
+using std::string;
+
+static Lisp_Object lock_directory, superlock_file;
+
+static constinit struct {
+    symbol_global ask_about_supersession{"ask-user-about-supersession-threat"},
+        ask_about_lock{"ask-user-about-lock"}, get_file_buffer{"get-file-buffer"};
+} symbols;
+
+static bool locking_is_on()
+{
+    return lock_directory != nil && superlock_file != nil;
+}
+
+static string lock_path(Lisp_Object file)
+{
+    check_string(lock_directory);
+    string path = name_text(lock_directory), name = name_text(file);
+    if (path.empty() || path.back() != '/')
+        path += '/';
+    std::replace(name.begin(), name.end(), '/', '!');
+    return path + name;
+}
+
+// ---- One lock
+
+// FLAGS beside O_WRONLY. Everybody's editor must be able to take the file over. False: errno tells
+// why.
+static bool write_shared_file(const char* path, int flags, const string& text)
+{
+    owned_descriptor file(os_open(path, O_WRONLY | O_NOFOLLOW | flags, 0666));
+    if (file < 0)
+        return false;
+    fchmod(file, 0666);
+    os_write_all(file, text.data(), text.size());
+    return true;
+}
+
+static bool write_lock_file(const string& path, int flags)
+{
+    return write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' ');
+}
+
+// 0 if it cannot be read.
+static int read_lock_owner_pid(const string& path)
+{
+    char text[20];
+    owned_descriptor file(os_open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK));
+    if (file < 0)
+        return 0;
+    ptrdiff_t size = os_read(file, text, sizeof text);
+    int owner = 0;
+    if (size > 0)
+        std::from_chars(text, text + size, owner);
+    errno = 0;
+    return std::max(owner, 0);
+}
+
+// The process that holds the lock, or 0: then the lock is gone. -1: it cannot be removed.
+static int live_lock_owner(const string& path)
+{
+    int owner = read_lock_owner_pid(path);
+    if (owner == 0 && errno == ENOENT)
+        return 0;
+    if (owner != 0 && (kill(owner, 0) == 0 || errno == EPERM))
+        return owner;
+    return unlink(path.c_str()) == 0 ? 0 : -1;
+}
+
+// 0: this process has the lock now; -1: nobody can; else the process that has it.
+static int try_claim_lock(const string& path)
+{
+    while (!write_lock_file(path, O_CREAT | O_EXCL)) {
+        if (errno != EEXIST)
+            return -1;
+        if (int owner = live_lock_owner(path))
+            return owner == getpid() ? 0 : owner;
+    }
+    return 0;
+}
+
+static void sleep_one_second()
+{
+    // Signals do not shorten it.
+    timespec rest{1, 0};
+    while (nanosleep(&rest, &rest) != 0 && errno == EINTR)
+        ;
+}
+
+constexpr int superlock_seconds = 20;
+
+// Nobody keeps it long: an editor that does has died, and its superlock no longer counts.
+static void take_superlock(const string& path)
+{
+    const char* superlock = name_text(superlock_file);
+    for (int attempt = 0; attempt < superlock_seconds; ++attempt) {
+        struct stat status;
+        if (write_shared_file(superlock, O_CREAT | O_EXCL, path) || errno != EEXIST ||
+            (lstat(superlock, &status) == 0 &&
+             std::time(nullptr) - status.st_mtime > superlock_seconds))
+            return;
+        // Reading the directory makes a network file system look again.
+        open_directory{name_text(lock_directory)};
+        sleep_one_second();
+    }
+}
+
+static void release_superlock()
+{
+    unlink(name_text(superlock_file));
+}
+
+// The name of the user whose editor made the lock, or nil.
+static Lisp_Object lock_owner_name(const string& path)
+{
+    struct stat status;
+    if (lstat(path.c_str(), &status) != 0)
+        return nil;
+    const passwd* user = getpwuid(status.st_uid);
+    return user ? string_from_external_text(user->pw_name) : nil;
+}
+
+// ---- Locking
+
+void take_file_lock(Lisp_Object file)
+{
+    if (!locking_is_on())
+        return;
+    check_string(file);
+    Lisp_Object visiting = nil;
+    gc_protect guard(file, visiting);
+    file = expand_file_name(file);
+    string path = lock_path(file);
+    visiting = call_lisp_1(symbols.get_file_buffer, file);
+    buffer* b = visiting == nil ? current_buffer_record : as<buffer>(visiting);
+    if (visiting != nil && verify_visited_file_modtime(visiting) == nil &&
+        file_exists_p(file) != nil) {
+        Lisp_Object question[] = {symbols.ask_about_supersession, file};
+        gc_protect_array question_guard(question, 2);
+        call_lisp_in_buffer(b, 2, question);
+    }
+    if (try_claim_lock(path) <= 0)
+        return;
+    Lisp_Object question[] = {symbols.ask_about_lock, file, lock_owner_name(path)};
+    gc_protect_array question_guard(question, 3);
+    if (call_lisp_in_buffer(b->live() ? b : current_buffer_record, 3, question) == nil)
+        return;
+    check_string(superlock_file);
+    take_superlock(path);
+    write_lock_file(path, 0);
+    release_superlock();
+}
+
+void release_file_lock(Lisp_Object file)
+{
+    if (!locking_is_on())
+        return;
+    check_string(file);
+    check_string(superlock_file);
+    string path = lock_path(expand_file_name(file));
+    if (read_lock_owner_pid(path) != getpid())
+        return;
+    take_superlock(path);
+    if (read_lock_owner_pid(path) == getpid())
+        unlink(path.c_str());
+    release_superlock();
+}
+
+static bool may_hold_lock(const buffer* b)
+{
+    return is_modified(b) && is_string(b->file_truename);
+}
+
+void unlock_buffer_if_modified(buffer* b)
+{
+    if (may_hold_lock(b))
+        release_file_lock(b->file_truename);
+}
+
+void release_locks_of_modified_buffers()
+{
+    for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))
+        unlock_buffer_if_modified(as<buffer>(cdr_of(car_of(tail))));
+}
+
+// (lock-buffer &optional FILE)
+// Lock FILE if the current buffer has changes that are not saved. By default, it is the file that
+// the buffer visits.
+static Lisp_Object lock_buffer(Lisp_Object file)
+{
+    const buffer* b = current_buffer_record;
+    if (file == nil)
+        file = b->file_truename;
+    check_string(file);
+    if (is_modified(b))
+        take_file_lock(file);
+    return nil;
+}
+
+// (unlock-buffer)
+// Unlock the file that the current buffer visits if the buffer has changes that are not saved.
+static Lisp_Object unlock_buffer()
+{
+    unlock_buffer_if_modified(current_buffer_record);
+    return nil;
+}
+
+// (file-locked-p &optional FILENAME)
+// Return nil if no editor is changing FILENAME, t if this one is, else the name of the user who is.
+static Lisp_Object file_locked_p(Lisp_Object name)
+{
+    if (!locking_is_on())
+        return nil;
+    check_string(name);
+    string path = lock_path(expand_file_name(name));
+    int owner = live_lock_owner(path);
+    return owner <= 0 ? nil : owner == getpid() ? t : lock_owner_name(path);
+}
+
+constinit primitive lock_primitives[] = {
+    {"lock-buffer", lock_buffer, required(0)},
+    {"unlock-buffer", unlock_buffer},
+    {"file-locked-p", file_locked_p, required(0)},
+};
+
+constinit forwarded_variable lock_variables[] = {
+    // The directory that holds the lock files; nil: files are not locked.
+    {"lock-directory", lock_directory},
+    // The file that exists while an editor takes over or removes a lock; nil: files are not locked.
+    {"superlock-file", superlock_file},
+};
+
+void register_symbols_file_lock()
+{
+    define_symbol_globals(symbols);
+    define_primitives(lock_primitives);
+}
+
+void register_variables_file_lock()
+{
+    lock_directory = superlock_file = nil;
+    define_forwarded_variables(lock_variables);
+}

@@ -1,0 +1,57 @@
+// The Lisp functions that take over the work on some files.
+
+#include "core/lists.hpp"
+#include "core/quit.hpp"
+#include "system/files.hpp"
+#include "system/phases.hpp"
+#include "text/search.hpp"
+
+static Lisp_Object file_name_handler_alist, inhibit_handlers, inhibit_operation;
+
+// (find-file-name-handler FILENAME &optional OPERATION)
+// Return the function that handles OPERATION for files like FILENAME, or nil.
+Lisp_Object find_file_name_handler(Lisp_Object name, Lisp_Object operation)
+{
+    check_string(name);
+    Lisp_Object inhibited = operation == inhibit_operation ? inhibit_handlers : nil;
+    Lisp_Object tail = file_name_handler_alist;
+    if (tail == nil)
+        return nil;
+    gc_protect guard(name, inhibited, tail);
+    for (; is_cons(tail); tail = cdr_of(tail)) {
+        Lisp_Object entry = car_of(tail);
+        if (is_cons(entry) && is_string(car_of(entry)) &&
+            regexp_match_lisp_string(car_of(entry), name) >= 0 &&
+            memq(cdr_of(entry), inhibited) == nil)
+            return cdr_of(entry);
+        quit_check();
+    }
+    return nil;
+}
+
+constinit primitive handler_primitives[] = {
+    {"find-file-name-handler", find_file_name_handler, required(1)},
+};
+
+constinit forwarded_variable handler_variables[] = {
+    // Functions that take over for some files: ((REGEXP . HANDLER) ...).
+    // HANDLER is called with the name of the operation and its arguments when REGEXP matches the
+    // name
+    // of the file. It can bind `inhibit-file-name-handlers' to let the operation run as usual.
+    {"file-name-handler-alist", file_name_handler_alist},
+    // File-name handlers that are not used for `inhibit-file-name-operation'.
+    {"inhibit-file-name-handlers", inhibit_handlers},
+    // The operation for which `inhibit-file-name-handlers' counts.
+    {"inhibit-file-name-operation", inhibit_operation},
+};
+
+void define_file_name_handler_primitives()
+{
+    define_primitives(handler_primitives);
+}
+
+void define_file_name_handler_variables()
+{
+    file_name_handler_alist = inhibit_handlers = inhibit_operation = nil;
+    define_forwarded_variables(handler_variables);
+}

@@ -1,0 +1,288 @@
+// Creating, copying, renaming and deleting files and directories.
+
+#include "core/allocate.hpp"
+#include "core/lists.hpp"
+#include "core/quit.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/format.hpp"
+#include "system/output_file.hpp"
+#include "system/phases.hpp"
+
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <memory>
+#include <unistd.h>
+
+static constinit struct {
+    symbol_global copy_file{"copy-file"}, make_directory_internal{"make-directory-internal"},
+        delete_directory{"delete-directory"}, delete_file{"delete-file"},
+        rename_file{"rename-file"}, add_name_to_file{"add-name-to-file"},
+        make_symbolic_link{"make-symbolic-link"}, yes_or_no_p{"yes-or-no-p"},
+        file_error{"file-error"}, file_already_exists{"file-already-exists"};
+} symbols;
+
+// ---- New names
+
+// A file that goes to a directory keeps its own name there.
+static Lisp_Object name_in_directory(Lisp_Object file, Lisp_Object new_name)
+{
+    if (file_directory_p(new_name) == nil)
+        return new_name;
+    gc_protect guard(file, new_name);
+    file = file_name_nondirectory(directory_file_name(file));
+    return concat_two_strings(file_name_as_directory(new_name), file);
+}
+
+// OK: nil: NAME must not exist; an integer: the user decides; else it does not matter.
+static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
+{
+    struct stat status;
+    if ((ok != nil && !is_integer(ok)) || os_stat(name_text(name), &status) != 0)
+        return;
+    if (is_integer(ok)) {
+        Lisp_Object question =
+            format_to_lisp_string("File %s already exists; %s anyway? ", name_text(name), action);
+        if (call_lisp_1(symbols.yes_or_no_p, question) != nil)
+            return;
+    }
+    signal(symbols.file_already_exists,
+           list_of_two(string_from_zstring("File already exists"), name));
+}
+
+// ---- Copying
+
+static void copy_contents(int from, int to, Lisp_Object file, Lisp_Object new_name)
+{
+    constexpr int block_size = 65536;
+    auto block = std::make_unique<char[]>(block_size);
+    while (ptrdiff_t count = read_allowing_quit(from, block.get(), block_size)) {
+        if (count < 0)
+            signal_file_error_errno("I/O error", list_of_one(file));
+        if (write_allowing_quit(to, block.get(), size_t(count)) != count)
+            signal_file_error_errno("I/O error", list_of_one(new_name));
+    }
+}
+
+static void copy_open_file(int input, const struct stat& status, Lisp_Object file,
+                           Lisp_Object new_name, bool keep_date)
+{
+    output_file output;
+    // The copy of a private file is private from the beginning.
+    if (!output.create(name_text(new_name), int(status.st_mode & 0666)))
+        signal_file_error_errno("Opening output file", list_of_one(new_name));
+    copy_contents(input, output.to(), file, new_name);
+    timespec times[] = {{status.st_atime, 0}, {status.st_mtime, 0}};
+    if (keep_date && futimens(output.to(), times) != 0)
+        signal_file_error_errno("I/O error", list_of_one(new_name));
+    fchmod(output.to(), status.st_mode & 07777);
+    if (!output.finish())
+        signal_file_error_errno("I/O error", list_of_one(new_name));
+}
+
+// (copy-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS KEEP-DATE)
+// Copy FILE to NEWNAME, a name for the copy or a directory to put it in. The copy has the same
+// permissions, and with KEEP-DATE the same dates.
+// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
+// is an integer, ask first.
+static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
+                             Lisp_Object keep_date)
+{
+    check_string(file);
+    check_string(new_name);
+    gc_protect guard(file, new_name);
+    file = expand_file_name(file);
+    new_name = expand_file_name(new_name);
+    if (auto value = ask_file_name_handler(symbols.copy_file, {file, new_name}, file, new_name, ok,
+                                           keep_date))
+        return *value;
+    new_name = name_in_directory(file, new_name);
+    check_new_name(new_name, ok, "copy to it");
+
+    // Opening a pipe must not wait for its writer.
+    owned_descriptor input(os_open(name_text(file), O_RDONLY | O_NONBLOCK));
+    struct stat status, old;
+    if (input < 0 || fstat(input, &status) != 0)
+        signal_file_error_errno("Opening input file", list_of_one(file));
+    if (os_stat(name_text(new_name), &old) == 0 && old.st_dev == status.st_dev &&
+        old.st_ino == status.st_ino) {
+        errno = 0;
+        signal_file_error_errno("Input and output files are the same", list_of_two(file, new_name));
+    }
+    if (!S_ISREG(status.st_mode) && !S_ISCHR(status.st_mode)) {
+        errno = EISDIR;
+        signal_file_error_errno("Non-regular file", list_of_one(file));
+    }
+    fcntl(input, F_SETFL, 0);
+    copy_open_file(input, status, file, new_name, keep_date != nil);
+    return nil;
+}
+
+// ---- Deleting
+
+// (delete-file FILENAME)
+// Delete the file FILENAME. If it has other names, it lives on under these.
+static Lisp_Object delete_file(Lisp_Object name)
+{
+    check_string(name);
+    name = expand_file_name(name);
+    gc_protect guard(name);
+    if (auto value = ask_file_name_handler(symbols.delete_file, {name}, name))
+        return *value;
+    if (unlink(name_text(name)) != 0)
+        signal_file_error_errno("Removing old name", list_of_one(name));
+    return nil;
+}
+
+// (delete-directory DIRECTORY)
+// Delete DIRECTORY, which must be empty.
+static Lisp_Object delete_directory(Lisp_Object name)
+{
+    check_string(name);
+    name = directory_file_name(expand_file_name(name));
+    gc_protect guard(name);
+    if (auto value = ask_file_name_handler(symbols.delete_directory, {name}, name))
+        return *value;
+    if (rmdir(name_text(name)) != 0)
+        signal_file_error_errno("Removing directory", list_of_one(name));
+    return nil;
+}
+
+// ---- Other names
+
+// (rename-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
+// Give FILE the name NEWNAME, or move it to NEWNAME if that is a directory.
+// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
+// is an integer, ask first.
+static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)
+{
+    check_string(file);
+    check_string(new_name);
+    gc_protect guard(file, new_name);
+    file = expand_file_name(file);
+    new_name = expand_file_name(new_name);
+    if (auto value =
+            ask_file_name_handler(symbols.rename_file, {file, new_name}, file, new_name, ok))
+        return *value;
+    new_name = name_in_directory(file, new_name);
+    check_new_name(new_name, ok, "rename to it");
+    if (std::rename(name_text(file), name_text(new_name)) == 0)
+        return nil;
+    if (errno != EXDEV)
+        signal_file_error_errno("Renaming", list_of_two(file, new_name));
+    copy_file(file, new_name, box_bool(ok != nil), t);
+    return delete_file(file);
+}
+
+// Makes a link by CREATE, which takes its path. An old file of that name is only lost when the link
+// is there.
+template <class Create> static bool create_link(const char* path, Create create)
+{
+    if (create(path) == 0)
+        return true;
+    if (errno != EEXIST)
+        return false;
+    std::string beside = unused_file_name(std::string(path) + ".new-");
+    if (create(beside.c_str()) != 0)
+        return false;
+    bool renamed = std::rename(beside.c_str(), path) == 0;
+    int reason = errno;
+    unlink(beside.c_str()); // still there also when both are names of the same file
+    errno = reason;
+    return renamed;
+}
+
+// (add-name-to-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
+// Give FILE the further name NEWNAME.
+// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
+// is an integer, ask first.
+static Lisp_Object add_name_to_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)
+{
+    check_string(file);
+    check_string(new_name);
+    gc_protect guard(file, new_name);
+    file = expand_file_name(file);
+    new_name = expand_file_name(new_name);
+    if (auto value =
+            ask_file_name_handler(symbols.add_name_to_file, {file, new_name}, file, new_name, ok))
+        return *value;
+    check_new_name(new_name, ok, "make it a new name");
+    const char* old_path = name_text(file);
+    if (!create_link(name_text(new_name), [=](const char* path) { return link(old_path, path); }))
+        signal_file_error_errno("Adding new name", list_of_two(file, new_name));
+    return nil;
+}
+
+// (make-symbolic-link FILE LINKNAME &optional OK-IF-ALREADY-EXISTS)
+// Make LINKNAME a symbolic link that refers to FILE. A relative FILE stays relative.
+// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
+// is an integer, ask first.
+static Lisp_Object make_symbolic_link(Lisp_Object file, Lisp_Object link_name, Lisp_Object ok)
+{
+    check_string(file);
+    check_string(link_name);
+    gc_protect guard(file, link_name);
+    if (name_text(file)[0] == '~')
+        file = expand_file_name(file);
+    link_name = expand_file_name(link_name);
+    if (auto value = ask_file_name_handler(symbols.make_symbolic_link, {file, link_name}, file,
+                                           link_name, ok))
+        return *value;
+    check_new_name(link_name, ok, "make it a link");
+    const char* target = name_text(file);
+    if (!create_link(name_text(link_name), [=](const char* path) { return symlink(target, path); }))
+        signal_file_error_errno("Making symbolic link", list_of_two(file, link_name));
+    return nil;
+}
+
+// ---- Directories and disks
+
+constexpr int longest_name = 1023;
+
+// (make-directory-internal DIRECTORY)
+// Create the directory DIRECTORY. The one that it lies in must exist.
+static Lisp_Object make_directory_internal(Lisp_Object name)
+{
+    check_string(name);
+    name = expand_file_name(name);
+    gc_protect guard(name);
+    if (auto value = ask_file_name_handler(symbols.make_directory_internal, {name}, name))
+        return *value;
+    std::string path = name_text(name);
+    if (path.size() > longest_name)
+        return signal(symbols.file_error,
+                      list_of_three(string_from_zstring("Creating directory"),
+                                    string_from_zstring("pathame too long"), name));
+    if (path.size() > 1 && path.back() == '/')
+        path.pop_back();
+    if (mkdir(path.c_str(), 0777) != 0)
+        signal_file_error_errno("Creating directory", list_of_one(name));
+    return nil;
+}
+
+// (unix-sync)
+// Have the system write to the disks what it keeps in memory.
+static Lisp_Object unix_sync()
+{
+    sync();
+    return nil;
+}
+
+constinit primitive file_operation_primitives[] = {
+    {"copy-file", copy_file, required(2), interactive("fFile to copy: \nFCopy it to: \np")},
+    {"delete-file", delete_file, interactive("fDelete file: ")},
+    {"delete-directory", delete_directory, interactive("DDelete directory: ")},
+    {"rename-file", rename_file, required(2), interactive("fFile to rename: \nFNew name: \np")},
+    {"add-name-to-file", add_name_to_file, required(2),
+     interactive("fFile to name: \nFFurther name: \np")},
+    {"make-symbolic-link", make_symbolic_link, required(2),
+     interactive("FFile to refer to: \nFName of the link: \np")},
+    {"make-directory-internal", make_directory_internal},
+    {"unix-sync", unix_sync, interactive("")},
+};
+
+void define_file_operation_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(file_operation_primitives);
+}

@@ -1,0 +1,93 @@
+// Files, as the modules of this layer share them.
+#pragma once
+
+#include "core/errors.hpp"
+#include "core/services.hpp"
+#include "lisp/calls.hpp"
+
+#include <dirent.h>
+#include <initializer_list>
+#include <optional>
+#include <string>
+#include <utility>
+
+// ---- Names (file_names.cpp)
+
+// Names end at a NUL, whatever the string holds behind it.
+inline const char* name_text(Lisp_Object name)
+{
+    return as_string(name).data;
+}
+
+// Lisp functions take over some files: the value of the first handler for one of NAMES, called with
+// OPERATION and the ARGUMENTS. Nothing: there is none, so the work is the caller's. Looking for
+// handlers may run Lisp; the caller protects what it holds.
+template <class... Argument>
+std::optional<Lisp_Object> ask_file_name_handler(Lisp_Object operation,
+                                                 std::initializer_list<Lisp_Object> names,
+                                                 Argument... arguments)
+{
+    for (Lisp_Object name : names)
+        if (Lisp_Object handler = find_file_name_handler(name, operation); handler != nil)
+            return call_lisp(handler, operation, arguments...);
+    return {};
+}
+
+Lisp_Object file_name_as_directory(Lisp_Object name);
+Lisp_Object directory_file_name(Lisp_Object name);
+Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory);
+std::string unused_file_name(std::string prefix); // with six more characters
+
+// ---- What a file is (file_attributes.cpp)
+
+Lisp_Object file_exists_p(Lisp_Object name);
+Lisp_Object file_readable_p(Lisp_Object name);
+Lisp_Object file_directory_p(Lisp_Object name);
+Lisp_Object file_symlink_p(Lisp_Object name);
+std::string symlink_text(const char* path); // empty: it is no link
+void file_mode_string(const struct stat& status, char* ten_characters);
+
+// ---- Buffers and their files
+
+extern bool auto_saving_in_progress;
+extern int auto_save_file_mode;
+Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
+                                  Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name);
+Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
+
+// ---- Descriptors and directories
+
+class owned_descriptor {
+    int number;
+
+public:
+    explicit owned_descriptor(int number) : number(number) {}
+    ~owned_descriptor() { close(); }
+    owned_descriptor(const owned_descriptor&) = delete;
+    owned_descriptor& operator=(const owned_descriptor&) = delete;
+    operator int() const { return number; }
+    int close() { return number < 0 ? 0 : os_close(std::exchange(number, -1)); }
+    void swap(owned_descriptor& other) { std::swap(number, other.number); }
+};
+
+DIR* os_opendir(const char* path);
+dirent* os_readdir(DIR* directory); // null at the end
+
+class open_directory {
+    DIR* handle;
+
+public:
+    explicit open_directory(const char* path) : handle(os_opendir(path)) {}
+    ~open_directory()
+    {
+        if (handle)
+            closedir(handle);
+    }
+    open_directory(const open_directory&) = delete;
+    open_directory& operator=(const open_directory&) = delete;
+    explicit operator bool() const { return handle; }
+
+    const dirent* next(); // null at the end
+    // Is ENTRY, the one read last, a directory or a link to one?
+    bool is_directory(const dirent* entry) const;
+};

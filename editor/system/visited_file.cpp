@@ -1,0 +1,150 @@
+// When a visited file was last changed: a buffer remembers that, to notice changes by others.
+
+#include "core/allocate.hpp"
+#include "system/files.hpp"
+#include "system/phases.hpp"
+#include "system/times.hpp"
+#include "text/buffer.hpp"
+
+#include <cerrno>
+#include <cstdlib>
+#include <ctime>
+
+static constinit struct {
+    symbol_global verify_visited_file_modtime{"verify-visited-file-modtime"},
+        set_visited_file_modtime{"set-visited-file-modtime"},
+        set_buffer_modtime{"set-buffer-modtime"}, file_newer_than_file_p{"file-newer-than-file-p"};
+} symbols;
+
+// The two halves hold 32 bits; all of them set stand for a file that did not exist.
+static int64_t recorded_time(Lisp_Object halves)
+{
+    uint32_t seconds = time_halves(halves);
+    return seconds == UINT32_MAX ? -1 : int64_t(seconds);
+}
+
+// (verify-visited-file-modtime BUFFER)
+// Return t if the file that BUFFER visits was not changed by others since it was read or written.
+// Also return t if BUFFER visits no file, or if it is not known when that was changed.
+Lisp_Object verify_visited_file_modtime(Lisp_Object object)
+{
+    if (!is<buffer>(object))
+        signal_wrong_type(predicates.bufferp, object);
+    const buffer* b = as<buffer>(object);
+    if (!is_string(b->file_name) || b->visited_modtime == 0)
+        return t;
+    if (auto value =
+            ask_file_name_handler(symbols.verify_visited_file_modtime, {b->file_name}, object))
+        return *value;
+    struct stat status;
+    int64_t now = 0;
+    if (os_stat(name_text(b->file_name), &status) == 0)
+        now = status.st_mtime;
+    else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR)
+        now = -1;
+    // Some file systems keep even seconds only.
+    int64_t then = b->visited_modtime;
+    return box_bool(now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1));
+}
+
+// (clear-visited-file-modtime)
+// Forget when the visited file was last changed: the next save does not ask about it.
+static Lisp_Object clear_visited_file_modtime()
+{
+    current_buffer_record->visited_modtime = 0;
+    return nil;
+}
+
+// (visited-file-modtime)
+// Return when the visited file was last changed, as far as the current buffer knows: (HIGH . LOW).
+// The value is (0 . 0) if that is not known.
+static Lisp_Object visited_file_modtime()
+{
+    return time_to_lisp_pair(current_buffer_record->visited_modtime);
+}
+
+// (set-visited-file-modtime &optional TIME)
+// Say that the visited file was last changed at TIME, (HIGH . LOW) or (HIGH LOW); by default, when
+// it was.
+static Lisp_Object set_visited_file_modtime(Lisp_Object time)
+{
+    buffer* b = current_buffer_record;
+    if (time != nil) {
+        b->visited_modtime = recorded_time(time);
+        return nil;
+    }
+    Lisp_Object name = expand_file_name(b->file_name), buffer = to_lisp(b);
+    gc_protect guard(name, buffer);
+    if (auto value = ask_file_name_handler(symbols.set_visited_file_modtime, {name}, nil))
+        return *value;
+    struct stat status;
+    if (os_stat(name_text(name), &status) == 0)
+        b->visited_modtime = status.st_mtime;
+    return nil;
+}
+
+// (set-buffer-modtime BUFFER &optional TIME)
+// Say that the file that BUFFER visits was last changed at TIME, a number of seconds or (HIGH .
+// LOW). By default, that is when it was; if there is no such file, now.
+static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
+{
+    if (!is<buffer>(object))
+        signal_wrong_type(predicates.bufferp, object);
+    buffer* b = as<buffer>(object);
+    if (is_integer(time)) {
+        b->visited_modtime = unbox_int(time);
+        return nil;
+    }
+    if (is_cons(time) && is_integer(car_of(time)) && is_integer(cdr_of(time))) {
+        b->visited_modtime = recorded_time(time);
+        return nil;
+    }
+    int64_t modtime = std::time(nullptr);
+    if (is_string(b->file_name)) {
+        Lisp_Object name = expand_file_name(b->file_name);
+        gc_protect guard(name);
+        if (file_exists_p(name) != nil) {
+            if (auto value = ask_file_name_handler(symbols.set_buffer_modtime, {name}, nil))
+                return *value;
+            struct stat status;
+            if (os_stat(name_text(name), &status) == 0)
+                modtime = status.st_mtime;
+        }
+    }
+    b->visited_modtime = modtime;
+    return nil;
+}
+
+// (file-newer-than-file-p FILE1 FILE2)
+// Return t if FILE1 was changed later than FILE2.
+// A file that does not exist is older than every other.
+static Lisp_Object file_newer_than_file_p(Lisp_Object first, Lisp_Object second)
+{
+    check_string(first);
+    check_string(second);
+    gc_protect guard(first, second);
+    first = expand_and_strip_dir_slash(first, nil);
+    second = expand_and_strip_dir_slash(second, nil);
+    if (auto value =
+            ask_file_name_handler(symbols.file_newer_than_file_p, {first, second}, first, second))
+        return *value;
+    struct stat status, other;
+    if (os_stat(name_text(first), &status) != 0)
+        return nil;
+    return box_bool(os_stat(name_text(second), &other) != 0 || status.st_mtime > other.st_mtime);
+}
+
+constinit primitive visited_file_primitives[] = {
+    {"verify-visited-file-modtime", verify_visited_file_modtime},
+    {"clear-visited-file-modtime", clear_visited_file_modtime},
+    {"visited-file-modtime", visited_file_modtime},
+    {"set-visited-file-modtime", set_visited_file_modtime, required(0)},
+    {"set-buffer-modtime", set_buffer_modtime, required(1)},
+    {"file-newer-than-file-p", file_newer_than_file_p},
+};
+
+void define_visited_file_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(visited_file_primitives);
+}

@@ -1,0 +1,311 @@
+// Writing text to a file.
+
+#include "core/allocate.hpp"
+#include "core/equality.hpp"
+#include "core/lists.hpp"
+#include "lisp/bindings.hpp"
+#include "system/output_file.hpp"
+#include "system/phases.hpp"
+#include "text/positions.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <unistd.h>
+
+bool auto_saving_in_progress;
+int auto_save_file_mode;
+static Lisp_Object annotate_functions, annotations_so_far, auto_save_file_format;
+
+static constinit struct {
+    symbol_global write_region{"write-region"}, kill_buffer{"kill-buffer"},
+        format_annotate_function{"format-annotate-function"};
+} symbols;
+
+// (car-less-than-car A B)
+// Return t if the car of A is less than the car of B. Both cars are numbers.
+static Lisp_Object car_less_than_car(Lisp_Object a, Lisp_Object b)
+{
+    return box_bool(arith_compare(car(a), car(b), comparison::less));
+}
+
+// (cdr-less-than-cdr A B)
+// Return t if the cdr of A is less than the cdr of B. Both cdrs are numbers.
+static Lisp_Object cdr_less_than_cdr(Lisp_Object a, Lisp_Object b)
+{
+    return box_bool(arith_compare(cdr(a), cdr(b), comparison::less));
+}
+
+// ---- What is written
+
+// Text of a buffer, or a string when START is one.
+struct written_text {
+    Lisp_Object start, end;
+    Lisp_Object annotations; // ((POSITION . TEXT) ...): TEXT goes before POSITION
+};
+
+static void annotate(written_text& text, Lisp_Object function, Lisp_Object format)
+{
+    const buffer* before = current_buffer_record;
+    annotations_so_far = text.annotations;
+    Lisp_Object found = format == nil ? call_lisp_2(function, text.start, text.end)
+                                      : call_lisp_3(function, format, text.start, text.end);
+    if (current_buffer_record != before) {
+        text.start = box_int(current_buffer_record->begv_char);
+        text.end = box_int(current_buffer_record->zv_char);
+        text.annotations = nil;
+    }
+    length(found); // is it a list?
+    auto order = [](Lisp_Object later, Lisp_Object earlier, Lisp_Object) {
+        return car_less_than_car(later, earlier) == nil ? -1 : 1;
+    };
+    text.annotations = merge_sorted_lists(text.annotations, found, nil, order);
+}
+
+// The functions may make another buffer current, to have its text written in place of this one.
+static void collect_annotations(written_text& text)
+{
+    Lisp_Object formats = auto_saving_in_progress && auto_save_file_format != t
+                              ? auto_save_file_format
+                              : current_buffer_record->file_format;
+    Lisp_Object functions = annotate_functions;
+    gc_protect guard(formats, functions, text.start, text.end, text.annotations);
+    for (; is_cons(functions); functions = cdr_of(functions))
+        annotate(text, car_of(functions), nil);
+    for (; is_cons(formats); formats = cdr_of(formats))
+        annotate(text, symbols.format_annotate_function, car_of(formats));
+}
+
+// An unwind handler: a buffer that was made only to be written is killed.
+static Lisp_Object leave_annotation_buffer(Lisp_Object original)
+{
+    if (current_buffer_record == as<buffer>(original))
+        return nil;
+    Lisp_Object scratch = current_buffer();
+    set_buffer_if_live(original);
+    if (as<buffer>(scratch)->file_name == nil)
+        call_lisp_1(symbols.kill_buffer, scratch);
+    return nil;
+}
+
+// ---- Writing
+
+static bool write_all(int descriptor, const void* bytes, size_t size)
+{
+    return os_write_all(descriptor, bytes, size) == ptrdiff_t(size);
+}
+
+// With selective display, carriage returns are the line ends of hidden lines.
+static bool write_run(int descriptor, text_run run, bool selective)
+{
+    if (!selective)
+        return write_all(descriptor, run.data(), run.size());
+    for (unsigned char block[65536]; !run.empty();) {
+        text_run part = run.first(std::min(run.size(), sizeof block));
+        std::replace_copy(part.begin(), part.end(), block, (unsigned char)'\r',
+                          (unsigned char)'\n');
+        if (!write_all(descriptor, block, part.size()))
+            return false;
+        run = run.subspan(part.size());
+    }
+    return true;
+}
+
+static bool write_part(int descriptor, const written_text& text, int from, int to)
+{
+    if (is_string(text.start))
+        return write_all(descriptor, as_string(text.start).data + from, size_t(to - from));
+    const buffer* b = current_buffer_record;
+    bool selective = b->selective_display == t;
+    auto [first, second] = runs_between(b, from, to);
+    return write_run(descriptor, first, selective) && write_run(descriptor, second, selective);
+}
+
+// Runs no Lisp, so the text stays where it is.
+static bool write_text(int descriptor, const written_text& text)
+{
+    int from = 0, to;
+    if (is_string(text.start)) {
+        to = as_string(text.start).size;
+    } else {
+        // What ran since the positions were taken may have deleted text.
+        int last = current_buffer_record->text->end_char;
+        from = std::min(unbox_int(text.start), last);
+        to = std::clamp(unbox_int(text.end), from, last);
+    }
+    for (Lisp_Object tail = text.annotations; is_cons(tail); tail = cdr_of(tail)) {
+        Lisp_Object entry = car_of(tail);
+        if (!is_cons(entry) || !is_integer(car_of(entry)) || unbox_int(car_of(entry)) > to)
+            break;
+        int next = std::max(from, unbox_int(car_of(entry)));
+        if (!write_part(descriptor, text, from, next))
+            return false;
+        from = next;
+        Lisp_Object inserted = cdr_of(entry);
+        if (is_string(inserted) &&
+            !write_all(descriptor, as_string(inserted).data, size_t(as_string(inserted).size)))
+            return false;
+    }
+    return write_part(descriptor, text, from, to);
+}
+
+static void lock_unless_auto_saving(void (*change)(Lisp_Object), Lisp_Object name)
+{
+    if (!auto_saving_in_progress)
+        change(name);
+}
+
+// Opens the file, or signals why not.
+static void open_output(output_file& output, Lisp_Object filename, bool append,
+                        Lisp_Object lock_name)
+{
+    const char* path = name_text(filename);
+    const char* failed = nullptr;
+    if (append && output.append_to(path)) {
+        if (lseek(output.to(), 0, SEEK_END) < 0)
+            failed = "Lseek error";
+    } else if (!output.create(path, auto_saving_in_progress ? auto_save_file_mode : 0666)) {
+        failed = "Opening output file";
+    }
+    if (!failed)
+        return;
+    int reason = errno;
+    lock_unless_auto_saving(release_file_lock, lock_name);
+    errno = reason;
+    signal_file_error_errno(failed, list_of_one(filename));
+}
+
+static void note_saved(buffer* b, Lisp_Object visited)
+{
+    if (!b->live())
+        return;
+    b->text->save_count = b->text->modify_count;
+    b->saved_size = box_int(b->text->end_char - 1);
+    b->file_name = visited;
+    mark_changed_everywhere(change_kind::modeline);
+}
+
+static void tell_what_was_written(Lisp_Object filename, Lisp_Object visit, Lisp_Object visited)
+{
+    if (is_string(visit)) {
+        echo_message("Wrote %s", name_text(visited));
+        return;
+    }
+    Lisp_Object link = file_symlink_p(filename);
+    if (is_string(link))
+        echo_message("Wrote %s (symlink to %s)", name_text(filename), name_text(link));
+    else
+        echo_message("Wrote %s", name_text(filename));
+}
+
+// (write-region-internal START END FILENAME &optional APPEND VISIT LOCKNAME)
+// Write the text between START and END to FILENAME, without adding anything of its own.
+// START may also be a string, which is written then, or nil, for all of the buffer.
+// With APPEND, the text goes behind what the file holds.
+// If VISIT is t, the buffer visits FILENAME from now on and counts as saved; if it is a string, it
+// names the file to visit. Any other value but nil keeps the message about the writing away.
+// LOCKNAME is the name that is locked meanwhile; by default that of the file to visit.
+Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
+                                  Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name)
+{
+    buffer* b = current_buffer_record;
+    Lisp_Object original = to_lisp(b);
+    int depth = binding_depth();
+    bool visiting = visit == t || is_string(visit);
+    if (b->base_buffer && visit != nil)
+        signal_error_formatted("Cannot do file visiting in an indirect buffer");
+    written_text text{start, end, nil};
+    if (start != nil && !is_string(start)) {
+        int from, to;
+        buffer_range_from_args(b, start, end, &from, &to, 0);
+        text.start = box_int(from);
+        text.end = box_int(to);
+    }
+    Lisp_Object visited = filename;
+    gc_protect guard(original, text.start, text.end, text.annotations, filename, visited,
+                     lock_name);
+    check_string(filename);
+    if (is_string(visit))
+        visited = expand_file_name(visit);
+    filename = expand_file_name(filename);
+    if (!is_string(visit))
+        visited = filename;
+    if (lock_name == nil)
+        lock_name = visited;
+
+    auto handled = is_string(visit)
+                       ? ask_file_name_handler(symbols.write_region, {filename, visited},
+                                               text.start, text.end, filename, append, visit)
+                       : ask_file_name_handler(symbols.write_region, {filename}, text.start,
+                                               text.end, filename, append, visit);
+    if (handled) {
+        if (visiting)
+            note_saved(b, visited);
+        return *handled;
+    }
+
+    lock_unless_auto_saving(take_file_lock, lock_name);
+    if (text.start == nil) {
+        text.start = box_int(1);
+        text.end = box_int(b->text->end_char);
+    }
+    push_unwind_handler(leave_annotation_buffer, original);
+    collect_annotations(text);
+
+    output_file output;
+    open_output(output, filename, append != nil, lock_name);
+    errno = 0;
+    bool written = write_text(output.to(), text) && output.finish();
+    int reason = errno;
+    unwind_to_depth(depth);
+
+    struct stat status;
+    bool known = os_stat(name_text(filename), &status) == 0;
+    lock_unless_auto_saving(release_file_lock, lock_name);
+    if (visiting && !output.old_text_stands())
+        b->visited_modtime = known ? status.st_mtime : 0;
+    if (!written)
+        signal_error_formatted("IO error writing %s: %s", name_text(filename),
+                               std::strerror(reason));
+    if (visiting)
+        note_saved(b, visited);
+    else if (visit != nil)
+        return nil;
+    if (!auto_saving_in_progress)
+        tell_what_was_written(filename, visit, visited);
+    return nil;
+}
+
+constinit primitive writing_primitives[] = {
+    {"car-less-than-car", car_less_than_car},
+    {"cdr-less-than-cdr", cdr_less_than_cdr},
+    {"write-region-internal", write_region_internal, required(3)},
+};
+
+constinit forwarded_variable writing_variables[] = {
+    // Functions that add to what `write-region' writes.
+    // Each is called with the start and the end of the text and returns a list of pairs (POSITION .
+    // STRING),
+    // sorted by POSITION: STRING is written before the character at POSITION. A function may also
+    // make
+    // another buffer current; then all of that one's text is written, and the buffer is killed.
+    {"write-region-annotate-functions", annotate_functions},
+    // While one of `write-region-annotate-functions' runs: what those before it returned.
+    {"write-region-annotations-so-far", annotations_so_far},
+    // The formats of auto-save files, in place of those of the buffer; t means the same.
+    {"auto-save-file-format", auto_save_file_format},
+};
+
+void define_writing_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(writing_primitives);
+}
+
+void define_writing_variables()
+{
+    annotate_functions = annotations_so_far = nil;
+    auto_save_file_format = t;
+    define_forwarded_variables(writing_variables);
+}

@@ -1,0 +1,82 @@
+;; Auto-saving.
+
+(defmacro in-saved-buffer (size &rest body)
+  "Run BODY in a buffer with SIZE characters that has an auto-save file and was just saved to the file f."
+  (list 'in-folder
+        (list 'let '((auto-save-list-file-name (expand-file-name "list")))
+              (list 'in-text (list 'make-string size ?x)
+                    '(write-region-internal nil nil "f" nil t)
+                    '(setq buffer-auto-save-file-name (expand-file-name "#f#"))
+                    (list 'unwind-protect (cons 'progn body)
+                          '(progn (set-buffer "in-text") (set-buffer-modified-p nil)))))))
+
+(defun save-state ()
+  (list (if (file-exists-p "#f#") (file-text "#f#")) (recent-auto-save-p) (buffer-modified-p)))
+
+(check "what was changed is saved once, until it changes again or is really saved"
+       '((nil nil nil) ("xx1" t t) (nil t t) ("xx12" t t) ("xx12" nil nil))
+       (in-saved-buffer 2
+         (list (progn (do-auto-save t) (save-state))
+               (progn (insert "1") (do-auto-save t) (save-state))
+               (progn (delete-file "#f#") (do-auto-save t) (save-state))
+               (progn (insert "2") (do-auto-save t) (save-state))
+               (progn (write-region-internal nil nil "f" nil t) (do-auto-save t) (save-state)))))
+
+(check "an auto-save file is as private as the file"
+       '("-rw-------" "-rw-r-----")
+       (in-saved-buffer 2
+         (set-file-modes "f" 288)
+         (insert "1")
+         (let ((modes nil))
+           (do-auto-save t)
+           (setq modes (nth 8 (file-attributes "#f#")))
+           (delete-file "#f#")
+           (setq buffer-file-name nil)
+           (insert "2")
+           (do-auto-save t)
+           (list (nth 8 (file-attributes "#f#")) modes))))
+
+(check "a buffer that has shrunk a lot is left alone, unless nobody could be told"
+       '((4000 t) (-1 nil) (4000 t))
+       (mapcar '(lambda (sizes)
+                  (in-saved-buffer (car sizes)
+                    (delete-region 1 (- (point-max) 4000))
+                    (do-auto-save (nth 1 sizes))
+                    (list buffer-saved-size (file-exists-p "#f#"))))
+               '((5000 nil) (6000 nil) (6000 t))))
+
+(check "the list names all auto-save files that are needed after a crash"
+       '(("f\n#f#\n") ("f\n#f#\n\n#new#\n" t) (nil))
+       (in-saved-buffer 2
+         (let* ((folder default-directory)
+                (list-text
+                 '(lambda ()
+                    (if (file-exists-p "list")
+                        (let ((text (file-text "list")) start)
+                          (while (setq start (string-match (regexp-quote folder) text))
+                            (setq text (concat (substring text 0 start)
+                                               (substring text (match-end 0)))))
+                          text)))))
+           (list (progn (insert "1") (do-auto-save t) (list (funcall list-text)))
+                 (progn (set-buffer (get-buffer-create "new"))
+                        (setq default-directory folder
+                              buffer-auto-save-file-name (expand-file-name "#new#"))
+                        (insert "new")
+                        (do-auto-save t)
+                        (do-auto-save t)
+                        (prog1 (list (funcall list-text) (file-exists-p "#new#"))
+                          (kill-buffer "new")
+                          (set-buffer "in-text")))
+                 (progn (set-buffer-modified-p nil) (do-auto-save t) (list (funcall list-text)))))))
+
+(check "a file that cannot be written does not keep the others from being saved"
+       '(nil "xx1")
+       (in-saved-buffer 2
+         (insert "1")
+         (save-excursion
+           (set-buffer (get-buffer-create "hopeless"))
+           (setq buffer-auto-save-file-name "/no/such/folder")
+           (insert "text"))
+         (unwind-protect
+             (list (do-auto-save) (file-text "#f#"))
+           (kill-buffer "hopeless"))))

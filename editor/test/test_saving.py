@@ -1,0 +1,46 @@
+"""What a failing write leaves behind."""
+
+import os
+import resource
+import subprocess
+import tempfile
+import unittest
+
+from collection import program
+
+
+class FailingWrite(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+
+    def path(self, name):
+        return os.path.join(self.folder, name)
+
+    def run_with_small_files(self, form):
+        """Evaluate FORM where no file can be larger than 8192 bytes."""
+        with open(self.path("test.el"), "w") as file:
+            file.write("(setq purify-flag nil)\n" + form)
+        limit = lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192))
+        # Python ignores the signal about the limit, and so does the child.
+        return subprocess.run([program("tquill"), "-batch", "-l", self.path("test.el")], cwd=self.folder,
+                              preexec_fn=limit, restore_signals=False, capture_output=True, timeout=20)
+
+    def test_the_old_text_stays(self):
+        for form in ['(write-region-internal (make-string 100000 ?x) nil "old")',
+                     '(copy-file "large" "old" t)']:
+            with open(self.path("old"), "w") as file:
+                file.write("old text")
+            with open(self.path("large"), "w") as file:
+                file.write("x" * 100000)
+            result = self.run_with_small_files(form)
+            self.assertEqual(result.returncode, 1)
+            self.assertIn(b"File too large", result.stderr.replace(b"file", b"File"))
+            with open(self.path("old")) as file:
+                self.assertEqual(file.read(), "old text")
+            self.assertEqual(sorted(os.listdir(self.folder)), ["large", "old", "test.el"])
+
+
+if __name__ == "__main__":
+    unittest.main()
