@@ -39,6 +39,7 @@ enum face_attribute : uint8_t {
     attribute_reverse = 32,
 };
 
+// How text looks that is drawn in a face, or in several merged.
 struct face_cache_element {
     Lisp_Object cached_face; // the unbound marker when several faces are merged
     int32_t merged_indices[4];
@@ -65,9 +66,14 @@ extern Lisp_Object default_face_object, modeline_face_object, highlight_face_obj
 Lisp_Object find_face(Lisp_Object face_or_name);
 Lisp_Object get_face(Lisp_Object face_or_name);
 Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary);
-Lisp_Object face_property_instance(Lisp_Object face, Lisp_Object property, Lisp_Object domain,
-                                   errb_mode errb, bool no_fallback, int depth);
-void face_property_changed(Lisp_Object face, Lisp_Object property, Lisp_Object locale);
+face_property face_property_of(Lisp_Object symbol); // face_property::count: none
+// The value of a face's property in DOMAIN. Without a font it is the null font instance, after a
+// warning.
+Lisp_Object instantiate_face_property(Lisp_Object face, face_property property,
+                                      Lisp_Object matchspec, Lisp_Object domain, errb_mode errb,
+                                      bool no_fallback, int depth);
+void note_face_property_changed(Lisp_Object face, Lisp_Object property, Lisp_Object locale);
+void refresh_frame_face_properties(frame* f); // gives the default face's to a frame's widget
 inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 {
     return as<face>(f)->property_specs[int(property)];
@@ -76,12 +82,17 @@ inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 int face_cache_index_for_face(window* w, Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view);
 int merged_face_cache_index(window* w, face_cache* cache, const int* indices, int count);
+struct font_instance* face_cache_font(window* w, int index); // brought up to date first
 void reset_face_cache(window* w);
+void mark_face_cache_not_updated(window* w); // before the window is redrawn
+void mark_face_cache_clean(window* w);       // and after it
+void mark_all_faces_unchanged();             // after a complete pass of redisplay
 void reset_face_caches_of_frame(frame* f);
 void mark_face_cache(face_cache* cache, mark_function mark);
 void free_face_cache(face_cache* cache);
 void default_face_metrics(Lisp_Object domain, int* ascent, int* descent, int* height, int* width,
                           bool* proportional); // any may be null
 void default_face_char_metrics(Lisp_Object domain, int* height, int* width);
+// What the Lisp library does about the faces of a new device or frame.
 void init_device_faces(device* d);
 void init_frame_faces(frame* f);

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "core/dynarr.hpp"
-#include "core/object.hpp"
+#include "core/errors.hpp"
 
 struct window;
 
@@ -40,13 +40,21 @@ Lisp_Object new_glyph(glyph_kind kind,
                       void (*change_callback)(Lisp_Object glyph, Lisp_Object property,
                                               Lisp_Object locale));
 Lisp_Object make_glyph_internal(Lisp_Object type);
-Lisp_Object glyph_instance_in_window(Lisp_Object glyph, Lisp_Object domain, bool no_quit);
+// Its image instance, or the unbound marker.
+Lisp_Object glyph_instance_in_window(Lisp_Object glyph, Lisp_Object domain, bool no_quit,
+                                     errb_mode errb = errb_mode::quiet);
+// 0 for what is no glyph or has no image.
 int glyph_pixel_width(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_height(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_ascent(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_descent(Lisp_Object glyph, int face_index, Lisp_Object window);
+Lisp_Object glyph_baseline_instance(Lisp_Object glyph, Lisp_Object domain); // nil, or 0 to 100
+bool glyph_contrib_p_instance(Lisp_Object glyph, Lisp_Object domain);
 int glyph_cache_index(window* w, Lisp_Object glyph);
 const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which);
 void reset_glyph_cache(window* w);
+void refresh_builtin_glyph_cache_entries(window* w); // before the window is redrawn
 void mark_glyph_cache(glyph_cache* cache, mark_function mark);
+// The vector of 256 elements by which text in that face is shown, or nil.
+Lisp_Object display_table_for_face(window* w, int face_index);
 void display_change_callback(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);

@@ -3,7 +3,6 @@
 
 #include "core/dynarr.hpp"
 #include "core/errors.hpp"
-#include "core/object.hpp"
 
 enum class image_type : int32_t {
     nothing = 1,
@@ -39,29 +38,64 @@ struct image_instance : lcrecord_head {
 };
 
 struct image_format_keyword {
-    const char* keyword;
-    void (*validator)(Lisp_Object value);
-    bool multiple_allowed = false;
-    Lisp_Object symbol{0}; // filled in at start-up
+    symbol_global keyword;
+    void (*validator)(Lisp_Object value); // signals when it is bad
 };
 
+// An instantiator is a vector [FORMAT :KEYWORD VALUE ...].
 struct image_instantiator_format_methods {
-    const char* name;
+    symbol_global image_format_symbol;
     image_format_keyword* image_format_keywords;
     int keyword_count;
-    void (*image_format_validate)(Lisp_Object instantiator) = nullptr;
+    void (*image_format_validate)(Lisp_Object instantiator) = nullptr; // beyond the keywords
     Lisp_Object (*image_format_normalize)(Lisp_Object instantiator,
                                           Lisp_Object console_type) = nullptr;
-    int (*image_format_possible_dest_types)() = nullptr;
+    int (*image_format_possible_dest_types)() = nullptr; // a mask
     void (*image_format_instantiate)(Lisp_Object image_instance, Lisp_Object instantiator,
                                      Lisp_Object pointer_foreground, Lisp_Object pointer_background,
                                      int destination_mask) = nullptr;
-    Lisp_Object image_format_symbol{0};
 };
 
-void register_image_format(image_instantiator_format_methods* format);
+void register_image_instantiator_format(image_instantiator_format_methods* format);
+image_instantiator_format_methods* lookup_image_format(Lisp_Object symbol, errb_mode errb);
+
+extern constinit struct image_keywords {
+    symbol_global file{":file"}, data{":data"}, face{":face"};
+} image_keywords;
+
+// ---- What formats are made of
+
+void check_string_value(Lisp_Object value);
+void check_integer_value(Lisp_Object value);
+void instantiator_file_or_data(Lisp_Object instantiator); // signals when it has neither
+void instantiator_data(Lisp_Object instantiator);
+Lisp_Object instantiator_keyword_value_or(Lisp_Object instantiator, Lisp_Object keyword,
+                                          Lisp_Object default_value);
+inline Lisp_Object instantiator_keyword_value(Lisp_Object instantiator, Lisp_Object keyword)
+{
+    return instantiator_keyword_value_or(instantiator, keyword, nil);
+}
+Lisp_Object instantiator_to_alist(Lisp_Object instantiator);
+Lisp_Object alist_to_instantiator(Lisp_Object format, Lisp_Object alist);
+Lisp_Object read_image_file_contents(Lisp_Object file_name);
+[[noreturn]] void signal_incompatible_image_types(Lisp_Object instantiator, int given_mask,
+                                                  int wanted_mask);
+void instantiate_string_image(Lisp_Object image_instance, Lisp_Object instantiator,
+                              Lisp_Object pointer_foreground, Lisp_Object pointer_background,
+                              int destination_mask);
+
+// ---- Instantiators and instances
+
+void validate_image_instantiator(Lisp_Object instantiator);
+Lisp_Object canonicalize_image_instantiator(Lisp_Object instantiator, Lisp_Object console_type,
+                                            int destination_mask);
 Lisp_Object new_image_instance(Lisp_Object device);
-Lisp_Object instantiate_image_instantiator(Lisp_Object device, Lisp_Object instantiator,
-                                           Lisp_Object pointer_foreground,
-                                           Lisp_Object pointer_background, int destination_mask,
-                                           errb_mode errb);
+Lisp_Object image_specifier_instantiate(Lisp_Object specifier, Lisp_Object matchspec,
+                                        Lisp_Object domain, Lisp_Object instantiator, int depth);
+
+// ---- Specifiers of images (glyph.cpp)
+
+int image_specifier_mask(Lisp_Object specifier); // of the types it allows
+// Who is told when it changes: a glyph or a face.
+void set_image_specifier_attachee(Lisp_Object specifier, Lisp_Object attachee,
+                                  Lisp_Object property);

@@ -6,6 +6,8 @@
 #include "core/errors.hpp"
 #include "core/object.hpp"
 
+#include <cstddef>
+
 struct device;
 struct frame;
 struct window;
@@ -13,21 +15,20 @@ struct window;
 struct specifier_type_methods {
     const char* specifier_type_name;
     const char* predicate_name;
-    int specifier_type_extra_data_size = 0; // bytes behind the record
+    int specifier_type_extra_data_size = 0; // Lisp values behind the record, nil at first
     // All may be null: without validate everything is accepted, without instantiate the
     // instantiator is the value, without going_to_add it is stored as given.
-    void (*specifier_type_create)(Lisp_Object specifier) = nullptr;
-    void (*specifier_type_mark)(Lisp_Object specifier, mark_function mark) = nullptr;
     void (*specifier_type_validate)(Lisp_Object instantiator) = nullptr;
     void (*specifier_type_validate_matchspec)(Lisp_Object matchspec) = nullptr;
     Lisp_Object (*specifier_type_instantiate)(Lisp_Object specifier, Lisp_Object matchspec,
                                               Lisp_Object domain, Lisp_Object instantiator,
                                               int depth) = nullptr;
+    // The instantiator list to store for the pair; t: the pair itself.
     Lisp_Object (*specifier_type_going_to_add)(Lisp_Object specifier, Lisp_Object locale,
                                                Lisp_Object tag_set,
                                                Lisp_Object instantiator) = nullptr;
     void (*specifier_type_after_change)(Lisp_Object specifier, Lisp_Object locale) = nullptr;
-    Lisp_Object specifier_type_predicate{0}; // filled in at start-up
+    Lisp_Object specifier_type_symbol{0}; // filled in at start-up
 };
 
 // Values that every window or frame keeps at hand, brought up to date when a specification changes.
@@ -113,16 +114,44 @@ struct specifier : lcrecord_head {
     static record_type_pair type;
 };
 
+// ---- Specifiers (specifier.cpp)
+
 void register_specifier_type(specifier_type_methods* methods);
 bool is_specifier_of_type(Lisp_Object x, const specifier_type_methods& methods);
+specifier* specifier_argument(Lisp_Object x);
 Lisp_Object make_specifier(Lisp_Object type);
 Lisp_Object new_specifier(const specifier_type_methods& methods);
 void set_specifier_fallback(Lisp_Object specifier, Lisp_Object fallback);
-void register_specifier_cache_slots(Lisp_Object specifier, const specifier_cache_slots& slots);
+// What is nil in these stands for: the global locale (every locale, for what looks or removes), the
+// empty tag set, `remove-tag-set-prepend'.
 Lisp_Object add_spec_to_specifier(Lisp_Object specifier, Lisp_Object instantiator,
                                   Lisp_Object locale, Lisp_Object tag_set, Lisp_Object how_to_add);
 Lisp_Object remove_specifier(Lisp_Object specifier, Lisp_Object locale, Lisp_Object tag_set,
                              Lisp_Object exact_p);
+Lisp_Object copy_specifier(Lisp_Object specifier, Lisp_Object destination, Lisp_Object locale,
+                           Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how_to_add);
+// For every instantiator in every locale.
+void for_each_instantiator(Lisp_Object specifier, void (*function)(Lisp_Object instantiator, void*),
+                           void* data);
+
+// These signal what is wrong with an argument.
+enum class how_to_add {
+    prepend,
+    append,
+    remove_tag_set_prepend,
+    remove_tag_set_append,
+    remove_locale,
+    remove_locale_type,
+    remove_all,
+};
+how_to_add how_to_add_code(Lisp_Object flag);
+Lisp_Object resolve_locale_list_arg(Lisp_Object locale);
+Lisp_Object resolve_tag_set_arg(Lisp_Object tag_set);     // in canonical form
+Lisp_Object resolve_domain_arg(Lisp_Object domain);       // nil: the selected window
+errb_mode error_behavior_from_lisp(Lisp_Object no_error); // nil: signal; t: quiet; else warn
+Lisp_Object error_behavior_to_lisp(errb_mode errb);
+
+// ---- Values (specifier_instancing.cpp)
 
 // The value in DOMAIN, a window, frame or device; the unbound marker when there is none. No
 // MATCHSPEC: the unbound marker too.
@@ -133,11 +162,18 @@ inline Lisp_Object instantiate_specifier_quietly(Lisp_Object specifier, Lisp_Obj
     return instantiate_specifier(specifier, unbound_marker, domain, errb_mode::quiet, false, false,
                                  0);
 }
+device* domain_device(Lisp_Object domain);
 
+// ---- Values kept in windows and frames (specifier_cache.cpp)
+
+void register_specifier_cache_slots(Lisp_Object specifier, const specifier_cache_slots& slots);
 void recompute_window_specifier_caches(window* w);
 void recompute_frame_specifier_caches(frame* f);
 void recompute_cached_specifier_everywhere(Lisp_Object specifier);
 
-Lisp_Object device_tag_matches(device* d); // for a new device
+// ---- Tags (specifier_tags.cpp)
+
+Lisp_Object device_tag_matches(device* d); // for a new device; runs the tags' predicates
 bool device_matches_tag_set(Lisp_Object device, Lisp_Object tag_set);
+bool tag_set_valid_p(Lisp_Object tag_set);
 Lisp_Object canonical_tag_set(Lisp_Object tag_set);
