@@ -52,6 +52,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_indent,
     register_symbols_interactive,
     register_symbols_message_catalog,
+    register_symbols_keymap,
     register_symbols_lread,
     register_symbols_marker,
     register_symbols_md5,
@@ -93,6 +94,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_indent,
     register_variables_interactive,
     register_variables_insdel,
+    register_variables_keymap,
     register_variables_lread,
     register_variables_lstream,
     register_variables_md5,
@@ -110,6 +112,7 @@ constexpr start_up_step undumped_steps[] = {
     late_setup_case_tables,
     late_setup_syntax,
     late_setup_buffer,
+    keymap_create_global_maps,
     late_setup_bytecode,
 };
 

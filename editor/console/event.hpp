@@ -94,6 +94,14 @@ bool command_event_type_p(const event* e);
 Lisp_Object event_console_or_default(Lisp_Object event);
 void format_event_description(char* buffer, event* e, bool brief); // 256 bytes
 
+// What the pointer of a mouse event is over; the Lisp functions of these names.
+Lisp_Object event_window(Lisp_Object event);
+Lisp_Object event_point(Lisp_Object event);
+Lisp_Object event_glyph_extent(Lisp_Object event);
+Lisp_Object event_modeline_position(Lisp_Object event);
+Lisp_Object event_over_modeline_p(Lisp_Object event);
+Lisp_Object event_over_toolbar_p(Lisp_Object event);
+
 inline event* as_event(Lisp_Object x)
 {
     return as<event>(x);

@@ -28,6 +28,7 @@ struct key_data {
 
 extern Lisp_Object global_keymap;
 extern Lisp_Object key_translation_map;
+extern Lisp_Object meta_prefix_char, mouse_grabbed_buffer, overriding_local_map;
 
 Lisp_Object make_keymap(Lisp_Object name);
 Lisp_Object make_sparse_keymap(Lisp_Object name);
@@ -45,7 +46,9 @@ key_data key_of_event(const event* e);
 // (control x), or just the keysym when there are no modifiers; characters as symbols if wanted.
 Lisp_Object key_to_lisp(const key_data& key, bool characters_as_symbols);
 void key_description_to_event(Lisp_Object specification, Lisp_Object event, bool menu_selections);
-bool event_matches_key(const event* e, Lisp_Object specification);
+bool event_matches_key(event* e, Lisp_Object specification);
+void fill_key_event(event* e, const key_data& key); // a key-press event of the selected console
+bool is_meta_prefix(const key_data& key);
 // Characters by code, then modifier keymaps by bits, then symbols by name.
 bool keymap_sort_compare(Lisp_Object first_key, Lisp_Object second_key);
 
@@ -64,7 +67,7 @@ inline int modifiers_of_sub_keymap(Lisp_Object key) // 0: an ordinary key
 }
 
 // Calls FUNCTION with the keymap and then its ancestors, until one call returns something but nil.
-Lisp_Object keymap_map_parents(Lisp_Object keymap, Lisp_Object (*function)(keymap* map, void* data),
+Lisp_Object keymap_map_parents(Lisp_Object start, Lisp_Object (*function)(keymap* map, void* data),
                                void* data);
 template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Function function)
 {
@@ -95,3 +98,7 @@ Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_
 void first_key_for_command_text(Lisp_Object command, char* text, int size);
 void insert_keymap_tree_description(Lisp_Object keymap, bool partial, Lisp_Object shadow,
                                     Lisp_Object prefix, bool mice_only);
+
+void define_key_symbols();
+void define_key_lookup_primitives();
+void define_key_description_primitives();

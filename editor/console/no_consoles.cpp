@@ -7,6 +7,8 @@
 constinit slot_family console_slot_family{};
 Lisp_Object minibuffer_buffer, echo_area_buffer, command_start_buffer;
 int command_start_point;
+[[gnu::weak]] Lisp_Object minibuffer_prompt;
+[[gnu::weak]] int command_loop_level;
 int next_event_count;
 
 console* selected_console_or_null()
@@ -27,10 +29,6 @@ bool is_event(Lisp_Object)
 bool event_is_dead(Lisp_Object)
 {
     return false;
-}
-Lisp_Object keymapp(Lisp_Object)
-{
-    return nil;
 }
 bool minibuffer_is_selected()
 {

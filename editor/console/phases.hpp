@@ -5,3 +5,6 @@ void register_symbols_batch_input();
 void register_symbols_minibuffer();
 void register_symbols_command_loop();
 void register_variables_command_loop();
+void register_symbols_keymap();
+void register_variables_keymap();
+void keymap_create_global_maps();

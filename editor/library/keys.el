@@ -1,5 +1,6 @@
 ;;; keys.el --- the keys that work everywhere
 
+(defvar global-map (current-global-map) "The keys that work everywhere.")
 (defvar ctl-x-map (make-keymap 'ctl-x-map) "Keys that follow C-x.")
 (defvar ctl-x-4-map (make-sparse-keymap 'ctl-x-4-map) "Keys that follow C-x 4: commands for another window.")
 (define-function 'ctl-x-prefix ctl-x-map)
@@ -12,9 +13,8 @@
 
 ;; Every character that can be seen inserts itself.
 (let ((character 32))
-  (while (< character 256)
-    (if (or (< character 127) (> character 159))
-        (define-key global-map (vector character) 'self-insert-command))
+  (while (< character 127)
+    (define-key global-map (vector character) 'self-insert-command)
     (setq character (1+ character))))
 
 (define-keys global-map

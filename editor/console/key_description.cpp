@@ -1,0 +1,654 @@
+// Keymaps and keys as text, and the keys that run a command.
+
+#include "console/console.hpp"
+#include "console/keymap.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/data.hpp"
+#include "core/define.hpp"
+#include "core/equality.hpp"
+#include "core/hash_tables.hpp"
+#include "core/lists.hpp"
+#include "core/quit.hpp"
+#include "core/services.hpp"
+#include "core/symbols.hpp"
+#include "core/variables.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/printer.hpp"
+#include "text/buffer.hpp"
+#include "text/columns.hpp"
+#include "text/insertion.hpp"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+static constinit struct {
+    symbol_global lambda{"lambda"}, suppress_keymap{"suppress-keymap"}, ctrl{"ctrl"},
+        character_set_property{"character-set-property"};
+} symbols;
+
+// ---- Keys as text
+
+struct modifier_prefix {
+    int bits;
+    const char* in_lists;    // C-M-x, as keys are described
+    const char* in_bindings; // M-C-x, as the table of bindings has them
+};
+static constexpr modifier_prefix modifier_prefixes[] = {
+    {modifier_meta, "M-", "M-"},  {modifier_control, "C-", "C-"}, {modifier_super, "S-", "S-"},
+    {modifier_hyper, "H-", "H-"}, {modifier_alt, "A-", "Alt-"},   {modifier_shift, "Sh-", "Sh-"},
+};
+
+static std::string symbol_text(Lisp_Object symbol)
+{
+    return as_symbol(symbol).name->data;
+}
+
+static std::string event_text(event* e)
+{
+    char text[256];
+    format_event_description(text, e, true);
+    return text;
+}
+
+static const char* prefix_for(Lisp_Object modifier)
+{
+    Lisp_Object only = list_of_two(modifier, box_int('x'));
+    if (modifier == symbols.ctrl)
+        return "C-";
+    int bits = parse_key_spec(only).modifiers;
+    for (const modifier_prefix& row : modifier_prefixes)
+        if (row.bits == bits)
+            return row.in_lists;
+    return "";
+}
+
+static bool is_modifier_name(Lisp_Object symbol)
+{
+    for (const char* name : {"control", "ctrl", "meta", "super", "hyper", "alt", "shift"})
+        if (symbol_text(symbol) == name)
+            return true;
+    return false;
+}
+
+static std::string key_list_text(Lisp_Object list)
+{
+    std::string text;
+    for (Lisp_Object rest = list; is_cons(rest); rest = cdr_of(rest)) {
+        Lisp_Object element = car_of(rest);
+        if (is_integer(element)) {
+            text += char(unbox_int(element));
+            continue;
+        }
+        check_symbol(element);
+        if (is_modifier_name(element))
+            text += prefix_for(element);
+        else if (cdr_of(rest) == nil)
+            text += symbol_text(element);
+        else
+            signal_error_with_object("invalid key description", list);
+    }
+    return text;
+}
+
+static std::string single_key_text(Lisp_Object key)
+{
+    for (;;) {
+        if (is<event>(key))
+            return event_text(as<event>(key));
+        if (is_cons(key))
+            return key_list_text(key);
+        if (is_symbol(key))
+            return symbol_text(key);
+        if (is_integer(key)) {
+            event e;
+            clear_event_record(&e);
+            byte_to_key_event(unbox_int(key), &e, selected_console_or_null(), false);
+            return event_text(&e);
+        }
+        key = signal_wrong_type_continuable(intern_zstring("char-or-event-p"), key);
+    }
+}
+
+static Lisp_Object to_string(const std::string& text)
+{
+    return string_from_bytes(text.data(), int(text.size()));
+}
+
+// (single-key-description KEY)
+// Return the name of one key, such as "C-x" or "RET".
+Lisp_Object single_key_description(Lisp_Object key)
+{
+    return to_string(single_key_text(key));
+}
+
+// (key-description KEYS)
+// Return the names of the keys of a string or vector, with blanks between them.
+Lisp_Object key_description(Lisp_Object keys)
+{
+    if (is_integer(keys) || is_symbol(keys) || is_cons(keys) || is<event>(keys))
+        return single_key_description(keys);
+    while (!is_vector(keys) && !is_string(keys))
+        keys = signal_wrong_type_continuable(predicates.sequencep, keys);
+    std::string text;
+    for (int i = 0, count = unbox_int(length(keys)); i < count; ++i)
+        text += (i ? " " : "") + single_key_text(aref(keys, box_int(i)));
+    return to_string(text);
+}
+
+// From this code on, characters are shown as they are.
+static int display_limit()
+{
+    Lisp_Object ctl_arrow = current_buffer_record->ctl_arrow;
+    return is_integer(ctl_arrow)                ? unbox_int(ctl_arrow)
+           : ctl_arrow == t || ctl_arrow == nil ? 256
+                                                : 160;
+}
+
+// (text-char-description CHARACTER)
+// Return CHARACTER as the current buffer shows it: control characters as ^X or in octal, by
+// `ctl-arrow'.
+static Lisp_Object text_char_description(Lisp_Object character)
+{
+    while (is<event>(character)) {
+        int code = key_event_char_code(as<event>(character), true, false, false);
+        character = code >= 0
+                        ? box_int(code)
+                        : signal_error_with_object_continuable("character has no ASCII equivalent",
+                                                               copy_event(character, nil));
+    }
+    while (!is_integer(character))
+        character = signal_wrong_type_continuable(predicates.characterp, character);
+    int code = unbox_int(character) & 255;
+    char text[8] = {char(code), 0};
+    if (code >= display_limit())
+        ;
+    else if (code == 127)
+        std::strcpy(text, "^?");
+    else if (code < 32 && current_buffer_record->ctl_arrow != nil)
+        std::snprintf(text, sizeof text, "^%c", code + 64);
+    else if (code < 32 || code >= 128)
+        std::snprintf(text, sizeof text, "\\%03o", code);
+    return string_from_bytes(text, code ? int(std::strlen(text)) : 1 + (text[0] != 0));
+}
+
+// ---- Walking keymaps
+
+static void collect_entries(Lisp_Object key, Lisp_Object value, void* data)
+{
+    auto& list = *static_cast<Lisp_Object*>(data);
+    list = cons(cons(key, value), list);
+}
+
+// ((KEY . BINDING) ...) of the table itself, so that it may change while they are used.
+static Lisp_Object entries_of(const keymap* map, bool sorted)
+{
+    Lisp_Object list = nil;
+    hashtable_map_c(collect_entries, map->table, &list);
+    if (!sorted)
+        return list;
+    std::vector<Lisp_Object> entries;
+    for (Lisp_Object rest = list; is_cons(rest); rest = cdr_of(rest))
+        entries.push_back(car_of(rest));
+    std::sort(entries.begin(), entries.end(), [](Lisp_Object a, Lisp_Object b) {
+        return keymap_sort_compare(car_of(a), car_of(b));
+    });
+    return ::list(int(entries.size()), entries.data());
+}
+
+// Calls FUNCTION(key, binding) for each key of the map, the keymaps of modifiers entered.
+template <class Function>
+static void for_each_key(Lisp_Object map, int modifiers, bool sorted, const Function& function)
+{
+    Lisp_Object entries = entries_of(as<keymap>(map), sorted);
+    gc_protect guard(entries);
+    for (; is_cons(entries); entries = cdr_of(entries)) {
+        Lisp_Object key = car_of(car_of(entries)), binding = cdr_of(car_of(entries));
+        int more = modifiers_of_sub_keymap(key);
+        Lisp_Object inner = more ? coerce_to_keymap(binding, false, false) : nil;
+        if (inner != nil)
+            for_each_key(inner, modifiers | more, sorted, function);
+        else
+            function(key_data{key, modifiers}, binding);
+    }
+}
+
+// (map-keymap FUNCTION KEYMAP &optional SORT-FIRST)
+// Call FUNCTION with each key that is bound in KEYMAP and its binding, with SORT-FIRST in order.
+static Lisp_Object map_keymap(Lisp_Object function, Lisp_Object map, Lisp_Object sort_first)
+{
+    if (is<keymap>(function) && !is<keymap>(map))
+        std::swap(function, map);
+    map = coerce_to_keymap(map, true, true);
+    gc_protect guard(function, map);
+    for_each_key(map, 0, sort_first != nil, [&](const key_data& key, Lisp_Object binding) {
+        call_lisp(function, key_to_lisp(key, true), binding);
+    });
+    return nil;
+}
+
+static Lisp_Object with_element(Lisp_Object vector, Lisp_Object element)
+{
+    Lisp_Object parts[] = {vector, list_of_one(element)};
+    return vconcat(2, parts);
+}
+
+// Adds (PREFIX-KEY . KEYMAP) at the end of the list that LAST ends, for the prefix keys of one map.
+// A keymap that is already in the list is left out, or maps that lead to themselves would never
+// end.
+static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Object all,
+                         Lisp_Object* last)
+{
+    Lisp_Object entries = sub_keymaps(map);
+    gc_protect guard(entries);
+    for (; is_cons(entries); entries = cdr_of(entries)) {
+        Lisp_Object key = car_of(car_of(entries));
+        Lisp_Object inner =
+            coerce_to_keymap(resolve_keymap_binding(cdr_of(car_of(entries))), false, false);
+        if (inner == nil)
+            continue;
+        if (int more = modifiers_of_sub_keymap(key)) {
+            add_prefixes(as<keymap>(inner), modifiers | more, prefix, all, last);
+            continue;
+        }
+        if (rassq(inner, all) != nil)
+            continue;
+        cdr_of(*last) =
+            list_of_one(cons(with_element(prefix, key_to_lisp({key, modifiers}, true)), inner));
+        *last = cdr_of(*last);
+    }
+}
+
+static Lisp_Object keys_in_lisp_form(Lisp_Object keys)
+{
+    std::vector<Lisp_Object> elements;
+    for (int i = 0; i < as_vector(keys).size; ++i)
+        elements.push_back(key_to_lisp(parse_key_spec(as_vector(keys).contents[i]), true));
+    return vector(int(elements.size()), elements.data());
+}
+
+// (accessible-keymaps KEYMAP &optional PREFIX)
+// Return a list ((KEYS . MAP) ...) of the keymaps that prefix keys lead to from KEYMAP, itself
+// first. With PREFIX, a vector, only those behind these keys.
+static Lisp_Object accessible_keymaps(Lisp_Object map, Lisp_Object prefix)
+{
+    map = coerce_to_keymap(map, true, true);
+    gc_protect guard(map, prefix);
+    if (prefix == nil) {
+        prefix = new_vector_filled(0, nil);
+    } else {
+        while (!is_vector(prefix) && !is_string(prefix))
+            prefix = signal_wrong_type_continuable(predicates.arrayp, prefix);
+        if (is_string(prefix))
+            prefix = vconcat(1, &prefix);
+        if (as_vector(prefix).size > 0) {
+            std::vector<key_data> keys;
+            for (int i = 0; i < as_vector(prefix).size; ++i)
+                keys.push_back(parse_key_spec(as_vector(prefix).contents[i]));
+            map = coerce_to_keymap(lookup_keys_in_keymap(map, keys.data(), int(keys.size()), false),
+                                   false, true);
+            if (map == nil)
+                return nil;
+            prefix = keys_in_lisp_form(prefix);
+        }
+    }
+    Lisp_Object result = list_of_one(cons(prefix, map)), last = result;
+    gc_protect result_guard(result);
+    for (Lisp_Object rest = result; is_cons(rest); rest = cdr_of(rest)) {
+        quit_check();
+        Lisp_Object keys = car_of(car_of(rest));
+        for_keymap_and_parents(cdr_of(car_of(rest)), [&](keymap* m) {
+            add_prefixes(m, 0, keys, result, &last);
+            return nil;
+        });
+    }
+    return result;
+}
+
+// ---- The keys of a command
+
+struct where_is_search {
+    Lisp_Object definition;
+    const std::vector<Lisp_Object>& maps;
+    size_t map_index = 0;
+    bool first_only;
+    std::vector<key_data> keys{};
+    std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
+    Lisp_Object found = nil;         // newest first
+
+    bool is_shadowed() const
+    {
+        for (size_t i = 0; i < map_index; ++i) {
+            Lisp_Object other =
+                lookup_keys_in_keymap(maps[i], keys.data(), int(keys.size()), false);
+            if (other != nil && !is_integer(other) && other != definition)
+                return true;
+        }
+        return false;
+    }
+
+    bool hit(Lisp_Object keysym, int modifiers)
+    {
+        keys.push_back({keysym, modifiers});
+        if (!is_shadowed()) {
+            std::vector<Lisp_Object> elements;
+            for (const key_data& key : keys)
+                elements.push_back(key_to_lisp(key, true));
+            found = cons(vector(int(elements.size()), elements.data()), found);
+        }
+        keys.pop_back();
+        return found != nil && first_only;
+    }
+
+    // True: that is enough.
+    bool search(Lisp_Object object, int modifiers)
+    {
+        quit_check();
+        if (std::find(path.begin(), path.end(), object) != path.end())
+            return false;
+        path.push_back(object);
+        bool done = search_here(as<keymap>(object), modifiers);
+        path.pop_back();
+        return done;
+    }
+
+    bool search_here(keymap* map, int modifiers)
+    {
+        Lisp_Object direct = gethash(definition, map->inverse_table, unbound_marker);
+        for (; is_cons(direct); direct = cdr_of(direct))
+            if (hit(car_of(direct), modifiers))
+                return true;
+        if (direct != unbound_marker && hit(direct, modifiers))
+            return true;
+        for (Lisp_Object rest = sub_keymaps(map); is_cons(rest); rest = cdr_of(rest)) {
+            Lisp_Object key = car_of(car_of(rest));
+            Lisp_Object inner = coerce_to_keymap(cdr_of(car_of(rest)), false, false);
+            if (inner == nil) {
+                map->sub_keymap_cache = t;
+                continue;
+            }
+            if (int more = modifiers_of_sub_keymap(key)) {
+                if (search(inner, modifiers | more))
+                    return true;
+                continue;
+            }
+            keys.push_back({key, modifiers});
+            bool done = for_keymap_and_parents(inner, [&](keymap* m) {
+                            return box_bool(search(to_lisp(m), 0));
+                        }) != nil;
+            keys.pop_back();
+            if (done)
+                return true;
+        }
+        return false;
+    }
+};
+
+static Lisp_Object where_is(Lisp_Object definition, const std::vector<Lisp_Object>& maps,
+                            bool first_only)
+{
+    where_is_search search{definition, maps, 0, first_only};
+    gc_protect guard(search.found);
+    for (; search.map_index < maps.size(); ++search.map_index) {
+        Lisp_Object before = search.found;
+        // The parents serve only when the map itself has nothing.
+        Lisp_Object done = for_keymap_and_parents(maps[search.map_index], [&](keymap* m) {
+            return box_bool(search.search(to_lisp(m), 0) || search.found != before);
+        });
+        if (done != nil && first_only)
+            return car_of(search.found);
+    }
+    return first_only ? nil : nreverse(search.found);
+}
+
+static std::vector<Lisp_Object> active_keymaps(Lisp_Object event_or_keys)
+{
+    std::vector<Lisp_Object> maps(100);
+    int count = relevant_keymaps(event_or_keys, int(maps.size()), maps.data());
+    if (count > int(maps.size())) {
+        maps.resize(size_t(count));
+        relevant_keymaps(event_or_keys, count, maps.data());
+    }
+    maps.resize(size_t(count));
+    return maps;
+}
+
+// (where-is-internal DEFINITION &optional KEYMAPS FIRST-ONLY NOINDIRECT EVENT-OR-KEYS)
+// Return a list of the key sequences, vectors, that run DEFINITION.
+// KEYMAPS is a list of keymaps to search, or one to search before the global keymap; without it,
+// those that are active, for EVENT-OR-KEYS if given, are searched. With FIRST-ONLY, return only the
+// first sequence.
+Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_Object first_only,
+                              Lisp_Object, Lisp_Object event_or_keys)
+{
+    std::vector<Lisp_Object> maps;
+    if (keymaps == nil) {
+        maps = active_keymaps(event_or_keys);
+    } else if (is_cons(keymaps)) {
+        for (Lisp_Object rest = keymaps; is_cons(rest); rest = cdr_of(rest))
+            maps.push_back(coerce_to_keymap(car_of(rest), true, true));
+    } else {
+        maps.push_back(coerce_to_keymap(keymaps, true, true));
+        if (maps[0] != global_keymap)
+            maps.push_back(global_keymap);
+    }
+    return where_is(definition, maps, first_only != nil);
+}
+
+void first_key_for_command_text(Lisp_Object command, char* text, int size)
+{
+    Lisp_Object keys = where_is(command, active_keymaps(nil), true);
+    std::string description;
+    for (int i = 0; keys != nil && i < as_vector(keys).size; ++i) {
+        event e;
+        fill_key_event(&e, parse_key_spec(as_vector(keys).contents[i]));
+        description += (i ? " " : "") + event_text(&e);
+    }
+    std::snprintf(text, size_t(size), "%s", description.c_str());
+}
+
+// ---- The table of bindings
+
+struct described_binding {
+    key_data key;
+    Lisp_Object definition;
+};
+
+static Lisp_Object lookup_one_with_parents(Lisp_Object map, const key_data& key)
+{
+    return for_keymap_and_parents(
+        map, [&](keymap* m) { return keymap_lookup_one(to_lisp(m), key, false); });
+}
+
+static bool is_mouse_key(Lisp_Object keysym)
+{
+    if (!is_symbol(keysym))
+        return false;
+    std::string name = symbol_text(keysym);
+    return name.size() >= 7 && name.compare(0, 6, "button") == 0 && name[6] >= '0' &&
+           name[6] <= '7';
+}
+
+struct binding_table {
+    bool partial, mice_only;
+    std::vector<Lisp_Object> shadows;
+    std::vector<Lisp_Object>
+        visited{}; // maps of this traversal: a child hides its parents' bindings
+    std::vector<described_binding> rows{};
+
+    bool is_hidden(const key_data& key, Lisp_Object definition) const
+    {
+        if (mice_only && !is_mouse_key(key.keysym))
+            return true;
+        if (partial && is_symbol(definition) &&
+            get(definition, symbols.suppress_keymap, nil) != nil)
+            return true;
+        for (Lisp_Object map : shadows)
+            if (lookup_one_with_parents(map, key) != nil)
+                return true;
+        for (Lisp_Object map : visited)
+            if (keymap_lookup_one(map, key, false) != nil)
+                return true;
+        return false;
+    }
+
+    void add_map(Lisp_Object map)
+    {
+        for_each_key(map, 0, true, [&](const key_data& key, Lisp_Object definition) {
+            if (!is_hidden(key, definition))
+                rows.push_back({key, definition});
+        });
+        visited.push_back(map);
+    }
+};
+
+static void insert_text(const std::string& text)
+{
+    insert_char_or_string(current_buffer_record, to_string(text));
+}
+
+static std::string binding_key_text(const key_data& key)
+{
+    std::string text;
+    for (const modifier_prefix& row : modifier_prefixes)
+        if (key.modifiers & row.bits)
+            text += row.in_bindings;
+    if (is_integer(key.keysym))
+        return text + char(unbox_int(key.keysym));
+    if (!is_symbol(key.keysym))
+        return text + "---bad keysym---";
+    Lisp_Object property = symbol_value_or_nil(symbols.character_set_property);
+    Lisp_Object code = property != nil ? get(key.keysym, property, nil) : nil;
+    if (is_integer(code) && unbox_int(code) >= display_limit())
+        return text + char(unbox_int(code));
+    return text + symbol_text(key.keysym);
+}
+
+static std::string printed(Lisp_Object object)
+{
+    return as_string(prin1_to_string(object, nil)).data;
+}
+
+static std::string keymap_text(Lisp_Object definition, Lisp_Object map)
+{
+    Lisp_Object name = as<keymap>(map)->name;
+    if (is_symbol(definition))
+        return symbol_text(definition);
+    if (name != nil && is_symbol(name) && follow_function_indirection(name, false) == map)
+        return "Prefix command " + symbol_text(name);
+    if (name != nil && (is_symbol(name) || is_string(name)))
+        return "Prefix command " + printed(name);
+    return "Prefix Command";
+}
+
+static std::string definition_text(Lisp_Object definition)
+{
+    Lisp_Object map = coerce_to_keymap(definition, false, false);
+    if (map != nil)
+        return "<< " + keymap_text(definition, map) + " >>";
+    if (is_symbol(definition))
+        return symbol_text(definition);
+    if (is_string(definition) || is_vector(definition))
+        return std::string("Kbd Macro: ") + as_string(key_description(definition)).data;
+    if (is<compiled_function>(definition))
+        return "Anonymous Compiled Function";
+    if (is_cons(definition) && car_of(definition) == symbols.lambda)
+        return "Anonymous Lambda";
+    return "??";
+}
+
+// Whether B continues the run that A stands in: the next character, bound to the same.
+static bool continues_run(const described_binding& a, const described_binding& b)
+{
+    if (a.key.modifiers != b.key.modifiers || a.definition != b.definition ||
+        !is_integer(a.key.keysym) || !is_integer(b.key.keysym))
+        return false;
+    int step = unbox_int(b.key.keysym) - unbox_int(a.key.keysym);
+    return step == 0 || step == 1;
+}
+
+static void insert_rows(std::vector<described_binding>& rows, const std::string& prefix)
+{
+    std::stable_sort(rows.begin(), rows.end(),
+                     [](const described_binding& a, const described_binding& b) {
+                         return a.key.modifiers != b.key.modifiers
+                                    ? a.key.modifiers < b.key.modifiers
+                                    : keymap_sort_compare(a.key.keysym, b.key.keysym);
+                     });
+    insert_text("\n");
+    for (size_t i = 0; i < rows.size(); ++i) {
+        size_t last = i;
+        while (last + 1 < rows.size() && continues_run(rows[last], rows[last + 1]))
+            ++last;
+        std::string keys = prefix + binding_key_text(rows[i].key);
+        if (last > i)
+            keys += (last == i + 1 ? ", " : " .. ") + binding_key_text(rows[last].key);
+        insert_text(keys);
+        indent_to(box_int(16), box_int(3), nil);
+        insert_text(definition_text(rows[i].definition) + "\n");
+        i = last;
+    }
+}
+
+static std::vector<Lisp_Object> shadows_behind(Lisp_Object shadow, Lisp_Object prefix)
+{
+    std::vector<key_data> keys;
+    for (int i = 0; i < as_vector(prefix).size; ++i)
+        keys.push_back(parse_key_spec(as_vector(prefix).contents[i]));
+    std::vector<Lisp_Object> maps;
+    for (; is_cons(shadow); shadow = cdr_of(shadow)) {
+        Lisp_Object map = coerce_to_keymap(car_of(shadow), true, true);
+        if (!keys.empty())
+            map = coerce_to_keymap(lookup_keys_in_keymap(map, keys.data(), int(keys.size()), true),
+                                   false, true);
+        if (map != nil)
+            maps.push_back(map);
+    }
+    return maps;
+}
+
+void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_Object shadow,
+                                    Lisp_Object prefix, bool mice_only)
+{
+    Lisp_Object maps = accessible_keymaps(map, prefix);
+    gc_protect guard(maps, shadow);
+    for (; is_cons(maps); maps = cdr_of(maps)) {
+        Lisp_Object keys = car_of(car_of(maps));
+        binding_table table{partial, mice_only, shadows_behind(shadow, keys)};
+        for_keymap_and_parents(cdr_of(car_of(maps)), [&](keymap* m) {
+            table.add_map(to_lisp(m));
+            return nil;
+        });
+        insert_rows(table.rows, as_vector(keys).size
+                                    ? as_string(key_description(keys)).data + std::string(" ")
+                                    : std::string());
+    }
+}
+
+// (describe-bindings-internal KEYMAP &optional ALL SHADOW PREFIX MOUSE-ONLY-P)
+// Insert a table of the keys of KEYMAP and what they run, as far as the keymaps of the list SHADOW
+// leave them. With ALL, list also commands that are marked as not worth it; with PREFIX, only keys
+// behind that; with MOUSE-ONLY-P, only mouse buttons.
+static Lisp_Object describe_bindings_internal(Lisp_Object map, Lisp_Object all, Lisp_Object shadow,
+                                              Lisp_Object prefix, Lisp_Object mice_only)
+{
+    insert_keymap_tree_description(map, all == nil, shadow, prefix, mice_only != nil);
+    return nil;
+}
+
+constinit primitive key_description_primitives[] = {
+    {"map-keymap", map_keymap, required(2)},
+    {"accessible-keymaps", accessible_keymaps, required(1)},
+    {"key-description", key_description},
+    {"single-key-description", single_key_description},
+    {"text-char-description", text_char_description},
+    {"where-is-internal", where_is_internal, required(1)},
+    {"describe-bindings-internal", describe_bindings_internal, required(1)},
+};
+
+void define_key_description_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(key_description_primitives);
+}
