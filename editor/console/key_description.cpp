@@ -133,7 +133,7 @@ Lisp_Object key_description(Lisp_Object keys)
         keys = signal_wrong_type_continuable(predicates.sequencep, keys);
     std::string text;
     for (int i = 0, count = unbox_int(length(keys)); i < count; ++i)
-        text += (i ? " " : "") + single_key_text(aref(keys, box_int(i)));
+        text.append(i ? " " : "").append(single_key_text(aref(keys, box_int(i))));
     return to_string(text);
 }
 
@@ -443,7 +443,7 @@ void first_key_for_command_text(Lisp_Object command, char* text, int size)
     for (int i = 0; keys != nil && i < as_vector(keys).size; ++i) {
         event e;
         fill_key_event(&e, parse_key_spec(as_vector(keys).contents[i]));
-        description += (i ? " " : "") + event_text(&e);
+        description.append(i ? " " : "").append(event_text(&e));
     }
     std::snprintf(text, size_t(size), "%s", description.c_str());
 }
