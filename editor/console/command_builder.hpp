@@ -1,7 +1,7 @@
 // The key sequence that a console's user is typing, and what shows of it in the echo area.
 #pragma once
 
-#include "core/object.hpp"
+#include "console/event.hpp"
 
 struct console;
 
@@ -19,4 +19,19 @@ struct command_builder : lcrecord_head {
 };
 
 Lisp_Object new_command_builder(Lisp_Object console);
-void reset_command_builder(command_builder* builder, bool clear_echo_area);
+void reset_command_builder(console* c, bool clear_echo_area);
+void forget_key_sequence(command_builder* builder); // and give its events back
+
+// Adds a copy of the event. The result is a keymap while the sequence is a prefix, the command that
+// it runs (for a choice in a menu (FUNCTION . OBJECT)), or nil when it is undefined.
+Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object event,
+                                      bool allow_misc_user);
+Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_user);
+
+void echo_key(command_builder* builder, event* e);
+void show_echo_text(command_builder* builder);
+bool keys_may_be_echoed(); // nothing else is in the echo area
+void echo_keys_after_pause(command_builder* builder);
+
+// An undo boundary before the command, unless one more character joins a run of typed ones.
+void undo_boundary_before_command(command_builder* builder, Lisp_Object command);

@@ -30,6 +30,8 @@ enum key_modifier_bits : uint8_t {
     modifier_shift = 32,
 };
 
+constexpr int event_types = int(event_type_code::dead) + 1;
+
 struct event {
     record_head head;
     Lisp_Object next; // in its chain, or in the list of dead events
@@ -60,22 +62,34 @@ struct event {
         struct {
             Lisp_Object function, object;
         } eval, misc_user;
-        // The function is native; a pointer of it fits in two words of any alignment.
         struct {
-            uint32_t function[2];
+            uint32_t function; // the address of a native one; all code lies low
             Lisp_Object object;
         } magic_eval;
-        uint32_t magic_data[48]; // the window system's own record
+        // What the window system's handling of the event needs; for terminals only its first byte.
+        uint32_t magic_data[24];
     };
     static record_type_pair type;
 };
 
 extern Lisp_Object Vevent_resource; // dead events, to be used again
 
+inline event* as_event(Lisp_Object x)
+{
+    return as<event>(x);
+}
 Lisp_Object make_event();
 Lisp_Object deallocate_event(Lisp_Object event);
-Lisp_Object copy_event(Lisp_Object source, Lisp_Object target_or_nil = {0});
-void clear_event_record(event* e);
+Lisp_Object copy_event(Lisp_Object source, Lisp_Object target_or_nil);
+inline Lisp_Object copy_event(Lisp_Object source)
+{
+    return copy_event(source, nil);
+}
+Lisp_Object ensure_live_event(Lisp_Object event); // signals for anything else
+void clear_event_record(event* e);                // one on the native stack, too
+
+// ---- Chains
+
 void free_event_chain(Lisp_Object chain);
 void event_chain_append(Lisp_Object event, Lisp_Object* head, Lisp_Object* tail);
 Lisp_Object event_chain_pop(Lisp_Object* head, Lisp_Object* tail);
@@ -85,14 +99,23 @@ int event_chain_length(Lisp_Object chain);
 Lisp_Object event_chain_at(Lisp_Object chain, int n);
 Lisp_Object event_chain_previous(Lisp_Object chain, Lisp_Object event);
 Lisp_Object duplicate_event_chain(Lisp_Object chain);
+
+// ---- Keys and characters
+
 Lisp_Object events_from_key_sequence(Lisp_Object sequence);
 void event_from_sequence_element(Lisp_Object sequence, int index, Lisp_Object event);
+Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
+                               Lisp_Object use_console_meta);
+Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifiers,
+                               Lisp_Object allow_meta, Lisp_Object allow_non_ascii);
 void byte_to_key_event(int byte, event* e, console* c, bool use_console_meta);
-int key_event_char_code(event* e, bool allow_extra_modifiers, bool allow_meta,
+int key_event_char_code(const event* e, bool allow_extra_modifiers, bool allow_meta,
                         bool allow_non_ascii); // -1: none
 bool command_event_type_p(const event* e);
 Lisp_Object event_console_or_default(Lisp_Object event);
-void format_event_description(char* buffer, event* e, bool brief); // 256 bytes
+void format_event_description(char* buffer, const event* e, bool brief); // 256 bytes
+
+// ---- Mouse events
 
 // What the pointer of a mouse event is over; the Lisp functions of these names.
 Lisp_Object event_window(Lisp_Object event);
@@ -102,7 +125,9 @@ Lisp_Object event_modeline_position(Lisp_Object event);
 Lisp_Object event_over_modeline_p(Lisp_Object event);
 Lisp_Object event_over_toolbar_p(Lisp_Object event);
 
-inline event* as_event(Lisp_Object x)
-{
-    return as<event>(x);
-}
+bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_window);
+
+// ---- The window system's part
+
+// The name of the type of its own record, for descriptions; null: not known.
+extern const char* (*magic_event_type_name)(const event* e);

@@ -2,7 +2,7 @@
 // mode there is none, and every operation that needs one refuses.
 #pragma once
 
-#include "core/object.hpp"
+#include "core/services.hpp"
 
 struct console;
 struct event;
@@ -22,40 +22,72 @@ struct event_source_ops {
 };
 
 extern event_source_ops* current_event_source;
-// Set by signal handlers and read by them.
-extern volatile int event_source_reading;
-extern volatile int fake_quit_char_pending;
 
-// Each refuses when there is no source.
-bool event_pending(bool user_only);
+// event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,
+// unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in core/services.hpp.
+bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);
 void watch_console_input(console* c);
 void unwatch_console_input(console* c);
-void watch_process_output(process* p);
-void unwatch_process_output(process* p);
-void poll_for_quit();
 
 // ---- Timeouts. ASYNC ones interrupt running Lisp code, the others arrive as events.
 
-int schedule_timeout(int milliseconds, Lisp_Object function, Lisp_Object object,
-                     int resignal_milliseconds, bool async);
+int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_Object function,
+                     Lisp_Object object, bool async);
 void cancel_timeout(int id, bool async);
-bool timeout_is_pending(int id, bool async);
+bool timeout_pending_p(int id, bool async);
 // The timer with this low-level id is due: gives its function and object, arms it again when it
 // repeats, and returns its id.
-int take_due_timeout(int timer_id, Lisp_Object* function, Lisp_Object* object, bool async);
+int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
+// SECONDS as milliseconds; an error for what no timeout can be.
+int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 
-// ---- Timers of the terminal source and of the interval timer, the one due first at the front.
+// ---- Events that are to be read later (next_event.cpp)
 
-struct timer_node {
-    int32_t id;
-    int64_t seconds;
-    int32_t microseconds;
-    timer_node* next;
+extern Lisp_Object deferred_event_queue;
+void command_queue_append(Lisp_Object event);
+void command_queue_append_chain(Lisp_Object chain);
+bool command_queue_has_command_event();
+Lisp_Object queue_magic_eval_event(void (*function)(Lisp_Object), Lisp_Object object);
+Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
+bool user_input_pending(); // there, or among the events that Lisp or a wait has put back
+
+// ---- Reading and acting (next_event.cpp, dispatch_event.cpp)
+
+void next_event_from_source(Lisp_Object event, bool allow_queued);
+void handle_internal_event(Lisp_Object event);
+void apply_keyboard_translate_table(event* e);
+// CHANGE is (FRAME DEVICE . FOCUSED). The first is for the moment when the window system tells it,
+// the second for the moment when the events before it were acted on.
+void apply_focus_change(Lisp_Object change);
+void apply_focus_change_deferred(Lisp_Object change);
+
+// ---- Waiting (waiting.cpp)
+
+Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay); // t: nobody typed
+void wait_until_condition(bool (*predicate)(void* argument), void* argument);
+
+// ---- What both sources read (descriptor_input.cpp)
+
+struct descriptor_set {
+    uint32_t words[5];
+
+    bool has(int descriptor) const { return words[descriptor / 32] >> (descriptor % 32) & 1; }
+    void add(int descriptor) { words[descriptor / 32] |= 1U << (descriptor % 32); }
+    void remove(int descriptor) { words[descriptor / 32] &= ~(1U << (descriptor % 32)); }
 };
+extern struct input_descriptor_masks {
+    descriptor_set mask_all_input;  // with the signal-event pipe
+    descriptor_set mask_non_signal; // without it
+    descriptor_set mask_console, mask_process;
+} input_descriptor_masks;
 
-int timer_queue_insert(timer_node** queue, int64_t seconds, int microseconds);
-void timer_queue_remove(timer_node** queue, int id);
-bool timer_queue_earliest(timer_node* queue, int64_t* seconds, int* microseconds); // from now
-int timer_queue_take_first(timer_node** queue);
+void empty_signal_event_pipe();
+int fd_masks_add_console(console* c); // these return the descriptor
+int fd_masks_remove_console(console* c);
+int fd_masks_add_process(process* p);
+int fd_masks_remove_process(process* p);
+int select_input_descriptors(descriptor_set mask); // how many can be read now
+// False at the end of the input; the console is then deleted by the command loop.
+bool read_key_event_from_fd(event* e, console* c, int descriptor);

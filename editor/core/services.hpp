@@ -34,6 +34,10 @@ void print_error_in_batch_mode(Lisp_Object condition);
 void remove_every_console();
 void all_consoles_restore_modes();
 void empty_event_resource();
+struct block_counts {
+    int live_count, free_count, block_count;
+};
+block_counts sweep_event_records();
 bool is_event(Lisp_Object x);
 Lisp_Object keymapp(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
@@ -47,6 +51,17 @@ Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
 void note_interactive_input_read();
 int minibuffer_depth();                 // how many are being read from
 void reset_auto_save_keystroke_count(); // the next auto-save is due after as many again
+
+// For signal handlers and what they ask for.
+extern volatile int event_source_reading;   // 1 while the program waits for an event
+extern volatile int fake_quit_char_pending; // the next event read is the quit character
+void poke_signal_event_pipe();              // ends such a wait; keeps errno
+void backend_poll_quit();                   // looks for a quit character without blocking
+void run_async_timeout(int timer_id);
+
+struct process;
+void watch_process_output(process* p); // refuses in batch mode
+void unwatch_process_output(process* p);
 
 struct device;
 device* resolve_device_arg(Lisp_Object object); // nil: the selected one
