@@ -72,10 +72,13 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
     if (!output.create(name_text(new_name), int(status.st_mode & 0666)))
         signal_file_error_errno("Opening output file", list_of_one(new_name));
     copy_contents(input, output.to(), file, new_name);
-    timespec times[] = {{status.st_atime, 0}, {status.st_mtime, 0}};
-    if (keep_date && futimens(output.to(), times) != 0)
-        signal_file_error_errno("I/O error", list_of_one(new_name));
-    fchmod(output.to(), status.st_mode & 07777);
+    struct stat copy;
+    if (fstat(output.to(), &copy) == 0 && S_ISREG(copy.st_mode)) { // devices stay as they are
+        timespec times[] = {{status.st_atime, 0}, {status.st_mtime, 0}};
+        if (keep_date && futimens(output.to(), times) != 0)
+            signal_file_error_errno("I/O error", list_of_one(new_name));
+        fchmod(output.to(), status.st_mode & 07777);
+    }
     if (!output.finish())
         signal_file_error_errno("I/O error", list_of_one(new_name));
 }

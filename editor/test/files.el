@@ -257,6 +257,20 @@
               (file-text "b")
               (without-folder (outcome '(delete-file "none"))))))
 
+(check "a file can move to another disk, with its date; a device keeps its permissions"
+       '(nil "text" t t)
+       (in-folder
+        (put-file "f" "text")
+        (let ((other (make-temp-name "/dev/shm/tessel-test-"))
+              (time (nth 5 (file-attributes "f")))
+              (null-modes (file-modes "/dev/null")))
+          (rename-file "f" other)
+          (copy-file other "/dev/null" t)
+          (prog1 (list (file-exists-p "f") (file-text other)
+                       (equal time (nth 5 (file-attributes other)))
+                       (equal null-modes (file-modes "/dev/null")))
+            (delete-file other)))))
+
 (check "directories are made one by one and deleted when empty"
        '((file-error "Creating directory" "no such file or directory" "a/b")
          (file-error "Creating directory" "file exists" "a")
