@@ -98,6 +98,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_lread,
     register_variables_lstream,
     register_variables_md5,
+    register_variables_minibuffer,
     register_variables_database,
     register_variables_print,
     register_variables_ralloc,
@@ -112,6 +113,7 @@ constexpr start_up_step undumped_steps[] = {
     late_setup_case_tables,
     late_setup_syntax,
     late_setup_buffer,
+    minibuffer_create_buffers,
     keymap_create_global_maps,
     late_setup_bytecode,
 };

@@ -1,5 +1,6 @@
 // Messages. The Lisp library shows them; before it is there, they go to standard error.
 
+#include "console/phases.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
@@ -7,14 +8,19 @@
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
-#include "console/phases.hpp"
+#include "core/variables.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/format.hpp"
 
 static constinit struct {
     symbol_global append_message{"append-message"}, clear_message{"clear-message"},
-        current_message_label{"current-message-label"};
+        current_message_label{"current-message-label"}, executing_kbd_macro{"executing-kbd-macro"};
 } symbols;
+
+void define_echo_area_symbols()
+{
+    define_symbol_globals(symbols);
+}
 
 static bool is_defined(Lisp_Object function)
 {
@@ -64,12 +70,21 @@ Lisp_Object echo_area_current_label(Lisp_Object frame)
                : nil;
 }
 
-void echo_message_va(const char* format, format_arguments arguments)
+// A keyboard macro runs without messages.
+static bool messages_are_wanted()
 {
-    echo_area_show(selected_frame(), format_to_lisp_string_va(format, nil, -1, arguments),
-                   shared.message);
+    return symbol_value_or_nil(symbols.executing_kbd_macro) == nil;
 }
 
-void echo_message_clear() { echo_area_clear(selected_frame(), shared.message, false); }
+void echo_message_va(const char* format, format_arguments arguments)
+{
+    if (messages_are_wanted())
+        echo_area_show(selected_frame(), format_to_lisp_string_va(format, nil, -1, arguments),
+                       shared.message);
+}
 
-void register_symbols_minibuffer() { define_symbol_globals(symbols); }
+void echo_message_clear()
+{
+    if (messages_are_wanted())
+        echo_area_clear(selected_frame(), shared.message, false);
+}

@@ -5,7 +5,7 @@
 #include "core/variables.hpp"
 
 constinit slot_family console_slot_family{};
-Lisp_Object minibuffer_buffer, echo_area_buffer, command_start_buffer;
+Lisp_Object command_start_buffer;
 int command_start_point;
 [[gnu::weak]] Lisp_Object minibuffer_prompt;
 [[gnu::weak]] int command_loop_level;

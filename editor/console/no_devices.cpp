@@ -4,10 +4,6 @@
 #include "core/services.hpp"
 #include "core/symbols.hpp"
 
-int minibuffer_depth()
-{
-    return 0;
-}
 void reset_auto_save_keystroke_count() {}
 
 device* resolve_device_arg(Lisp_Object object)

@@ -1,0 +1,275 @@
+// The entry into reading from the minibuffer, and completion of names.
+
+#include "console/command_loop.hpp"
+#include "console/phases.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/data.hpp"
+#include "core/define.hpp"
+#include "core/lists.hpp"
+#include "core/quit.hpp"
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "display/redisplay.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
+#include "text/buffer.hpp"
+
+#include <algorithm>
+#include <string_view>
+#include <vector>
+
+static int depth_count;
+Lisp_Object minibuffer_prompt;
+Lisp_Object minibuffer_buffer, echo_area_buffer;
+static bool completion_ignore_case;
+static Lisp_Object completion_regexp_list, minibuffer_setup_hook;
+
+static constinit struct {
+    symbol_global minibuffer_setup_hook{"minibuffer-setup-hook"}, commandp{"commandp"};
+} symbols;
+
+// ---- Reading
+
+int minibuffer_depth()
+{
+    return depth_count;
+}
+
+// (minibuffer-depth)
+// Return how many reads from the minibuffer are in progress.
+static Lisp_Object minibuffer_depth_primitive()
+{
+    return box_int(depth_count);
+}
+
+static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // (PROMPT . DEPTH)
+{
+    if (is<window>(minibuffer_window_global)) {
+        // It has to be drawn again even when its text is the old one.
+        window* w = as<window>(minibuffer_window_global);
+        for (line_kind kind : {CURRENT_LINES, DESIRED_LINES, MOTION_LINES})
+            w->seen_modify_tick[kind] = w->seen_face_tick[kind] = box_int(0);
+    }
+    minibuffer_prompt = car_of(saved);
+    depth_count = unbox_int(cdr_of(saved));
+    release_cons(saved);
+    Lisp_Object frame_object = selected_frame();
+    if (!noninteractive && is<frame>(frame_object) &&
+        is<window>(as<frame>(frame_object)->minibuf_win))
+        move_cursor_in_window(as<window>(as<frame>(frame_object)->minibuf_win), 0, false);
+    return nil;
+}
+
+// (read-minibuffer-internal PROMPT)
+// Let the user edit the text in the minibuffer, shown behind PROMPT. A command ends this by a throw
+// to `exit'.
+static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
+{
+    check_string(prompt);
+    frame* f = selected_frame_or_error();
+    note_interactive_input_read();
+    int depth = binding_depth();
+    push_unwind_handler(read_minibuffer_unwind,
+                        transient_cons(minibuffer_prompt, box_int(depth_count)));
+    minibuffer_prompt = prompt;
+    minibuffer_window_global = f->minibuf_win;
+    run_hook_symbol(symbols.minibuffer_setup_hook);
+    ++depth_count;
+    echo_area_clear(to_lisp(f), nil, false);
+    return unwind_to_depth(depth, run_command_loop(true));
+}
+
+// ---- Completion
+
+namespace {
+
+struct candidate {
+    Lisp_Object name;    // a string
+    Lisp_Object element; // what the predicate gets
+};
+
+struct completion {
+    Lisp_Object text, predicate;
+
+    bool starts_with_text(Lisp_Object name) const
+    {
+        int length = as_string(text).size;
+        return is_string(name) && as_string(name).size >= length &&
+               compare_completion_prefix(as_string(name).data, as_string(text).data, length,
+                                         completion_ignore_case) < 0;
+    }
+
+    bool accepts(const candidate& c) const
+    {
+        if (completion_regexp_rejects(as_string(c.name).data))
+            return false;
+        return predicate == nil || call_lisp_1(predicate, c.element) != nil;
+    }
+
+    // Calls FUNCTION with the name of each element that begins with the text and is accepted.
+    template <class Function> void for_each(Lisp_Object collection, const Function& function) const
+    {
+        gc_protect guard(collection);
+        auto offer = [&](const candidate& c) {
+            quit_check();
+            if (starts_with_text(c.name) && accepts(c))
+                function(c.name);
+        };
+        if (is_vector(collection)) {
+            for (int i = 0; i < as_vector(collection).size; ++i)
+                for_each_in_bucket(as_vector(collection).contents[i], offer);
+            return;
+        }
+        for (Lisp_Object rest = collection; is_cons(rest); rest = cdr_of(rest))
+            if (is_cons(car_of(rest)))
+                offer({car_of(car_of(rest)), car_of(rest)});
+    }
+
+    template <class Offer> static void for_each_in_bucket(Lisp_Object bucket, const Offer& offer)
+    {
+        if (is_integer(bucket)) // an empty one
+            return;
+        if (!is_symbol(bucket))
+            signal_error_with_object("Bad obarry passed to try-completions", bucket);
+        for (lisp_symbol* symbol = as<lisp_symbol>(bucket); symbol; symbol = symbol->next)
+            offer({make_pointer(symbol->name, lisp_tag::string), to_lisp(symbol)});
+    }
+};
+
+} // namespace
+
+static bool is_completion_function(Lisp_Object collection)
+{
+    if (is_cons(collection))
+        return is_symbol(car_of(collection)) && car_of(collection) != nil;
+    return collection != nil && !is_vector(collection);
+}
+
+static std::string_view text_of(Lisp_Object string)
+{
+    return {as_string(string).data, size_t(as_string(string).size)};
+}
+
+// The best match so far and how much of it all matches have in common.
+struct common_start {
+    Lisp_Object text, best = nil;
+    int size = 0, count = 0;
+
+    void add(Lisp_Object name)
+    {
+        if (count++ == 0) {
+            best = name;
+            size = as_string(name).size;
+            return;
+        }
+        int compared = std::min(size, as_string(name).size);
+        int same = compare_completion_prefix(as_string(best).data, as_string(name).data, compared,
+                                             completion_ignore_case);
+        if (same < 0)
+            same = compared;
+        if (completion_ignore_case && is_better(name, same))
+            best = name;
+        size = same;
+    }
+
+    // Among names that differ only in case: the one that is all of the common part, else the one
+    // that has the letters as they were typed.
+    bool is_better(Lisp_Object name, int same) const
+    {
+        bool whole = as_string(name).size == same, best_whole = as_string(best).size == same;
+        if (whole && as_string(name).size < as_string(best).size)
+            return true;
+        if (whole != best_whole)
+            return false;
+        return text_of(name).substr(0, text_of(text).size()) == text_of(text) &&
+               text_of(best).substr(0, text_of(text).size()) != text_of(text);
+    }
+};
+
+// (try-completion STRING COLLECTION &optional PREDICATE)
+// Return what all names of COLLECTION that begin with STRING have in common, t when STRING is the
+// only one, nil when there is none. COLLECTION is a list whose elements start with the names, an
+// obarray, or a function that is called with STRING, PREDICATE and nil and gives the answer. Only
+// elements for which PREDICATE is true count.
+static Lisp_Object try_completion(Lisp_Object string, Lisp_Object collection, Lisp_Object predicate)
+{
+    check_string(string);
+    if (is_completion_function(collection))
+        return call_lisp(collection, string, predicate, nil);
+    common_start matches{string};
+    gc_protect guard(string, matches.best);
+    completion{string, predicate}.for_each(collection,
+                                           [&](Lisp_Object name) { matches.add(name); });
+    if (matches.count == 0)
+        return nil;
+    int typed = as_string(string).size;
+    if (completion_ignore_case && matches.size == typed && as_string(matches.best).size > typed)
+        return string;
+    if (matches.count == 1 && matches.size == typed &&
+        text_of(matches.best).substr(0, size_t(typed)) == text_of(string))
+        return t;
+    return string_from_bytes(as_string(matches.best).data, matches.size);
+}
+
+// (all-completions STRING COLLECTION &optional PREDICATE)
+// Return a list of the names of COLLECTION that begin with STRING; the arguments are as in
+// `try-completion', but a function gets t as its last one. Names that begin with a blank count only
+// when STRING does.
+static Lisp_Object all_completions(Lisp_Object string, Lisp_Object collection,
+                                   Lisp_Object predicate)
+{
+    check_string(string);
+    if (is_completion_function(collection))
+        return call_lisp(collection, string, predicate, t);
+    Lisp_Object names = nil;
+    gc_protect guard(string, names);
+    bool blanks = as_string(string).data[0] == ' ';
+    completion{string, predicate}.for_each(collection, [&](Lisp_Object name) {
+        if (blanks || as_string(name).data[0] != ' ')
+            names = cons(name, names);
+    });
+    return nreverse(names);
+}
+
+// ---- Start-up
+
+constinit primitive minibuffer_primitives[] = {
+    {"minibuffer-depth", minibuffer_depth_primitive},
+    {"read-minibuffer-internal", read_minibuffer_internal},
+    {"try-completion", try_completion, required(2)},
+    {"all-completions", all_completions, required(2)},
+};
+
+constinit forwarded_variable minibuffer_variables[] = {
+    // Functions that are called when a read from the minibuffer begins.
+    {"minibuffer-setup-hook", minibuffer_setup_hook},
+    // Non-nil means that completion takes capital and small letters for the same.
+    {"completion-ignore-case", completion_ignore_case},
+    // Regular expressions that every name must match to count in completion.
+    {"completion-regexp-list", completion_regexp_list},
+};
+
+void register_symbols_minibuffer()
+{
+    define_symbol_globals(symbols);
+    define_echo_area_symbols();
+    define_primitives(minibuffer_primitives);
+}
+
+void register_variables_minibuffer()
+{
+    minibuffer_setup_hook = completion_regexp_list = minibuffer_prompt = nil;
+    register_static_root(&minibuffer_prompt);
+    define_forwarded_variables(minibuffer_variables);
+}
+
+void minibuffer_create_buffers()
+{
+    for (Lisp_Object* buffer : {&minibuffer_buffer, &echo_area_buffer})
+        register_static_root(buffer);
+    minibuffer_buffer = get_buffer_create(string_from_zstring(" *Minibuf-0*"));
+    echo_area_buffer = get_buffer_create(string_from_zstring(" *Echo Area*"));
+}

@@ -1,0 +1,84 @@
+;; Keymaps: storing and finding bindings, describing keys, the keys of a command.
+
+(defun new-map (&rest bindings)
+  "A keymap with BINDINGS, KEYS DEFINITION and so on."
+  (let ((map (make-sparse-keymap)))
+    (while bindings
+      (define-key map (car bindings) (car (cdr bindings)))
+      (setq bindings (cdr (cdr bindings))))
+    map))
+
+(check "keys are found as they were bound, however they are written"
+       '(a b c d 1 nil e e)
+       (let ((map (new-map 'f1 'a '(control f1) 'b [(meta shift up) f2] 'c "\e\C-x" 'd "\M-z" 'e)))
+         (list (lookup-key map 'f1) (lookup-key map [(control f1)]) (lookup-key map [(meta shift up) f2])
+               (lookup-key map [(control meta x)]) (lookup-key map [f1 f1 f1]) (lookup-key map [f3])
+               (lookup-key map "\ez") (lookup-key map [(meta z)]))))
+(check "what terminals can't tell apart is bound together in strings only"
+       '((a a) (b nil) (c c))
+       (let ((map (new-map "\C-h" 'a [(control i)] 'b "\t" 'c)))
+         (list (list (lookup-key map [backspace]) (lookup-key map [(control h)]))
+               (let ((map (new-map [(control i)] 'b)))
+                 (list (lookup-key map [(control i)]) (lookup-key map [tab])))
+               (list (lookup-key map [tab]) (lookup-key map [(control i)])))))
+(check "bindings are counted, and only changes count as such"
+       '(2 t)
+       (let ((map (new-map "\C-a" 'a "\C-b" 'b)))
+         (list (keymap-fullness map)
+               (let ((tick keymap-tick)) (define-key map "\C-a" 'a) (= tick keymap-tick)))))
+(check "bad keys are refused, with the reason"
+       '((error "Key is a modifier name" control)
+         (error "unknown modifier" f1)
+         (error "invalid keysym (see doc of define-key)" C-x)
+         (args-out-of-range 200 32 127)
+         (error "Map contains meta-bindings, can't bind"))
+       (let ((map (new-map "\M-x" 'a)))
+         (append (mapcar '(lambda (key)
+                            (condition-case problem (define-key map (vector key) 'a)
+                              (error problem)))
+                         '(control (f1 f2) C-x 200))
+                 (list (condition-case problem (define-key map "\e" 'a)
+                         (error (list (car problem) (car (cdr problem)))))))))
+
+(check "parents serve where a keymap has nothing, in order; cycles are refused"
+       '((own first second nil) "Cyclic keymap indirection")
+       (let ((map (new-map 'f1 'own)) (first (new-map 'f1 'hidden 'f2 'first)) (second (new-map 'f2 'hidden 'f3 'second)))
+         (set-keymap-parents map (list first second))
+         (list (mapcar '(lambda (key) (lookup-key map key)) '(f1 f2 f3 f4))
+               (condition-case problem (set-keymap-parents second map)
+                 (error (car (cdr problem)))))))
+(check "a copy has prefix keymaps of its own"
+       '(b a)
+       (let* ((map (new-map [f1 f2] 'a)) (copy (copy-keymap map)))
+         (define-key copy [f1 f2] 'b)
+         (list (lookup-key copy [f1 f2]) (lookup-key map [f1 f2]))))
+
+(check "the keys of a command; bindings hidden by an earlier map don't count"
+       '(([f1] [f2 (control x)]) ([f2 (control x)]) [f1])
+       (let ((map (new-map 'f1 'a [f2 (control x)] 'a)))
+         (list (where-is-internal 'a (list map))
+               (where-is-internal 'a (list (new-map 'f1 'b) map))
+               (where-is-internal 'a (list map) t))))
+(check "descriptions"
+       '("C-x RET a" "M-C-f1" "f1" "^A" "\\001" "\\201")
+       (list (key-description "\C-x\ra") (single-key-description '(meta control f1)) (key-description 'f1)
+             (let ((ctl-arrow t)) (text-char-description 1))
+             (let ((ctl-arrow nil)) (text-char-description 1))
+             (let ((ctl-arrow 160)) (text-char-description 129))))
+(check "the table of bindings joins characters in a row"
+       "\na .. c          self-insert-command\nf1              << Prefix Command >>\n\nf1 f2           x\n"
+       (in-text ""
+         (describe-bindings-internal (new-map "a" 'self-insert-command "b" 'self-insert-command
+                                              "c" 'self-insert-command [f1 f2] 'x))
+         (buffer-substring)))
+(check "active keymaps: minor modes, the buffer's own, the global one; overriding leaves the last"
+       '((minor local t) (over t))
+       (let ((minor (new-map)) (local (new-map)) (over (new-map)))
+         (defvar some-mode t)
+         (let ((name '(lambda (map) (cond ((eq map minor) 'minor) ((eq map local) 'local) ((eq map over) 'over)
+                                          (t (eq map (current-global-map))))))
+               (minor-mode-map-alist (list (cons 'some-mode minor))))
+           (in-text ""
+             (use-local-map local)
+             (list (mapcar name (current-keymaps))
+                   (let ((overriding-local-map over)) (mapcar name (current-keymaps))))))))
