@@ -1,6 +1,13 @@
 ;; The list of buffers, the current one, per-buffer variables, and killing.
 
-(defun names (buffers) (mapcar 'buffer-name buffers))
+(defun names (buffers)
+  "The names of BUFFERS, without the editor's own ones, which begin with a blank."
+  (let (names)
+    (while buffers
+      (if (string-match "^[^ ]" (buffer-name (car buffers)))
+          (setq names (cons (buffer-name (car buffers)) names)))
+      (setq buffers (cdr buffers)))
+    (nreverse names)))
 
 (defmacro with-buffers (names &rest body)
   "Run BODY with new buffers of these NAMES, the first one current. All others are killed before and after."
