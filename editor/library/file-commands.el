@@ -105,8 +105,8 @@
           (setq buffer-read-only (not (file-writable-p file))))
       (unless (run-hook-with-args-until-success 'find-file-not-found-hooks)
         (message "(New file)")))
-    (setq buffer-file-name file
-          buffer-file-truename (compute-buffer-file-truename buffer))
+    (setq buffer-file-name file)
+    (compute-buffer-file-truename)
     (set-buffer-modified-p nil)
     (after-find-file)))
 
@@ -118,11 +118,6 @@
       (message "Auto save file is newer; consider M-x recover-file"))
   (normal-mode)
   (run-hooks 'find-file-hooks))
-
-(defun compute-buffer-file-truename (&optional buffer)
-  "Return the name of the file of BUFFER without symbolic links, or nil when it visits none."
-  (let ((name (buffer-file-name buffer)))
-    (if name (file-truename name))))
 
 (defun insert-file (name)
   "Insert the text of the file NAME behind point, and set the mark behind it."
@@ -245,9 +240,9 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
     (if (file-directory-p file)
         (setq file (concat (file-name-as-directory file) (buffer-name))))
     (setq buffer-file-name file
-          buffer-file-truename (compute-buffer-file-truename)
           default-directory (file-name-directory file)
           buffer-backed-up nil)
+    (compute-buffer-file-truename)
     (clear-visited-file-modtime)
     (rename-buffer (generate-new-buffer-name (file-name-nondirectory file) (buffer-name)))
     (if buffer-auto-save-file-name (rename-auto-save-file))
@@ -322,23 +317,3 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
            (file-exists-p buffer-auto-save-file-name))
       (delete-file buffer-auto-save-file-name))
   (set-buffer-auto-saved))
-
-;; ---- Questions of the native code about files that others change too
-
-(defun ask-user-about-lock (file owner)
-  "Ask what to do about FILE, which OWNER is editing. Return t to take the lock, nil to go on without it."
-  (let ((question (format "%s is locking %s: action (s, q, p, ?)? " owner (file-name-nondirectory file)))
-        answer)
-    (while (not (memq answer '(?s ?q ?p)))
-      (message "%s" question)
-      (setq answer (downcase (read-char)))
-      (if (eq answer ??)
-          (setq question "s: take the lock   p: edit anyway   q: don't edit ")))
-    (if (eq answer ?q) (signal 'file-locked (list "File is locked" file owner)))
-    (eq answer ?s)))
-
-(defun ask-user-about-supersession-threat (file)
-  "Ask whether to change the text of FILE, which somebody else has changed on disk."
-  (unless (yes-or-no-p (format "%s changed on disk; really edit the buffer? " (file-name-nondirectory file)))
-    (signal 'file-supersession (list "File changed on disk" file)))
-  (message "File on disk now will become a backup file if you save these changes."))
