@@ -34,12 +34,6 @@ static void store(const LITTLENUM_TYPE* littlenums, std::ptrdiff_t count, long e
     result->exponent = exponent + long(lost);
 }
 
-void flonum_copy(const FLONUM_TYPE* in, FLONUM_TYPE* out)
-{
-    out->sign = in->sign;
-    store(in->low, in->leader - in->low + 1, in->exponent, out);
-}
-
 void flonum_multip(const FLONUM_TYPE* a, const FLONUM_TYPE* b, FLONUM_TYPE* product)
 {
     auto is_number = [](const FLONUM_TYPE* n) { return n->sign == '+' || n->sign == '-'; };

@@ -341,7 +341,8 @@ static void emit_string()
         while (*p != '"' && *p != '\\' && *p != '\n' && p < buffer_limit)
             ++p;
         auto length = int(p - input_line_pointer);
-        memcpy(frag_more(length), input_line_pointer, size_t(length));
+        if (length > 0)
+            memcpy(frag_more(length), input_line_pointer, size_t(length));
         input_line_pointer += length;
         int c = next_char_of_string();
         if (c == end_of_string)
@@ -477,6 +478,11 @@ void do_align(int power, const char* fill, int length, unsigned max)
     bool code = now_seg != data_section && !seg_info(now_seg)->bss;
     if (power == 0) {
         // every address will do
+    } else if (mri_common_symbol) {
+        uint32_t mask = (1u << power) - 1;
+        S_SET_VALUE(mri_common_symbol,
+                    offsetT((uint32_t(S_GET_VALUE(mri_common_symbol)) + mask) & ~mask));
+        return;
     } else if (now_seg == absolute_section) {
         frag_align(power, 0, max);
     } else if (code && (!fill || (length == 1 && *fill == '\x90'))) {

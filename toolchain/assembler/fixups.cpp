@@ -182,9 +182,10 @@ static void fixup_segment(segT segment)
         i386_validate_fix(fixup);
         offsetT number = fixup->fx_offset;
         if (fixup->fx_addsy && fixup->fx_addsy->sy_mri_common) {
-            number = wrapping_add(number, S_GET_VALUE(fixup->fx_addsy));
+            const expressionS& place = fixup->fx_addsy->sy_value;
+            number = wrapping_add(number, place.X_add_number);
             fixup->fx_offset = number;
-            fixup->fx_addsy = fixup->fx_addsy->sy_value.X_add_symbol;
+            fixup->fx_addsy = place.X_add_symbol;
         }
         if (fixup->fx_subsy)
             subtract_symbol(fixup, &number);
@@ -208,7 +209,7 @@ static void fixup_segment(segT segment)
         }
         check_overflow(fixup, number);
         if (!fixup->fx_done) {
-            md_apply_fix3(fixup, number, segment);
+            md_apply_fix3(fixup, number);
             fixup->fx_done = !fixup->fx_addsy && !fixup->fx_pcrel;
         }
     }
@@ -226,7 +227,7 @@ void write_relocs(segT segment)
         if (!relocation)
             continue;
         asymbol* symbol = *relocation->sym_ptr_ptr;
-        if (symbol->flags & BSF_SECTION_SYM)
+        if ((symbol->flags & BSF_SECTION_SYM) && symbol->section->owner)
             symbol->flags |= BSF_SECTION_SYM_USED;
         made.push_back(relocation);
         char* reason = nullptr;

@@ -20,7 +20,6 @@ enum { ERROR_EXPONENT_OVERFLOW = 2 };
 // Reads a decimal number. Returns 0 or ERROR_EXPONENT_OVERFLOW; *TEXT moves behind the number.
 int atof_generic(const char** text, FLONUM_TYPE* result);
 
-void flonum_copy(const FLONUM_TYPE* in, FLONUM_TYPE* out);
 void flonum_multip(const FLONUM_TYPE* a, const FLONUM_TYPE* b, FLONUM_TYPE* product);
 
 // Reads a number of a kind (f: 2 words, d: 4, x: 5) into IEEE words, the most significant first.

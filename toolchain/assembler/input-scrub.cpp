@@ -87,6 +87,8 @@ char* input_scrub_new_file(const char* name)
     input_file_open(name, !flag_no_comments);
     now.physical_input_file = *name ? notes.copy(name) : "{standard input}";
     now.physical_input_line = 0;
+    now.logical_input_file = nullptr;
+    now.logical_input_line = -1;
     now.partial_size = 0;
     return now.buffer_start.get() + 1;
 }

@@ -310,10 +310,10 @@ static void make_sections()
     bfd_set_section_flags(data_section, applicable & (SEC_ALLOC | SEC_LOAD | SEC_RELOC));
     bfd_set_section_flags(bss_section, applicable & SEC_ALLOC);
     seg_info(bss_section)->bss = true;
-    subseg_get(BFD_ABS_SECTION_NAME, false);
-    subseg_get(BFD_UND_SECTION_NAME, false);
-    reg_section = subseg_get("*VASK `reg' section*", false);
-    expr_section = subseg_get("*VASK `expr' section*", false);
+    subseg_get(BFD_ABS_SECTION_NAME);
+    subseg_get(BFD_UND_SECTION_NAME);
+    reg_section = subseg_get("*VASK `reg' section*");
+    expr_section = subseg_get("*VASK `expr' section*");
     subseg_set(text_section, 0);
 }
 

@@ -72,7 +72,9 @@ static void align_after_odd_bytes()
         return;
     do_align(1, nullptr, 0, 0);
     mri_pending_align = false;
-    if (line_label) {
+    if (line_label && line_label->sy_mri_common) {
+        line_label->sy_value.X_add_number = S_GET_VALUE(mri_common_symbol);
+    } else if (line_label) {
         line_label->sy_frag = frag_now;
         S_SET_VALUE(line_label, offsetT(frag_now_fix()));
     }
@@ -278,12 +280,6 @@ offsetT get_absolute_expression()
     if (value.X_op != O_absent)
         koda_bad("bad or irreducible absolute expression; zero assumed");
     return 0;
-}
-
-char get_absolute_expression_and_terminator(offsetT* value)
-{
-    *value = get_absolute_expression();
-    return *input_line_pointer++;
 }
 
 static segT get_segmented_expression(expressionS* result)

@@ -57,7 +57,6 @@ void ignore_rest_of_line();
 void s_ignore(int);
 
 offsetT get_absolute_expression();
-char get_absolute_expression_and_terminator(offsetT* value);
 segT get_known_segmented_expression(expressionS* result);
 
 // A string in quotes, decoded; it lives for the whole run. nullptr after a complaint.

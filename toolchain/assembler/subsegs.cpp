@@ -113,16 +113,14 @@ void subseg_set(segT segment, int subsegment)
     mri_common_symbol = nullptr;
 }
 
-segT subseg_get(const char* name, bool force_new)
+segT subseg_get(const char* name)
 {
-    if (!force_new && now_seg && strcmp(now_seg->name, name) == 0)
+    if (now_seg && strcmp(now_seg->name, name) == 0)
         return now_seg;
-    segT segment = force_new ? nullptr : bfd_get_section_by_name(stdoutput, name);
+    segT segment = bfd_get_section_by_name(stdoutput, name);
     if (!segment) {
         // The library keeps the pointer, not the text.
-        char* lasting = notes.copy(name);
-        segment =
-            (force_new ? bfd_make_section_anyway : bfd_make_section_old_way)(stdoutput, lasting);
+        segment = bfd_make_section_old_way(stdoutput, notes.copy(name));
         if (!segment)
             koda_fatal("can't make section %s: %s", name, bfd_errmsg(bfd_get_error()));
     }
@@ -134,7 +132,7 @@ segT subseg_get(const char* name, bool force_new)
 
 segT subseg_new(const char* name, int subsegment)
 {
-    segT segment = subseg_get(name, false);
+    segT segment = subseg_get(name);
     subseg_set_rest(segment, subsegment);
     return segment;
 }

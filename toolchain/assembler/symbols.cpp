@@ -293,8 +293,11 @@ static void fold_absolute_part(expressionS& value)
 // equated to one that other files define.
 static bool resolve_expression(symbolS* symbol, offsetT* result)
 {
-    fold_absolute_part(symbol->sy_value);
-    const expressionS value = symbol->sy_value;
+    expressionS value = symbol->sy_value;
+    fold_absolute_part(value);
+    if (symbol->sy_resolved)
+        return true; // its parts led back to it, which was reported
+    symbol->sy_value = value;
     symbolS* left = value.X_add_symbol;
     symbolS* right = value.X_op_symbol;
     offsetT own = wrapping_add(value.X_add_number, offsetT(symbol->sy_frag->fr_address));
@@ -309,10 +312,8 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
 
     case O_symbol:
         resolve_symbol_value(left);
-        if (symbol->sy_mri_common) {
-            *result = value.X_add_number;
-            return left->sy_resolved;
-        }
+        if (symbol->sy_mri_common)
+            return left->sy_resolved; // relocations take it apart
         if (value.X_add_number == 0)
             copy_symbol_attributes(symbol, left);
         if (!S_IS_DEFINED(left) || S_IS_COMMON(left)) {
@@ -372,7 +373,7 @@ static void resolve_one(symbolS* symbol)
     symbol->sy_resolving = true;
     offsetT value = 0;
     bool resolved = resolve_expression(symbol, &value);
-    if (!is_equated_to_undefined(symbol))
+    if (!symbol->sy_mri_common && !is_equated_to_undefined(symbol))
         S_SET_VALUE(symbol, value);
     symbol->sy_resolving = false;
     if (resolved) {

@@ -254,7 +254,7 @@ addressT md_pcrel_from(const fixS* fixup)
     return fixup->fx_frag->fr_address + addressT(fixup->fx_where) + fixup->fx_size;
 }
 
-void md_apply_fix3(fixS* fixup, offsetT value, segT)
+void md_apply_fix3(fixS* fixup, offsetT value)
 {
     if (const symbolS* symbol = fixup->fx_addsy) {
         auto place = offsetT(fixup->fx_frag->fr_address + addressT(fixup->fx_where));
@@ -263,7 +263,7 @@ void md_apply_fix3(fixS* fixup, offsetT value, segT)
             // The distance counts from its own place. The object library subtracts that again
             // where the relocation names a section.
             value = wrapping_add(value, place);
-            if (symbol->bsym->flags & BSF_SECTION_SYM)
+            if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);
             break;
         case BFD_RELOC_386_PLT32:

@@ -51,7 +51,7 @@ void i386_align_code(fragS* fragment, int count);
 const char* md_atof(int type, char* bytes, int* size);
 
 // Fixups.
-void md_apply_fix3(fixS* fixup, offsetT value, segT segment);
+void md_apply_fix3(fixS* fixup, offsetT value);
 addressT md_pcrel_from(const fixS* fixup);
 void i386_validate_fix(fixS* fixup);
 bool tc_i386_fix_adjustable(const fixS* fixup); // may refer to the section instead of the symbol

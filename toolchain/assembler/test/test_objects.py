@@ -79,6 +79,12 @@ class Objects(unittest.TestCase):
         self.assertEqual({name: symbols.get(name) for name in expected}, expected)
         self.assertNotIn(".L1", symbols)
 
+    def test_places_in_a_common_section(self):
+        result = assemble(".common c,8\na: .ds.b 3\nb: .ds.w 2\n.text\n.long a, b+1\n", "-M")
+        self.assertEqual(result.object.symbols["c"][:3], (COMMON, 8, 8))
+        self.assertEqual(result.object.text.hex(), "0000000005000000")
+        self.assertEqual([name for _, _, name in result.object.relocations[".text"]], ["c", "c"])
+
     def test_relocations_name_sections_or_symbols(self):
         result = assemble("""
             .globl g
