@@ -32,13 +32,20 @@ struct console : lcrecord_head, console_slots {
 extern Lisp_Object console_list_value;     // oldest first
 extern Lisp_Object selected_console_value; // nil while there is none
 
+template <class Function> void for_each_console(Function function)
+{
+    for (Lisp_Object c = console_list_value; is_cons(c); c = cdr_of(c))
+        function(as<console>(car_of(c)));
+}
+
+// For a new device.
 Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object connection,
                                  Lisp_Object props);
 void remove_console(console* c, bool force, bool skip_only_frame_check, bool from_io_error);
 Lisp_Object console_io_error_delete(Lisp_Object console);
-console* resolve_console_arg(Lisp_Object object); // nil: the selected one; frames and devices too
-void set_selected_console_raw(Lisp_Object console);
+console* resolve_console_arg(Lisp_Object object);   // nil: the selected one; frames and devices too
+void set_selected_console_raw(Lisp_Object console); // or nil
 void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
-Lisp_Object cdfw_console(Lisp_Object object); // console, device, frame or window
-Lisp_Object find_console(Lisp_Object connection, Lisp_Object type);
+Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil
+Lisp_Object find_console(Lisp_Object connection, Lisp_Object type); // nil: none
 Lisp_Object select_console(Lisp_Object console);

@@ -87,6 +87,9 @@ struct console_type_ops {
     void (*frame_set_icon_op)(frame* f);
     void (*frame_popup_menu_op)(Lisp_Object menu, Lisp_Object event);
     Lisp_Object (*frame_parent_op)(frame* f);
+    // Where there is no text, a frame looks as its default face. PROPERTY: `foreground',
+    // `background' or `font'.
+    void (*frame_default_face_op)(frame* f, Lisp_Object property, Lisp_Object instance);
 
     // ---- Drawing; required
     int (*text_width_op)(face_cache_element* face, const unsigned char* characters, int count);
@@ -156,9 +159,18 @@ struct console_type_ops {
 };
 
 extern console_type_ops dead_console_type; // of deleted consoles, devices and frames
+extern console_type_ops stream_console_type, tty_console_type;
 
+// Makes a kind known that has its name and operations; fills in its symbols.
 void register_console_type(console_type_ops* type);
 console_type_ops* lookup_console_type(Lisp_Object symbol, errb_mode errb); // null: not registered
 bool valid_console_type_p(Lisp_Object symbol);
-Lisp_Object console_type_list();
+Lisp_Object console_type_list(); // newest first
+// In the order in which they were registered.
 void for_each_console_type(void (*function)(console_type_ops* type, void* data), void* data);
+template <class Function> void for_every_console_type(Function function)
+{
+    for_each_console_type(
+        [](console_type_ops* type, void* data) { (*static_cast<Function*>(data))(type); },
+        &function);
+}

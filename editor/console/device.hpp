@@ -2,6 +2,7 @@
 #pragma once
 
 #include "console/console.hpp"
+#include "core/services.hpp"
 
 // The last answer of the mapping from pixels of a frame to what is there
 // (display/pixel_location.cpp).
@@ -43,13 +44,21 @@ struct device : lcrecord_head {
 
 extern int async_device_change_count; // window-size changes that are not applied yet
 
-device* resolve_device_arg(Lisp_Object object); // nil: the selected one
+// resolve_device_arg is in core/services.hpp.
 Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props);
-void remove_device(device* d, bool force, bool skip_only_frame_check, bool from_io_error);
+Lisp_Object find_device(Lisp_Object connection, Lisp_Object type); // nil: none
+// FROM_CONSOLE: the console itself is being deleted.
+void remove_device(device* d, bool force, bool from_console, bool from_io_error);
 Lisp_Object device_io_error_delete(Lisp_Object device);
+Lisp_Object dfw_device(Lisp_Object object); // of a device, frame or window; else nil
+Lisp_Object select_device(Lisp_Object device);
 void set_selected_device_raw(Lisp_Object device);
 void set_device_selected_frame_raw(device* d, Lisp_Object frame); // for frames; see select_window
-void apply_async_device_changes();
+// Others to select instead, with a selected frame: terminals and displays before streams. Or nil.
+Lisp_Object find_other_device(device* d, bool on_same_console);
+Lisp_Object find_frame_off_device(device* d); // with text of its own; or nil
+void apply_async_device_changes();            // when async_device_change_count says so
+// Without collections or quitting; an error ends the program.
 void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil);
 
 template <class Function> void for_each_device(Function function)
