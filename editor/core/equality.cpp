@@ -62,7 +62,10 @@ bool equal_recursive(Lisp_Object a, Lisp_Object b, int depth)
 
 // (equal OBJECT1 OBJECT2)
 // Return t if the two objects have the same structure and contents.
-Lisp_Object equal(Lisp_Object a, Lisp_Object b) { return box_bool(equal_recursive(a, b, 0)); }
+Lisp_Object equal(Lisp_Object a, Lisp_Object b)
+{
+    return box_bool(equal_recursive(a, b, 0));
+}
 
 // ---- Walking property lists
 
@@ -70,8 +73,8 @@ static constinit struct {
     symbol_global list{"list"};
 } symbols;
 
-// A walk over a property list that finds out about bad data as it goes: a hare runs ahead at twice the
-// speed. `place' is where the property cons that was reached hangs; it is null at the end.
+// A walk over a property list that finds out about bad data as it goes: a hare runs ahead at twice
+// the speed. `place' is where the property cons that was reached hangs; it is null at the end.
 class plist_walk {
     Lisp_Object* head;
     Lisp_Object* tortoise;
@@ -469,14 +472,9 @@ Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument, compa
     return merge_sorted_lists(list, back, argument, compare);
 }
 
-// The lists are in pieces while the predicate runs, so no collection may start.
 static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predicate)
 {
-    int depth = binding_depth();
-    push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
-    gc_forbidden = 1;
-    Lisp_Object less = unwind_to_depth(depth, call_lisp_2(predicate, x, y));
-    return less != nil ? 1 : -1;
+    return call_lisp_2(predicate, x, y) != nil ? 1 : -1;
 }
 
 // (sort LIST PREDICATE)
@@ -484,7 +482,11 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
 // PREDICATE gets two elements and returns non-nil if the first belongs before the second.
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate)
 {
-    return sort_list_with_compare(list, predicate, call_sort_predicate);
+    // The list is in pieces while the predicate runs, so no collection may start.
+    int depth = binding_depth();
+    push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
+    gc_forbidden = 1;
+    return unwind_to_depth(depth, sort_list_with_compare(list, predicate, call_sort_predicate));
 }
 
 constinit primitive equality_primitives[] = {
@@ -516,7 +518,8 @@ constinit primitive equality_primitives[] = {
     {"check-valid-plist", check_valid_plist},
     {"valid-plist-p", valid_plist_p},
     // (canonicalize-plist PLIST &optional NIL-MEANS-NOT-PRESENT)
-    // Remove the later ones of repeated properties from PLIST, which is changed. Return the new list.
+    // Remove the later ones of repeated properties from PLIST, which is changed. Return the new
+    // list.
     {"canonicalize-plist", canonicalize<false>, required(1)},
     // (lax-plist-get PLIST PROPERTY &optional DEFAULT)
     // Like `plist-get', but properties are compared by `equal'.

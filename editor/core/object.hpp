@@ -52,11 +52,15 @@ constexpr Lisp_Object box_int(int64_t value) { return {uint32_t(value) & value_m
 constexpr int unbox_int(Lisp_Object x) { return int32_t(x.word << 4) >> 4; }
 constexpr Lisp_Object box_char(unsigned char code) { return {code}; }
 
-constexpr bool is_integer(Lisp_Object x) { return x.tag() == lisp_tag::integer; }
-constexpr bool is_cons(Lisp_Object x) { return x.tag() == lisp_tag::cons; }
-constexpr bool is_string(Lisp_Object x) { return x.tag() == lisp_tag::string; }
-constexpr bool is_vector(Lisp_Object x) { return x.tag() == lisp_tag::vector; }
-constexpr bool is_record(Lisp_Object x) { return x.tag() == lisp_tag::record; }
+constexpr bool has_tag(Lisp_Object x, lisp_tag tag)
+{
+    return (x.word & 7U << tag_shift) == uint32_t(tag) << tag_shift; // shorter code than by tag()
+}
+constexpr bool is_integer(Lisp_Object x) { return has_tag(x, lisp_tag::integer); }
+constexpr bool is_cons(Lisp_Object x) { return has_tag(x, lisp_tag::cons); }
+constexpr bool is_string(Lisp_Object x) { return has_tag(x, lisp_tag::string); }
+constexpr bool is_vector(Lisp_Object x) { return has_tag(x, lisp_tag::vector); }
+constexpr bool is_record(Lisp_Object x) { return has_tag(x, lisp_tag::record); }
 
 inline Lisp_Object make_pointer(const void* address, lisp_tag tag)
 {

@@ -48,6 +48,19 @@ inline bool is_symbol_value_record(Lisp_Object x)
            sizeof symbol_value_types;
 }
 
+// True of a symbol whose value is not void and lies in the symbol itself.
+inline bool has_ordinary_value(Lisp_Object x)
+{
+    return is_record(x) && x.address<record_head>()->type == &lisp_symbol::type.type &&
+           !is_symbol_value_record(as_symbol(x).value);
+}
+// The same, or void.
+inline bool has_own_value_cell(Lisp_Object x)
+{
+    return is_record(x) && x.address<record_head>()->type == &lisp_symbol::type.type &&
+           (as_symbol(x).value == unbound_marker || !is_symbol_value_record(as_symbol(x).value));
+}
+
 // A kind of record (buffers, consoles) with a run of slots that variables are forwarded into. A forward
 // record points at its slot in MODES; the slot lies at the same offset in every record of the family.
 // The mode is an integer: a positive one is the slot's bit in the record's local flags, which is set

@@ -17,7 +17,7 @@ binding_stack_entry* binding_stack;
 int binding_stack_depth;
 int max_specpdl_size = 3000;
 
-static int binding_stack_size;
+int binding_stack_size;
 
 void setup_binding_stack()
 {
@@ -112,18 +112,12 @@ static Lisp_Object kill_buffer_local_binding(Lisp_Object buffer)
 
 // ---- Binding and unwinding
 
-static inline bool has_ordinary_value(Lisp_Object symbol)
-{
-    Lisp_Object value = as_symbol(symbol).value;
-    return !is_symbol_value_record(value) || value == unbound_marker;
-}
-
-void bind_dynamically(Lisp_Object symbol, Lisp_Object value)
+void bind_with_care(Lisp_Object symbol, Lisp_Object value)
 {
     check_symbol(symbol);
     if (symbol == nil || symbol == t)
         signal_condition_noreturn(errors.setting_constant, list_of_two(symbol, value));
-    if (has_ordinary_value(symbol)) {
+    if (has_own_value_cell(symbol)) {
         push(symbol, as_symbol(symbol).value, nullptr);
         as_symbol(symbol).value = value;
         return;
@@ -148,28 +142,44 @@ static void undo_newest()
         popped_symbol = entry.symbol;
         gc_protect guard(entry.symbol, entry.saved);
         entry.function(entry.saved);
-    } else if (has_ordinary_value(entry.symbol)) {
-        as_symbol(entry.symbol).value = entry.saved;
     } else {
         set(entry.symbol, entry.saved);
     }
+}
+
+// A handler must not throw to a catch that was entered after what it undoes.
+static void leave_inner_catches()
+{
     while (catch_chain && catch_chain->binding_depth > binding_stack_depth)
         catch_chain = catch_chain->next;
 }
 
-Lisp_Object unwind_to_depth(int depth, Lisp_Object value)
+__attribute__((noinline)) static Lisp_Object unwind_with_care(int depth, Lisp_Object value)
 {
-    if (async_event_pending)
-        quit_check_if_signalled();
-    if (binding_stack_depth == depth)
-        return value;
     gc_protect guard(value);
     bool quitting = quit_flag != nil;
     quit_flag = nil;
-    while (binding_stack_depth > depth)
+    while (binding_stack_depth > depth) {
+        leave_inner_catches();
         undo_newest();
+    }
     if (quitting)
         quit_flag = t;
+    return value;
+}
+
+Lisp_Object unwind_to_depth(int depth, Lisp_Object value)
+{
+    if (__builtin_expect(async_event_pending, 0))
+        quit_check_if_signalled();
+    // Values that lie in their symbols are put back at once.
+    while (binding_stack_depth > depth) {
+        const binding_stack_entry& entry = binding_stack[binding_stack_depth - 1];
+        if (entry.function || !has_own_value_cell(entry.symbol))
+            return unwind_with_care(depth, value);
+        as_symbol(entry.symbol).value = entry.saved;
+        --binding_stack_depth;
+    }
     return value;
 }
 

@@ -11,7 +11,7 @@
 // or closes a descriptor; whatever Lisp can see is restored by a handler.
 #pragma once
 
-#include "core/object.hpp"
+#include "core/variables.hpp"
 
 using unwind_function = Lisp_Object (*)(Lisp_Object argument); // its value is ignored
 
@@ -25,8 +25,24 @@ extern binding_stack_entry* binding_stack;
 extern int binding_stack_depth;
 extern int max_specpdl_size;
 
-inline int binding_depth() { return binding_stack_depth; }
-void bind_dynamically(Lisp_Object symbol, Lisp_Object value);
+extern int binding_stack_size;
+
+inline int binding_depth()
+{
+    return binding_stack_depth;
+}
+void bind_with_care(Lisp_Object symbol, Lisp_Object value);
+inline void bind_dynamically(Lisp_Object symbol, Lisp_Object value)
+{
+    if (__builtin_expect(!has_own_value_cell(symbol) || symbol == nil || symbol == t ||
+                             binding_stack_depth == binding_stack_size,
+                         0)) {
+        bind_with_care(symbol, value);
+        return;
+    }
+    binding_stack[binding_stack_depth++] = {symbol, as_symbol(symbol).value, nullptr};
+    as_symbol(symbol).value = value;
+}
 void push_unwind_handler(unwind_function function, Lisp_Object argument);
 Lisp_Object unwind_to_depth(int depth, Lisp_Object value = nil);
 Lisp_Object value_outside_bindings(Lisp_Object symbol);

@@ -1,8 +1,7 @@
 // The byte-code interpreter: a stack machine for compiled functions.
 //
-// Its stack lies on the value stack. The text of the instructions may move when Lisp runs, so the program
-// counter is an index. Nothing that the code holds is trusted: an unassigned opcode, an index out of
-// range or an unbalanced stack is an error.
+// Its stack lies on the value stack. Nothing that the code holds is trusted: an unassigned opcode,
+// an index out of range or an unbalanced stack is an error.
 
 #include "core/allocate.hpp"
 #include "core/data.hpp"
@@ -35,8 +34,8 @@ static constinit struct {
 
 // ---- Instructions that call a primitive with what is on the stack
 //
-// COUNT operands are replaced by the result. With ADD_BUFFER the current buffer is one more argument,
-// behind DEFAULTS arguments that are nil.
+// COUNT operands are replaced by the result. With ADD_BUFFER the current buffer is one more
+// argument, behind DEFAULTS arguments that are nil.
 struct primitive_instruction {
     unsigned char opcode;
     const char* name;
@@ -127,201 +126,373 @@ void late_setup_bytecode()
     }
 }
 
-[[noreturn]] static void bad_code(const char* what)
+[[noreturn]] __attribute__((cold)) static void bad_code(const char* what)
 {
     signal_error_formatted("Invalid byte code: %s", what);
 }
 
+// The name is no primitive of this program: whatever Lisp function it names is called.
+static Lisp_Object call_by_name(const char* name, int count, const Lisp_Object* operands)
+{
+    Lisp_Object* call = value_stack_take(count + 1);
+    call[0] = intern_zstring(name);
+    std::copy_n(operands, count, call + 1);
+    Lisp_Object value = funcall_core(count + 1, call);
+    value_stack_top = call;
+    return value;
+}
+
+static Lisp_Object call_primitive(int opcode, Lisp_Object* operands)
+{
+    const primitive_instruction& row = *instruction_of[opcode];
+    const subr* primitive = primitive_of[opcode];
+    if (!primitive)
+        return call_by_name(row.name, row.count, operands);
+    if (primitive->max_args == any_arguments)
+        return primitive->function.any(row.count, operands);
+    if (primitive->max_args == row.count)
+        return subr_call_fixed(*primitive, operands);
+    Lisp_Object arguments[8];
+    for (int i = 0; i < 8; ++i)
+        arguments[i] = i < row.count ? operands[i] : nil;
+    if (row.add_buffer)
+        arguments[row.count + row.defaults] = buffer_to_lisp(current_buffer_record);
+    return subr_call_fixed(*primitive, arguments);
+}
+
+// ---- Instructions that take a while
+
+static Lisp_Object nth_element(Lisp_Object n, Lisp_Object list)
+{
+    check_integer(n);
+    for (int i = unbox_int(n); i > 0; --i) {
+        quit_check();
+        list = cdr(list);
+    }
+    return car(list);
+}
+
+static Lisp_Object save_window_excursion(Lisp_Object forms)
+{
+    int depth = binding_depth();
+    push_unwind_handler(
+        [](Lisp_Object configuration) {
+            return call_lisp_1(symbols.set_window_configuration, configuration);
+        },
+        call_lisp_0(symbols.current_window_configuration));
+    return unwind_to_depth(depth, progn(forms));
+}
+
+static Lisp_Object catch_form(Lisp_Object tag, Lisp_Object form)
+{
+    return call_under_catch(tag, [form] { return eval(form); });
+}
+
+static Lisp_Object set_up_temp_output(Lisp_Object name)
+{
+    check_string(name);
+    prepare_temp_output_buffer(as_string(name).data);
+    return standard_output;
+}
+
+static Lisp_Object show_temp_output(Lisp_Object buffer, Lisp_Object value)
+{
+    display_temp_output_buffer(buffer, nil);
+    return unwind_to_depth(binding_depth() - 1, value);
+}
+
 // ---- The machine
 
-namespace {
-class machine {
-    Lisp_Object* const frame; // the instructions, the constants, and then the stack
-    Lisp_Object* const stack;
-    Lisp_Object* const limit;
-    Lisp_Object* top; // the last slot in use
-    int pc = 0;
+// Runs INSTRUCTIONS with a stack of SIZE values.
+static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, int size)
+{
+    using byte = unsigned char;
+    const int entry_depth = binding_depth();
+    const lisp_string& code = as_string(instructions);
+    const lisp_vector& constants = as_vector(constants_vector);
 
-    // The NUL behind the text is an opcode without meaning, so running off the end is caught.
-    int fetch() { return (unsigned char)as_string(frame[0]).data[pc++]; }
-    int fetch_two()
-    {
-        if (pc + 2 > as_string(frame[0]).size)
-            bad_code("cut short");
-        int low = fetch();
-        return low | fetch() << 8;
-    }
+    // The frame lies on the value stack, where the collector sees it. value_stack_top is only right
+    // while something runs that may collect; so the unused part of the frame needs no clearing.
+    Lisp_Object* const frame = value_stack_top;
+    if (__builtin_expect(size + 2 > value_stack_limit - frame, 0))
+        value_stack_overflow();
+    frame[0] = instructions;
+    frame[1] = constants_vector;
+    Lisp_Object* const bottom = frame + 2;
+    Lisp_Object* const full = bottom + size - 1;
+    Lisp_Object* top = bottom - 1; // the last value in use
 
-    void push(Lisp_Object x)
-    {
-        if (__builtin_expect(top + 1 >= limit, 0))
+    const byte* text = reinterpret_cast<const byte*>(code.data);
+    const byte* pc = text;
+
+    auto push = [&](Lisp_Object x) {
+        if (__builtin_expect(top == full, 0))
             bad_code("stack overflow");
         *++top = x;
-    }
+    };
     // Makes sure that COUNT operands are there.
-    void need(int count) const
-    {
-        if (__builtin_expect(top - stack + 1 < count, 0))
+    auto need = [&](int count) {
+        if (__builtin_expect(count == 1   ? top < bottom
+                             : count == 2 ? top <= bottom
+                                          : top - bottom < count - 1,
+                             0))
             bad_code("stack underflow");
-    }
-    Lisp_Object pop()
-    {
+    };
+    auto pop = [&] {
         need(1);
         return *top--;
-    }
+    };
+    // For instructions with two operands: gives the second; the first is then at TOP.
+    auto pop_second = [&] {
+        need(2);
+        return *top--;
+    };
 
-    Lisp_Object constant(int index) const
-    {
-        const lisp_vector& constants = as_vector(frame[1]);
+    auto next_byte = [&]() -> int {
+        if (__builtin_expect(pc - text >= code.size, 0))
+            bad_code("cut short");
+        return *pc++;
+    };
+    auto next_two_bytes = [&] {
+        int low = next_byte();
+        return low | next_byte() << 8;
+    };
+    // Opcodes come in groups of eight: the operand is 0 to 5, the next byte, or the next two.
+    auto grouped_operand = [&](int opcode) {
+        int low = opcode & 7;
+        return __builtin_expect(low < 6, 1) ? low : low == 6 ? next_byte() : next_two_bytes();
+    };
+    auto constant = [&](int index) {
         if (__builtin_expect(index >= constants.size, 0))
             bad_code("no such constant");
         return constants.contents[index];
-    }
-
-    // Opcodes come in groups of eight: the operand is 0 to 5, the next byte, or the next two.
-    int grouped_operand(int opcode)
-    {
-        int low = opcode & 7;
-        return low < 6 ? low : low == 6 ? fetch() : fetch_two();
-    }
-
-    void jump_to(int target)
-    {
-        quit_check();
-        if (target < 0 || target >= as_string(frame[0]).size)
-            bad_code("jump outside the code");
-        pc = target;
-    }
-
-    int jump_target(int opcode)
-    {
+    };
+    auto jump_target = [&](int opcode) {
         if (opcode < 170)
-            return fetch_two();
-        int offset = fetch() - 128;
-        return pc + offset;
-    }
+            return next_two_bytes();
+        int offset = next_byte() - 128;
+        return int(pc - text) + offset;
+    };
 
-    // The top COUNT slots become one with the value of FUNCTION(COUNT, slots).
-    template <class Function> void combine(int count, Function function)
-    {
+    // These two return false, and do nothing, when the value lies elsewhere than in the symbol.
+    auto push_variable = [&](Lisp_Object symbol) {
+        if (__builtin_expect(!has_ordinary_value(symbol), 0))
+            return false;
+        push(as_symbol(symbol).value);
+        return true;
+    };
+    auto pop_variable = [&](Lisp_Object symbol) {
+        if (__builtin_expect(!has_ordinary_value(symbol) || symbol == nil || symbol == t, 0))
+            return false;
+        as_symbol(symbol).value = pop();
+        return true;
+    };
+
+    // False: something has to be attended to before the next instruction.
+    auto jump_to = [&](int target) {
+        if (__builtin_expect(target < 0 || target >= code.size, 0))
+            bad_code("jump outside the code");
+        pc = text + target;
+        return __builtin_expect(!async_event_pending && quit_flag == nil, 1);
+    };
+
+    // Replaces two integers on the stack by FUNCTION of them. False: there are no two integers.
+    auto on_integers = [&](auto function) {
+        need(2);
+        if (!is_integer(top[0]) || !is_integer(top[-1]))
+            return false;
+        int b = unbox_int(*top--);
+        *top = function(unbox_int(*top), b);
+        return true;
+    };
+
+    // The top COUNT values become one: FUNCTION(COUNT, values).
+    auto combine = [&](int count, auto function) {
         need(count);
         Lisp_Object* first = top - count + 1;
         Lisp_Object value = function(count, first);
-        if (count == 0) {
-            push(value);
-        } else {
-            top = first;
-            *top = value;
-        }
-    }
+        top = first - 1;
+        push(value);
+    };
 
-    void call_primitive(int opcode)
-    {
-        const primitive_instruction* row = instruction_of[opcode];
-        if (!row)
-            bad_code("no such opcode");
-        const subr* primitive = primitive_of[opcode];
-        if (!primitive) {
-            call_by_name(*row);
-            return;
-        }
-        combine(row->count, [&](int count, Lisp_Object* operands) {
-            if (primitive->max_args == any_arguments)
-                return primitive->function.any(count, operands);
-            Lisp_Object arguments[8] = {};
-            for (int i = 0; i < 8; ++i)
-                arguments[i] = i < count ? operands[i] : nil;
-            if (row->add_buffer)
-                arguments[count + row->defaults] = buffer_to_lisp(current_buffer_record);
-            return subr_call_fixed(*primitive, arguments);
-        });
-    }
-
-    // The name is no primitive of this program: whatever Lisp function it names is called.
-    void call_by_name(const primitive_instruction& row)
-    {
-        combine(row.count, [&](int count, Lisp_Object* operands) {
-            value_stack_scope scope;
-            Lisp_Object* call = value_stack_take(count + 1);
-            call[0] = intern_zstring(row.name);
-            std::copy_n(operands, count, call + 1);
-            return funcall_core(count + 1, call);
-        });
-    }
-
-    void nth()
-    {
-        Lisp_Object list = pop();
-        need(1);
-        check_integer(*top);
-        for (int n = unbox_int(*top); n > 0; --n) {
-            quit_check();
-            list = cdr(list);
-        }
-        *top = car(list);
-    }
-
-    void save_window_excursion()
-    {
-        need(1);
-        int depth = binding_depth();
-        push_unwind_handler(
-            [](Lisp_Object configuration) {
-                return call_lisp_1(symbols.set_window_configuration, configuration);
-            },
-            call_lisp_0(symbols.current_window_configuration));
-        *top = unwind_to_depth(depth, progn(*top));
-    }
-
-    void catch_form()
-    {
-        Lisp_Object form = pop();
-        need(1);
-        *top = call_under_catch(*top, [form] { return eval(form); });
-    }
-
-    void condition_case()
-    {
-        Lisp_Object handlers = pop(), form = pop();
-        need(1);
-        *top = condition_case_core(form, *top, handlers);
-    }
-
-    void show_temp_output()
-    {
-        Lisp_Object value = pop();
-        need(1);
-        display_temp_output_buffer(*top, nil);
-        *top = value;
-        unwind_to_depth(binding_depth() - 1);
-    }
-
-public:
-    machine(Lisp_Object instructions, Lisp_Object constants, int depth)
-        : frame(value_stack_take(depth + 2)), stack(frame + 2), limit(stack + depth), top(stack - 1)
-    {
-        frame[0] = instructions;
-        frame[1] = constants;
-    }
-
-    Lisp_Object run(int entry_depth);
-    void leave() const { value_stack_top = frame; }
-};
-
-static_assert(std::is_trivially_destructible_v<machine>);
-} // namespace
-
-Lisp_Object machine::run(int entry_depth)
-{
     for (;;) {
-        int opcode = fetch();
+        // What takes no more than a few machine instructions is done here. The NUL behind the text
+        // is no opcode, so running off the end is caught.
+        const byte opcode = *pc++;
         switch (opcode) {
-        case 8 ... 15: { // varref
-            Lisp_Object symbol = constant(grouped_operand(opcode));
-            Lisp_Object value = is_symbol(symbol) ? as_symbol(symbol).value : unbound_marker;
-            push(is_symbol_value_record(value) ? symbol_value(symbol) : value);
+        case 0 ... 7:
+            bad_code("no such opcode");
+        case 8 ... 13: // varref
+            if (!push_variable(constant(opcode - 8)))
+                break;
+            continue;
+        case 16 ... 21: // varset
+            if (!pop_variable(constant(opcode - 16)))
+                break;
+            continue;
+        case 57: // symbolp
+            need(1);
+            *top = box_bool(is_symbol(*top));
+            continue;
+        case 58: // consp
+            need(1);
+            *top = box_bool(is_cons(*top));
+            continue;
+        case 59: // stringp
+            need(1);
+            *top = box_bool(is_string(*top));
+            continue;
+        case 60: // listp
+            need(1);
+            *top = box_bool(is_list(*top));
+            continue;
+        case 61: { // eq
+            Lisp_Object b = pop_second();
+            *top = box_bool(*top == b);
+            continue;
+        }
+        case 63: // not
+            need(1);
+            *top = box_bool(*top == nil);
+            continue;
+        case 64: // car
+            need(1);
+            if (!is_cons(*top))
+                break;
+            *top = car_of(*top);
+            continue;
+        case 65: // cdr
+            need(1);
+            if (!is_cons(*top))
+                break;
+            *top = cdr_of(*top);
+            continue;
+        case 66: { // cons
+            Lisp_Object b = pop_second();
+            *top = cons(*top, b);
+            continue;
+        }
+        case 67 ... 70: // list1 to list4
+            combine(opcode - 66, list);
+            continue;
+        case 83: // sub1
+            need(1);
+            if (!is_integer(*top))
+                break;
+            *top = box_int(unbox_int(*top) - 1);
+            continue;
+        case 84: // add1
+            need(1);
+            if (!is_integer(*top))
+                break;
+            *top = box_int(unbox_int(*top) + 1);
+            continue;
+        case 85:
+            if (on_integers([](int a, int b) { return box_bool(a == b); }))
+                continue;
+            break;
+        case 86:
+            if (on_integers([](int a, int b) { return box_bool(a > b); }))
+                continue;
+            break;
+        case 87:
+            if (on_integers([](int a, int b) { return box_bool(a < b); }))
+                continue;
+            break;
+        case 88:
+            if (on_integers([](int a, int b) { return box_bool(a <= b); }))
+                continue;
+            break;
+        case 89:
+            if (on_integers([](int a, int b) { return box_bool(a >= b); }))
+                continue;
+            break;
+        case 90:
+            if (on_integers([](int a, int b) { return box_int(a - b); }))
+                continue;
+            break;
+        case 92:
+            if (on_integers([](int a, int b) { return box_int(a + b); }))
+                continue;
+            break;
+        case 95: // mult
+            if (on_integers([](int a, int b) { return box_int(int64_t(a) * b); }))
+                continue;
+            break;
+        case 129: // constant2
+            push(constant(next_two_bytes()));
+            continue;
+        case 130:
+        case 170: // goto
+            if (jump_to(jump_target(opcode)))
+                continue;
+            break;
+        case 131:
+        case 171: { // goto if nil
+            int target = jump_target(opcode);
+            if (pop() != nil || jump_to(target))
+                continue;
             break;
         }
+        case 132:
+        case 172: { // goto if not nil
+            int target = jump_target(opcode);
+            if (pop() == nil || jump_to(target))
+                continue;
+            break;
+        }
+        case 133:
+        case 173: // goto if nil, else pop
+        case 134:
+        case 174: { // goto if not nil, else pop
+            int target = jump_target(opcode);
+            need(1);
+            if ((*top == nil) != (opcode == 133 || opcode == 173))
+                --top;
+            else if (!jump_to(target))
+                break;
+            continue;
+        }
+        case 135: // return
+            need(1);
+            value_stack_top = frame;
+            if (__builtin_expect(binding_depth() != entry_depth, 0))
+                signal_error_formatted("binding stack not balanced (serious byte compiler bug)");
+            return *top;
+        case 136: // discard
+            pop();
+            continue;
+        case 137: // dup
+            need(1);
+            push(*top);
+            continue;
+        case 162: // car-safe
+            need(1);
+            *top = is_cons(*top) ? car_of(*top) : nil;
+            continue;
+        case 163: // cdr-safe
+            need(1);
+            *top = is_cons(*top) ? cdr_of(*top) : nil;
+            continue;
+        case 167: // numberp
+            need(1);
+            *top = box_bool(is_integer(*top) || is_float(*top));
+            continue;
+        case 168: // integerp
+            need(1);
+            *top = box_bool(is_integer(*top));
+            continue;
+        case 192 ... 255:
+            push(constant(opcode - 192));
+            continue;
+        }
+
+        // Everything else may run Lisp.
+        value_stack_top = top + 1;
+        switch (opcode) {
+        case 8 ... 15: // varref
+            push(symbol_value(constant(grouped_operand(opcode))));
+            break;
         case 16 ... 23: { // varset
             Lisp_Object symbol = constant(grouped_operand(opcode));
             set(symbol, pop());
@@ -342,196 +513,99 @@ Lisp_Object machine::run(int entry_depth)
             unwind_to_depth(depth);
             break;
         }
-        case 56:
-            nth();
-            break;
-        case 57: // symbolp
-            need(1);
-            *top = box_bool(is_symbol(*top));
-            break;
-        case 58: // consp
-            need(1);
-            *top = box_bool(is_cons(*top));
-            break;
-        case 59: // stringp
-            need(1);
-            *top = box_bool(is_string(*top));
-            break;
-        case 60: // listp
-            need(1);
-            *top = box_bool(is_list(*top));
-            break;
-        case 61: { // eq
-            Lisp_Object b = pop();
-            need(1);
-            *top = box_bool(*top == b);
+        case 56: { // nth
+            Lisp_Object list = pop_second();
+            *top = nth_element(*top, list);
             break;
         }
-        case 63: // not
-            need(1);
-            *top = box_bool(*top == nil);
-            break;
         case 64:
-            need(1);
             *top = car(*top);
             break;
         case 65:
-            need(1);
             *top = cdr(*top);
-            break;
-        case 66: { // cons
-            Lisp_Object b = pop();
-            need(1);
-            *top = cons(*top, b);
-            break;
-        }
-        case 67 ... 70: // list1 to list4
-            combine(opcode - 66, list);
             break;
         case 80 ... 82: // concat2 to concat4
             combine(opcode - 78, concat);
             break;
-        case 83: // sub1
-            need(1);
-            *top = is_integer(*top) ? box_int(unbox_int(*top) - 1) : minus_one(*top);
+        case 83:
+            *top = minus_one(*top);
             break;
-        case 84: // add1
-            need(1);
-            *top = is_integer(*top) ? box_int(unbox_int(*top) + 1) : plus_one(*top);
+        case 84:
+            *top = plus_one(*top);
             break;
-        case 85 ... 89: { // = > < <= >=
-            constexpr comparison codes[] = {comparison::equal, comparison::greater, comparison::less,
-                                            comparison::less_or_equal, comparison::greater_or_equal};
-            Lisp_Object b = pop();
-            need(1);
-            *top = box_bool(arith_compare(*top, b, codes[opcode - 85]));
-            break;
-        }
-        case 90:   // diff
-        case 92: { // plus
-            need(2);
-            if (is_integer(*top) && is_integer(top[-1])) {
-                int b = unbox_int(*top--);
-                *top = box_int(opcode == 92 ? unbox_int(*top) + b : unbox_int(*top) - b);
-            } else {
-                call_primitive(opcode);
-            }
+        case 85: { // =
+            Lisp_Object b = pop_second();
+            *top = box_bool(arith_compare(*top, b, comparison::equal));
             break;
         }
         case 91: // negate
             need(1);
-            *top = is_integer(*top) ? box_int(-unbox_int(*top))
-                                    : arith_accumulate(operation::subtract, 1, top);
+            *top = arith_accumulate(operation::subtract, 1, top);
             break;
-        case 114: { // read-char
-            Lisp_Object character = call_lisp_0(symbols.read_char);
-            push(character);
+        case 114: // read-char
+            push(call_lisp_0(symbols.read_char));
             quit_check();
             break;
-        }
-        case 129:
-            push(constant(fetch_two()));
-            break;
-        case 130:
-        case 170: // goto
-            jump_to(jump_target(opcode));
-            break;
-        case 131:
-        case 171: // goto if nil
-        case 132:
-        case 172: { // goto if not nil
-            int target = jump_target(opcode);
-            bool wants_nil = opcode == 131 || opcode == 171;
-            if ((pop() == nil) == wants_nil)
-                jump_to(target);
-            break;
-        }
-        case 133:
-        case 173: // goto if nil, else pop
-        case 134:
-        case 174: { // goto if not nil, else pop
-            int target = jump_target(opcode);
-            bool wants_nil = opcode == 133 || opcode == 173;
-            need(1);
-            if ((*top == nil) == wants_nil)
-                jump_to(target);
-            else
-                --top;
-            break;
-        }
-        case 135: // return
-            return pop();
-        case 136: // discard
-            pop();
-            break;
-        case 137: // dup
-            need(1);
-            push(*top);
+        case 130 ... 134:
+        case 170 ... 174: // the jump is done
+            quit_check_slow();
             break;
         case 138:
             push_saved_excursion();
             break;
         case 139:
-            save_window_excursion();
+            need(1);
+            *top = save_window_excursion(*top);
             break;
         case 140:
             push_saved_restriction();
             break;
-        case 141:
-            catch_form();
+        case 141: { // catch
+            Lisp_Object form = pop_second();
+            *top = catch_form(*top, form);
             break;
+        }
         case 142: // unwind-protect
             push_unwind_handler(progn, pop());
             break;
-        case 143:
-            condition_case();
+        case 143: // condition-case
+            need(3);
+            top -= 2;
+            *top = condition_case_core(top[1], *top, top[2]);
             break;
         case 144: // temp-output-buffer-setup
             need(1);
-            check_string(*top);
-            prepare_temp_output_buffer(as_string(*top).data);
-            *top = standard_output;
+            *top = set_up_temp_output(*top);
             break;
-        case 145:
-            show_temp_output();
+        case 145: { // temp-output-buffer-show
+            Lisp_Object value = pop_second();
+            *top = show_temp_output(*top, value);
             break;
+        }
         case 146: // unbind-all
             unwind_to_depth(entry_depth);
             break;
-        case 162: // car-safe
-            need(1);
-            *top = is_cons(*top) ? car_of(*top) : nil;
+        case 175: // listN
+            combine(next_byte(), list);
             break;
-        case 163: // cdr-safe
-            need(1);
-            *top = is_cons(*top) ? cdr_of(*top) : nil;
+        case 176: // concatN
+            combine(next_byte(), concat);
             break;
-        case 167: // numberp
-            need(1);
-            *top = box_bool(is_integer(*top) || is_float(*top));
-            break;
-        case 168: // integerp
-            need(1);
-            *top = box_bool(is_integer(*top));
-            break;
-        case 175:
-            combine(fetch(), list);
-            break;
-        case 176:
-            combine(fetch(), concat);
-            break;
-        case 177: { // insertN
-            const subr* insert = primitive_of[99];
-            if (!insert)
-                bad_code("no such opcode");
-            combine(fetch(), insert->function.any);
-            break;
-        }
-        case 192 ... 255:
-            push(constant(opcode - 192));
+        case 177: // insertN
+            combine(next_byte(), primitive_of[99]->function.any);
             break;
         default:
-            call_primitive(opcode);
+            if (!instruction_of[opcode])
+                bad_code("no such opcode");
+            combine(instruction_of[opcode]->count, [opcode](int, Lisp_Object* operands) {
+                return call_primitive(opcode, operands);
+            });
+        }
+        // The collector may have moved the text.
+        if (const byte* now = reinterpret_cast<const byte*>(code.data);
+            __builtin_expect(now != text, 0)) {
+            pc += now - text;
+            text = now;
         }
     }
 }
@@ -541,16 +615,11 @@ Lisp_Object machine::run(int entry_depth)
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth)
 {
     check_string(instructions);
-    while (!is_vector(constants))
-        constants = signal_wrong_type_continuable(predicates.vectorp, constants);
+    if (!is_vector(constants))
+        return byte_code(instructions, signal_wrong_type_continuable(predicates.vectorp, constants),
+                         stack_depth);
     check_natnum(stack_depth);
-    int depth = binding_depth();
-    machine m(instructions, constants, unbox_int(stack_depth));
-    Lisp_Object value = m.run(depth);
-    m.leave();
-    if (binding_depth() != depth)
-        signal_error_formatted("binding stack not balanced (serious byte compiler bug)");
-    return value;
+    return run(instructions, constants, unbox_int(stack_depth));
 }
 
 // (fetch-bytecode FUNCTION)
@@ -595,8 +664,7 @@ static uint32_t compiled_function_hash(Lisp_Object x, int depth)
 {
     constexpr uint32_t multiplier = 65599;
     const compiled_function* f = as<compiled_function>(x);
-    uint32_t flags =
-        4U * f->flags.documentationp + 2U * f->flags.interactivep + f->flags.domainp;
+    uint32_t flags = 4U * f->flags.documentationp + 2U * f->flags.interactivep + f->flags.domainp;
     return (flags * multiplier + hash_object_for_equal(f->instructions, depth + 1)) * multiplier +
            hash_object_for_equal(f->constants, depth + 1);
 }

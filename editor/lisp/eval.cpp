@@ -1,6 +1,6 @@
-// The evaluator. `eval' and `funcall' are the hottest code of the editor: one test covers everything
-// that may have to be done before a call, arguments go straight onto the value stack, and no frame here
-// holds anything that needs a destructor.
+// The evaluator. `eval' and `funcall' are the hottest code of the editor: one test covers
+// everything that may have to be done before a call, arguments go straight onto the value stack,
+// and no frame here holds anything that needs a destructor.
 
 #include "lisp/eval.hpp"
 
@@ -38,8 +38,8 @@ static constinit struct {
 
 // ---- Before a call
 
-// Beyond native_stack_limit evaluation is an error. What deals with the error, and the clean-up forms of
-// the throw that follows, have room until emergency_stack_limit.
+// Beyond native_stack_limit evaluation is an error. What deals with the error, and the clean-up
+// forms of the throw that follows, have room until emergency_stack_limit.
 static uintptr_t native_stack_limit, usual_stack_limit, emergency_stack_limit;
 
 // Called from the main body, near the base of the stack.
@@ -366,7 +366,10 @@ Lisp_Object funcall_core(int nargs_total, Lisp_Object* args)
 
 // (funcall FUNCTION &rest ARGUMENTS)
 // Call FUNCTION with the arguments and return its value.
-static Lisp_Object funcall(int count, Lisp_Object* args) { return funcall_core(count, args); }
+static Lisp_Object funcall(int count, Lisp_Object* args)
+{
+    return funcall_core(count, args);
+}
 
 // (apply FUNCTION &rest ARGUMENTS)
 // Call FUNCTION with the arguments, the last of which is a list of further ones.
@@ -403,13 +406,11 @@ static Lisp_Object run_body(Lisp_Object function)
     return byte_code(record.instructions, record.constants, box_int(record.stack_depth));
 }
 
-Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* args)
+// Binds what is left of PARAMETERS to the arguments from I on. False: their number is wrong.
+static bool bind_parameters(Lisp_Object function, Lisp_Object parameters, int i, int count,
+                            Lisp_Object* args)
 {
-    int depth = binding_depth();
-    Lisp_Object parameters =
-        is_cons(function) ? car(cdr_of(function)) : as<compiled_function>(function)->arglist;
     bool optional = false, rest = false;
-    int i = 0;
     for (; is_cons(parameters); parameters = cdr_of(parameters)) {
         quit_check();
         Lisp_Object symbol = car_of(parameters);
@@ -427,10 +428,26 @@ Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* a
         } else if (optional) {
             bind_dynamically(symbol, nil);
         } else {
-            return unwind_to_depth(depth, wrong_argument_count(function, count));
+            return false;
         }
     }
-    if (i < count)
+    return i == count;
+}
+
+Lisp_Object run_lambda_with_args(Lisp_Object function, int count, Lisp_Object* args)
+{
+    int depth = binding_depth();
+    Lisp_Object parameters =
+        is_cons(function) ? car(cdr_of(function)) : as<compiled_function>(function)->arglist;
+    int i = 0;
+    for (; i < count && is_cons(parameters); parameters = cdr_of(parameters)) {
+        Lisp_Object symbol = car_of(parameters);
+        if (!is_symbol(symbol) || symbol == symbols.and_optional || symbol == symbols.and_rest)
+            break;
+        bind_dynamically(symbol, args[i++]);
+    }
+    if ((i < count || is_cons(parameters)) &&
+        !bind_parameters(function, parameters, i, count, args))
         return unwind_to_depth(depth, wrong_argument_count(function, count));
     return unwind_to_depth(depth, run_body(function));
 }
@@ -499,8 +516,8 @@ static Lisp_Object autoload(Lisp_Object function, Lisp_Object file, Lisp_Object 
         return nil;
     if (purify_flag)
         file = make_pointer(as_symbol(intern(file, nil)).name, lisp_tag::string);
-    return fset(function, purecopy(cons(symbols.autoload,
-                                        list_of_four(file, docstring, interactive, type))));
+    return fset(function,
+                purecopy(cons(symbols.autoload, list_of_four(file, docstring, interactive, type))));
 }
 
 // ---- How many arguments a function takes
