@@ -1,0 +1,191 @@
+// Pictures from files, and their pixmaps. What is no PPM or PGM file comes from a converter
+// program, which writes one into a pipe.
+
+#include "pixora.hpp"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+constexpr int largest_side = 32767;
+
+std::string _PixoraGetExtension(const std::string& name)
+{
+    size_t dot = name.rfind('.');
+    std::string extension = dot == std::string::npos ? name : dot == 0 ? "" : name.substr(dot + 1);
+    std::transform(extension.begin(), extension.end(), extension.begin(),
+                   [](unsigned char c) { return char(std::tolower(c)); });
+    return extension;
+}
+
+bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb)
+{
+    char line[256];
+    if (!std::fgets(line, sizeof line, stream))
+        return false;
+    line[std::strlen(line) - 1] = 0;
+    bool color = std::strcmp(line, "P6") == 0;
+    if (!color && std::strcmp(line, "P5") != 0)
+        return false;
+    do {
+        if (!std::fgets(line, sizeof line, stream))
+            return false;
+    } while (line[0] == '#');
+    if (std::sscanf(line, "%d %d", width, height) != 2 || *width <= 0 || *height <= 0)
+        return false;
+    for (auto [side, name] : {std::pair{*width, "width"}, std::pair{*height, "height"}})
+        if (side > largest_side) {
+            std::fprintf(stderr, "PixOra ERROR: Image %s > 32767 pixels for file\n", name);
+            return false;
+        }
+    if (!std::fgets(line, sizeof line, stream)) // the largest value; 255 is assumed
+        return false;
+
+    // A picture that was cut short ends in black.
+    size_t pixels = size_t(*width) * size_t(*height);
+    rgb->assign(pixels * 3, 0);
+    if (color)
+        return std::fread(rgb->data(), 3, pixels, stream) > 0;
+    std::vector<uint8_t> grey(pixels);
+    size_t read = std::fread(grey.data(), 1, pixels, stream);
+    for (size_t i = 0; i < read; ++i)
+        std::fill_n(rgb->begin() + ptrdiff_t(3 * i), 3, grey[i]);
+    return true;
+}
+
+// ---- Converters
+
+struct converter {
+    const char* extensions; // with blanks around each
+    const char* command;    // %s is the file
+};
+
+static constexpr converter converters[] = {
+    {" bmp ", "bmptoppm %s"},
+    {" ilbm ilb iff ", "ilbmtoppm %s"},
+    {" img ", "imgtoppm %s"},
+    {" mtv ", "mtvtoppm %s"},
+    {" pcx ", "pcxtoppm %s"},
+    {" pgm ", "pgmtoppm rgb:ffff/ffff/ffff %s"},
+    {" pi1 ", "pi1toppm %s"},
+    {" pict pic ", "picttoppm %s"},
+    {" pj ", "pjtoppm %s"},
+    {" qrt ", "qrttoppm %s"},
+    {" sld ", "sldtoppm %s"},
+    {" spc ", "spctoppm %s"},
+    {" spu ", "sputoppm %s"},
+    {" tga ", "tgatoppm %s"},
+    {" xim ", "ximtoppm %s"},
+    {" xpm ", "xpmtoppm %s"},
+    {" gif ", "giftopnm %s"},
+    {" rast ras ", "rasttopnm %s"},
+    {" sgi ", "sgitopnm %s"},
+    {" sir ", "sirtopnm %s"},
+    {" tiff tif ", "tifftopnm %s"},
+    {" wxd ", "wxdtopnm %s"},
+    {" zeiss zei zis ", "zeisstopnm -ppm %s"},
+    {" jpeg jpg ", "djpeg -targa %s | tgatoppm"},
+};
+
+static const char* command_for(const std::string& extension)
+{
+    for (const converter& row : converters)
+        if (std::strstr(row.extensions, (" " + extension + " ").c_str()))
+            return row.command;
+    return "anytopnm %s";
+}
+
+// The shell takes it as one word, whatever it contains, and no program takes it for an option.
+static std::string quoted(const std::string& name)
+{
+    std::string result = name[0] == '-' ? "'./" : "'";
+    for (char c : name)
+        result.append(c == '\'' ? "'\\''" : std::string(1, c));
+    return result + "'";
+}
+
+static std::string command_line(std::string command, const std::string& name)
+{
+    return command.replace(command.find("%s"), 2, quoted(name));
+}
+
+static bool load_from_pipe(const std::string& command, PixoraImage* image)
+{
+    FILE* pipe = popen(command.c_str(), "r");
+    if (!pipe)
+        return false;
+    bool loaded = _LoadPPM(pipe, &image->rgb_width, &image->rgb_height, &image->rgb);
+    pclose(pipe);
+    return loaded;
+}
+
+static bool load_directly(const std::string& name, PixoraImage* image)
+{
+    FILE* file = std::fopen(name.c_str(), "r");
+    if (!file)
+        return false;
+    bool loaded = _LoadPPM(file, &image->rgb_width, &image->rgb_height, &image->rgb);
+    std::fclose(file);
+    return loaded;
+}
+
+PixoraImage* PixoraLoadImage(PixoraData*, const char* name, const PixoraColor* shape)
+{
+    auto* image = new PixoraImage{};
+    image->shape = shape ? *shape : PixoraColor{-1, -1, -1};
+    std::string extension = _PixoraGetExtension(name);
+    bool loaded = extension == "ppm" || extension == "pgm"
+                      ? load_directly(name, image)
+                      : load_from_pipe(command_line("convert %s pnm:-", name), image);
+    if (loaded || load_from_pipe(command_line(command_for(extension), name), image))
+        return image;
+    std::fprintf(stderr, "PixOra ERROR: Cannot load image: %s\n", name);
+    delete image;
+    return nullptr;
+}
+
+// ---- Pixmaps
+
+static Pixmap copy_of(PixoraData* data, Pixmap source, const PixoraImage* image, int depth)
+{
+    if (!source)
+        return 0;
+    auto width = unsigned(image->width), height = unsigned(image->height);
+    Pixmap copy = XCreatePixmap(data->display, data->root, width, height, unsigned(depth));
+    GC gc = XCreateGC(data->display, copy, 0, nullptr);
+    XCopyArea(data->display, source, copy, gc, 0, 0, width, height, 0, 0);
+    XFreeGC(data->display, gc);
+    return copy;
+}
+
+Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image)
+{
+    return copy_of(data, image->pixmap, image, DefaultDepth(data->display, data->screen));
+}
+
+Pixmap PixoraCopyMaskToPixmap(PixoraData* data, const PixoraImage* image)
+{
+    return copy_of(data, image->mask, image, 1);
+}
+
+Pixmap PixoraMoveImageToPixmap(PixoraData*, PixoraImage* image)
+{
+    return std::exchange(image->pixmap, 0);
+}
+
+Pixmap PixoraMoveMaskToPixmap(PixoraData*, PixoraImage* image)
+{
+    return std::exchange(image->mask, 0);
+}
+
+void PixoraDestroyImage(PixoraData* data, PixoraImage* image)
+{
+    if (!image)
+        return;
+    for (Pixmap pixmap : {image->pixmap, image->mask})
+        if (pixmap)
+            XFreePixmap(data->display, pixmap);
+    delete image;
+}

@@ -1,0 +1,86 @@
+// A small image library: it loads pictures into 24-bit memory and draws them, at any size, into
+// pixmaps of an X display.
+#pragma once
+
+#include <X11/Xlib.h>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct PixoraColor {
+    int r, g, b;
+};
+
+// How pictures become pixels. The first four draw with the colours of a palette.
+enum class render_type { plain, plain_fast, dithered, dithered_fast, true_color };
+
+struct palette_entry {
+    int r, g, b;
+    unsigned long pixel;
+};
+
+// The nearest palette entry of a colour, and how far the colour is from it.
+struct match {
+    unsigned long pixel;
+    int r_error, g_error, b_error;
+};
+
+struct PixoraData {
+    Display* display;
+    int screen;
+    Window root;
+    Visual* visual;
+    int depth; // 15 for a 16-bit visual with five bits of each colour
+    Colormap root_colormap;
+    render_type type;
+    std::vector<palette_entry> palette; // as the server granted it
+    // The nearest entry for each colour of five bits a component.
+    std::vector<match> fast;
+    bool shared_memory;
+    int shm_max_size; // larger pictures, in bytes, are sent through the connection
+};
+
+struct PixoraImage {
+    int rgb_width, rgb_height;
+    std::vector<uint8_t> rgb; // rows from top to bottom
+    int width, height;        // of the pixmap
+    PixoraColor shape;        // is transparent; -1: none
+    Pixmap pixmap, mask;
+};
+
+// ---- The library's state for a display (state.cpp)
+
+PixoraData* PixoraInit(Display* display);
+int PixoraGetRenderType(const PixoraData* data);
+bool PixoraSetRenderType(PixoraData* data, int type);
+
+// ---- Pictures; null or false after a message on standard error (image.cpp)
+
+PixoraImage* PixoraLoadImage(PixoraData* data, const char* name, const PixoraColor* shape);
+void PixoraDestroyImage(PixoraData* data, PixoraImage* image);
+Pixmap PixoraCopyImageToPixmap(PixoraData* data, const PixoraImage* image);
+Pixmap PixoraCopyMaskToPixmap(PixoraData* data, const PixoraImage* image);
+Pixmap PixoraMoveImageToPixmap(PixoraData* data, PixoraImage* image); // now the caller's
+Pixmap PixoraMoveMaskToPixmap(PixoraData* data, PixoraImage* image);
+
+// Draws IMAGE in this size into a new pixmap, and into a mask when it has a transparent colour
+// (render.cpp).
+bool PixoraRender(PixoraData* data, PixoraImage* image, int width, int height);
+
+// ---- The palette (palette.cpp)
+
+bool PixoraLoadColors(PixoraData* data, const char* path);
+match PixoraBestColorMatch(const PixoraData* data, int r, int g, int b);
+void PixoraFreeColors(PixoraData* data);
+
+inline const match& fast_match(const PixoraData* data, int r, int g, int b)
+{
+    return data->fast[size_t((r >> 3) << 10 | (g >> 3) << 5 | b >> 3)];
+}
+
+// ---- For the loader and its tests
+
+std::string _PixoraGetExtension(const std::string& name);
+// The picture of a binary PPM or PGM stream; false: there is none.
+bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb);

@@ -1,0 +1,68 @@
+"""pixora-bench as its users run it, with converters that the test supplies."""
+
+import os
+import signal
+import subprocess
+import tempfile
+import time
+import unittest
+
+from collection import program
+
+
+class Bench(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+        self.environment = dict(os.environ, HOME=self.folder, PATH=self.folder + ":/usr/bin:/bin")
+
+    def converter(self, name, script):
+        path = os.path.join(self.folder, name)
+        with open(path, "w") as file:
+            file.write("#!/bin/sh\n" + script)
+        os.chmod(path, 0o755)
+
+    def start_server(self):
+        read, write = os.pipe()
+        server = subprocess.Popen(["Xvfb", "-displayfd", str(write), "-screen", "0", "300x300x24"],
+                                  pass_fds=[write], stderr=subprocess.DEVNULL)
+        os.close(write)
+        self.addCleanup(server.wait)
+        self.addCleanup(server.terminate)
+        with os.fdopen(read) as file:
+            self.environment["DISPLAY"] = ":" + file.readline().strip()
+
+    def run_for(self, seconds, *arguments):
+        process = subprocess.Popen([program("pixora-bench"), *arguments], env=self.environment,
+                                   stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+        try:
+            output, errors = process.communicate(timeout=seconds)
+        except subprocess.TimeoutExpired:
+            process.send_signal(signal.SIGTERM)
+            output, errors = process.communicate()
+        return process.returncode, output, errors
+
+    def test_without_a_display(self):
+        self.environment["DISPLAY"] = ":no"
+        self.assertEqual(self.run_for(5, "x.ppm")[:2], (1, ".\nCannot open display\n"))
+
+    def test_reports(self):
+        self.start_server()
+        # The name is one word for the shell, and no option; the first converter has nothing to say.
+        name = os.path.join(self.folder, "it's; exit 5 #.tga")
+        with open(name, "wb") as file:
+            file.write(b"P6\n2 1\n255\n\xff\x00\xff\x01\x02\x03")
+        self.converter("convert", "exit 1\n")
+        self.converter("tgatoppm", 'cat "$1"\n')
+        status, output, _ = self.run_for(2, name)
+        lines = output.splitlines()
+        self.assertEqual(lines[:4], [".", "PLAIN TRUCOL", "..", "..."])
+        self.assertRegex("\n".join(lines[4:6]), r"^time: \d+\.\d{5} sec\nfps:  \d+\.\d{5}$")
+        self.assertEqual(status, -signal.SIGTERM)
+
+    def test_no_picture(self):
+        self.start_server()
+        status, _, errors = self.run_for(5, "missing.ppm")
+        self.assertEqual(status, 1)
+        self.assertIn("PixOra ERROR: Cannot load image: missing.ppm\n", errors)
