@@ -106,6 +106,7 @@ enum class change_kind {
     window_tree,
 };
 void mark_changed_everywhere(change_kind kind);
+void run_redisplay(); // what is wanted before waiting for input
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);
 

@@ -69,7 +69,7 @@ Lisp_Object file_name_nondirectory(Lisp_Object name)
 
 // (unhandled-file-name-directory FILENAME)
 // Return a directory that programs can use as their own for FILENAME.
-static Lisp_Object unhandled_file_name_directory(Lisp_Object name)
+Lisp_Object unhandled_file_name_directory(Lisp_Object name)
 {
     check_string(name);
     auto value = ask_file_name_handler(symbols.unhandled_file_name_directory, {name}, name);

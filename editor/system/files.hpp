@@ -35,6 +35,7 @@ std::optional<Lisp_Object> ask_file_name_handler(Lisp_Object operation,
 
 Lisp_Object file_name_as_directory(Lisp_Object name);
 Lisp_Object directory_file_name(Lisp_Object name);
+Lisp_Object unhandled_file_name_directory(Lisp_Object name); // where a subprocess can work
 Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory);
 std::string unused_file_name(std::string prefix); // with six more characters
 
@@ -67,6 +68,7 @@ public:
     owned_descriptor& operator=(const owned_descriptor&) = delete;
     operator int() const { return number; }
     int close() { return number < 0 ? 0 : os_close(std::exchange(number, -1)); }
+    int release() { return std::exchange(number, -1); }
     void swap(owned_descriptor& other) { std::swap(number, other.number); }
 };
 

@@ -1,10 +1,14 @@
 // The start-up steps of system/.
 #pragma once
 
+void register_symbols_call_process();
 void register_symbols_database();
 void register_symbols_directory();
 void register_symbols_file_io();
 void register_symbols_file_lock();
+void register_symbols_process();
+void register_symbols_profiling();
+void register_symbols_signal();
 void register_symbols_sound();
 void register_symbols_time();
 void register_symbols_users();
@@ -13,9 +17,12 @@ void register_variables_database();
 void register_variables_directory();
 void register_variables_file_io();
 void register_variables_file_lock();
+void register_variables_process();
+void register_variables_profiling();
 void register_variables_sound();
 void register_variables_users();
 void startup_editing(); // at every start: the machine may be another one
+void process_init();    // at every start
 
 // Parts of these steps.
 void define_auto_save_primitives();
@@ -28,6 +35,9 @@ void define_file_name_handler_primitives();
 void define_file_name_handler_variables();
 void define_file_name_primitives();
 void define_file_operation_primitives();
+void define_process_io_primitives();
+void define_process_status_primitives();
+void define_network_primitives();
 void define_reading_primitives();
 void define_reading_variables();
 void define_visited_file_primitives();

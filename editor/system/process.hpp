@@ -1,33 +1,61 @@
 // Subprocesses and network connections.
+//
+// The event source watches what they write (watch_process_output) and hands it over by
+// process_read_output; notify_process_status_changes tells Lisp how they fare.
 #pragma once
 
-#include "core/object.hpp"
+#include "core/define.hpp"
+
+#include <cstddef>
 
 struct process : lcrecord_head {
     Lisp_Object name, command;
     Lisp_Object filter;   // t: its output is not read
     Lisp_Object sentinel; // called when its status changes
     Lisp_Object buffer, mark;
-    Lisp_Object
-        pid; // (SERVICE . HOST) for a network connection, (DESCRIPTOR . NAME) for open descriptors
-    Lisp_Object status; // `run', `stop', `exit' or `signal'
-    Lisp_Object tty_name;
-    Lisp_Object instream, outstream, outstream_base;
-    int32_t code;        // of its exit, or the signal that stopped or killed it
-    int32_t infd, outfd; // what its output is read from and its input written to; -1: closed
-    int32_t subtty;
+    Lisp_Object pid;           // nil until there is a child; of a connection (SERVICE . HOST)
+    Lisp_Object status;        // `run', `stop', `exit' or `signal'
+    int32_t code;              // of its exit, or the signal that stopped or killed it
+    int32_t infd, outfd;       // what its output is read from and its input written to; -1: closed
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
-    bool from_descriptors, core_dumped, pty_flag, filter_reads_itself, kill_without_query;
-    bool output_watched; // by the event source
+    bool core_dumped, kill_without_query;
+    bool from_descriptors; // made of open ones; it stays open at the end of its output
+    bool output_watched;   // by the event source, which keeps this
     static record_type_pair type;
 };
 
-constexpr int MAXDESC = 150; // descriptors of processes are below it
+constexpr int MAXDESC = 150; // descriptors that are watched are below it
 
-Lisp_Object descriptor_process(int infd); // nil: none
+extern Lisp_Object process_list; // newest first
+extern constinit struct process_symbols {
+    symbol_global processp{"processp"}, run{"run"}, stop{"stop"}, exit{"exit"}, signal{"signal"},
+        open{"open"}, closed{"closed"};
+} process_symbols;
+
+// ---- The records (process.cpp)
+
+process* resolve_process_arg(Lisp_Object process_or_name); // nil: the current buffer's
+Lisp_Object descriptor_process(int infd);                  // nil: none
+inline bool network_process_p(const process* p)
+{
+    return is_cons(p->pid);
+}
+process* new_process_record(Lisp_Object name);
+void drop_process(process* p);
+// Watched from now on. The record takes the descriptors, also when an error follows.
+void connect_process(process* p, int infd, int outfd);
+process* make_process_from_descriptors(Lisp_Object name, Lisp_Object buffer, int infd, int outfd);
+void close_process_channels(process* p);
+
+// ---- Output, input and status (process_io.cpp, process_status.cpp)
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
+void write_to_process(process* p, const char* bytes, size_t size); // BYTES must not move
 void set_process_status(process* p, Lisp_Object status, int code, bool core_dumped);
 void note_process_change();
-void close_process_channels(process* p);
 void notify_process_status_changes();
+const char* signal_name_text(int signal_number);
+
+// ---- Network connections (network.cpp)
+
+Lisp_Object host_address_string(Lisp_Object host); // "192.0.2.1", or HOST when it is not known
