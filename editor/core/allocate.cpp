@@ -79,6 +79,8 @@ void* alloc_lisp_memory(size_t size) { return checked(arena_malloc(size), size);
 
 // ---- Conses and lists
 
+// (cons CAR CDR)
+// Return a new pair of CAR and CDR.
 Lisp_Object cons(Lisp_Object car, Lisp_Object cdr)
 {
     lisp_cons* cell = cons_blocks.take();

@@ -82,6 +82,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (byte-compile-form form)))
 
 (defun byte-compile-funcall (form unused)
+  "Write code for a `funcall' form: the function and its arguments, and the call."
   (byte-compile-arguments (cdr form))
   (bytecode-write 'call (length (cdr (cdr form))))
   (when unused
@@ -98,6 +99,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
         (bytecode-write 'discard)))))
 
 (defun byte-compile-minus (form unused)
+  "Write code for a call of `-', which has an instruction of its own for one argument."
   (if (/= (length form) 2)
       (byte-compile-call form)
     (byte-compile-form (nth 1 form))
@@ -121,11 +123,13 @@ Without a FUNCTION, NAME is no macro for the compiler.")
 ;; ---- Quoting
 
 (defun byte-compile-function (form unused)
+  "Write code for a `function' form; a lambda list in it is compiled."
   (let ((function (nth 1 form)))
     (byte-compile-constant (if (eq (car-safe function) 'lambda) (byte-compile-lambda function) function)
                            unused)))
 
 (defun byte-compile-eval-when-compile (form unused)
+  "Evaluate the forms in FORM now; the code gives their value."
   (byte-compile-constant (eval (byte-compile-as-form (cdr form))) unused))
 
 ;; ---- Conditions and loops
@@ -154,6 +158,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
              (bytecode-place past))))))
 
 (defun byte-compile-and-or (form unused)
+  "Write code for an `and' or `or' form."
   (let* ((and-form (eq (car form) 'and))
          (parts (or (cdr form) (list and-form)))
          (end (bytecode-label)))
@@ -166,6 +171,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-place end)))
 
 (defun byte-compile-if (form unused)
+  "Write code for an `if' form."
   (let ((condition (nth 1 form))
         (then (nth 2 form))
         (otherwise (nthcdr 3 form))
@@ -181,6 +187,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
       (bytecode-place end))))
 
 (defun byte-compile-cond (form unused)
+  "Write code for a `cond' form."
   (let ((end (bytecode-label)))
     (dolist (clause (cdr form))
       (if (cdr clause)
@@ -195,6 +202,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-place end)))
 
 (defun byte-compile-while (form unused)
+  "Write code for a `while' form: the body, and behind it the test that jumps back."
   (let ((test (bytecode-label))
         (body (bytecode-label)))
     (bytecode-write 'goto test)
@@ -207,19 +215,23 @@ Without a FUNCTION, NAME is no macro for the compiler.")
 ;; ---- Sequences
 
 (defun byte-compile-progn (form unused)
+  "Write code for a `progn' form."
   (byte-compile-body (cdr form) unused))
 
 (defun byte-compile-prog1 (form unused)
+  "Write code for a `prog1' form."
   (byte-compile-form (nth 1 form) unused)
   (byte-compile-body (cdr (cdr form)) t))
 
 (defun byte-compile-prog2 (form unused)
+  "Write code for a `prog2' form."
   (byte-compile-form (nth 1 form) t)
   (byte-compile-prog1 (cdr form) unused))
 
 ;; ---- Variables
 
 (defun byte-compile-setq (form unused)
+  "Write code for a `setq' form."
   (let ((pairs (cdr form)))
     (when (/= (% (length pairs) 2) 0)
       (error "`setq' without a value for `%s'" (nth (1- (length pairs)) pairs)))
@@ -233,6 +245,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
       (setq pairs (nthcdr 2 pairs)))))
 
 (defun byte-compile-setq-default (form unused)
+  "Write code for a `setq-default' form, as calls of `set-default'."
   (let ((pairs (cdr form)) forms)
     (while pairs
       (push (list 'set-default (list 'quote (car pairs)) (nth 1 pairs)) forms)
@@ -247,6 +260,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
   (if (consp element) (car element) element))
 
 (defun byte-compile-let (form unused)
+  "Write code for a `let' form: all values, then the bindings."
   (let (variables bound)
     (dolist (element (nth 1 form))
       (push (byte-compile-binding element) variables))
@@ -260,6 +274,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (byte-compile-bound-body (nthcdr 2 form) (length bound) unused)))
 
 (defun byte-compile-let* (form unused)
+  "Write code for a `let*' form."
   (dolist (element (nth 1 form))
     (bytecode-write 'varbind (byte-compile-binding element)))
   (byte-compile-bound-body (nthcdr 2 form) (length (nth 1 form)) unused))
@@ -278,12 +293,14 @@ Without a FUNCTION, NAME is no macro for the compiler.")
   (byte-compile-bound-body (cdr form) 1 unused))
 
 (defun byte-compile-save-window-excursion (form unused)
+  "Write code for a `save-window-excursion' form."
   (bytecode-write 'constant (list (byte-compile-as-form (cdr form))))
   (bytecode-write 'save-window-excursion)
   (when unused
     (bytecode-write 'discard)))
 
 (defun byte-compile-with-output-to-temp-buffer (form unused)
+  "Write code for a `with-output-to-temp-buffer' form."
   (byte-compile-form (nth 1 form))
   (bytecode-write 'temp-output-buffer-setup)
   (byte-compile-body (nthcdr 2 form))
@@ -292,6 +309,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-write 'discard)))
 
 (defun byte-compile-catch (form unused)
+  "Write code for a `catch' form."
   (byte-compile-form (nth 1 form))
   (bytecode-write 'constant (byte-compile-as-form (nthcdr 2 form)))
   (bytecode-write 'catch)
@@ -299,11 +317,13 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     (bytecode-write 'discard)))
 
 (defun byte-compile-unwind-protect (form unused)
+  "Write code for an `unwind-protect' form."
   (bytecode-write 'constant (list (byte-compile-as-form (nthcdr 2 form))))
   (bytecode-write 'unwind-protect)
   (byte-compile-bound-body (list (nth 1 form)) 1 unused))
 
 (defun byte-compile-condition-case (form unused)
+  "Write code for a `condition-case' form."
   (bytecode-write 'constant (nth 1 form))
   (bytecode-write 'constant (byte-compile-as-form (list (nth 2 form))))
   (bytecode-write 'constant (mapcar (lambda (handler)
@@ -316,11 +336,13 @@ Without a FUNCTION, NAME is no macro for the compiler.")
 ;; ---- Definitions inside of other forms
 
 (defun byte-compile-defun (form unused)
+  "Write code for a `defun' form inside of another form."
   (byte-compile-form (list 'fset (list 'quote (nth 1 form)) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))))
                      t)
   (byte-compile-constant (nth 1 form) unused))
 
 (defun byte-compile-defmacro (form unused)
+  "Write code for a `defmacro' form inside of another form."
   (let ((expander (byte-compile-macro form)))
     (byte-compile-form (list 'fset (list 'quote (nth 1 form)) (list 'quote (cons 'macro expander))) t)
     (byte-compile-constant (nth 1 form) unused)))
@@ -338,6 +360,7 @@ Without a FUNCTION, NAME is no macro for the compiler.")
     form))
 
 (defun byte-compile-defvar (form unused)
+  "Write code for a `defvar' or `defconst' form inside of another form."
   (byte-compile-form (list 'eval (list 'quote (byte-compile-variable-definition form))) unused))
 
 ;; ---- Forms that are given to `eval'

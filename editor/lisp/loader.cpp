@@ -403,7 +403,7 @@ static void load_stream(Lisp_Object stream, int descriptor, Lisp_Object file, Li
     unwind_to_depth(depth);
 }
 
-// (load FILE &optional NOERROR NOMESSAGE NOSUFFIX)
+// (load-internal FILE &optional NOERROR NOMESSAGE NOSUFFIX)
 // Load the Lisp file FILE, searched along `load-path' with ".elc" and ".el" added to its name.
 // Return t. With NOERROR, return nil when there is no such file; NOMESSAGE means say nothing, NOSUFFIX
 // add nothing to the name.

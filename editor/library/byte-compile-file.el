@@ -1,0 +1,307 @@
+;;; byte-compile-file.el --- compiling files
+
+;; The compiled file holds the forms of the source in order. Documentation strings stand outside of them,
+;; as #@SIZE TEXT, which the reader skips; (#$ . POSITION) refers to the text there.
+
+(require 'byte-compile)
+
+(defvar byte-compile-lazily nil
+  "*Non-nil means leave the code of functions in the compiled file until they are first called.
+The compiled file must then stay where it is. Files that are loaded into the editor when it is built cannot
+be compiled in this way.")
+
+(defvar byte-compile-output nil
+  "The text of the compiled file so far: a list of strings, the last one first.")
+(defvar byte-compile-size 0
+  "The number of bytes in `byte-compile-output'.")
+(defvar byte-compile-source nil
+  "The name of the file being compiled, without its directory.")
+(defvar byte-compile-definitions nil
+  "The functions that the file defines, the last one first.")
+
+;; ---- Reading the source
+
+(defun byte-compile-next-form ()
+  "Move over blanks and comments. Return whether there is another form."
+  (skip-chars-forward " \t\n\f\r")
+  (while (eq (following-char) ?\;)
+    (forward-line 1)
+    (skip-chars-forward " \t\n\f\r"))
+  (not (eobp)))
+
+(defun byte-compile-line (position)
+  "Return the number of the line of POSITION in the current buffer."
+  (save-excursion
+    (let ((line 1))
+      (goto-char (point-min))
+      (while (and (= (forward-line 1) 0) (<= (point) position))
+        (setq line (1+ line)))
+      line)))
+
+(defun byte-compile-describe (form)
+  "Return a few words that tell which top-level FORM this is."
+  (if (consp form)
+      (let ((name (nth 1 form)))
+        (format "(%s%s ...)" (car form) (if (and name (symbolp name)) (format " %s" name) "")))
+    (format "%S" form)))
+
+(defun byte-compile-report (error source position form)
+  "Show ERROR, which happened in FORM at POSITION of the file SOURCE; FORM is nil if it could not be read."
+  (message "%s:%d: %s%s" source (byte-compile-line position)
+           (if form (concat "in " (byte-compile-describe form) ": ") "")
+           (error-message-string (if (bufferp (nth 1 error)) (list (car error)) error))))
+
+(defun byte-compile-forms (source)
+  "Compile the forms in the current buffer, the text of the file SOURCE. Return the number of errors."
+  (let ((errors 0))
+    (goto-char (point-min))
+    (while (byte-compile-next-form)
+      (let ((start (point)) form read)
+        (condition-case error
+            (progn
+              (setq form (read (current-buffer))
+                    read t)
+              (save-excursion
+                (byte-compile-top-level form)))
+          (error
+           (setq errors (1+ errors))
+           (byte-compile-report error source start (and read form))
+           (unless read                 ; where the next form begins is not known
+             (goto-char (point-max)))))))
+    errors))
+
+;; ---- Objects as text
+
+(defvar byte-compile-care nil
+  "Non-nil means that the form being written holds something that `prin1' does not write well enough.")
+(defvar byte-compile-new-symbols nil
+  "Symbols of the form being written that are not interned: ((SYMBOL . REPLACEMENT) ...).
+What is read back as #:NAME is another symbol each time. So one that is there more than once, in code that
+shares a variable, has a REPLACEMENT, which is interned under a name that nobody else uses.")
+
+(defun byte-compile-plain-text (object)
+  "Return what `prin1' writes of OBJECT when it is to be read back."
+  (let ((print-readably t) (print-gensym t) (print-escape-newlines nil)
+        (print-length nil) (print-level nil) (print-string-length nil) (float-output-format nil))
+    (prin1-to-string object)))
+
+(defun byte-compile-float-text (number)
+  "Return text that reads back as the float NUMBER."
+  (let ((text (byte-compile-plain-text number)))
+    (unless (equal (car (read-from-string text)) number)
+      (setq text (format "%.17g" number))
+      (unless (equal (car (read-from-string text)) number)
+        (error "%s cannot be written" text)))
+    text))
+
+(defun byte-compile-inspect (object)
+  "Note what OBJECT holds that needs care when it is written."
+  (cond ((consp object)
+         (while (consp object)
+           (byte-compile-inspect (car object))
+           (setq object (cdr object)))
+         (when object
+           (byte-compile-inspect object)))
+        ((vectorp object) (mapc 'byte-compile-inspect object))
+        ((compiled-function-p object)
+         (byte-compile-inspect (compiled-function-arglist object))
+         (byte-compile-inspect (compiled-function-constants object))
+         (byte-compile-inspect (compiled-function-interactive object)))
+        ((floatp object)
+         (unless (equal (byte-compile-float-text object) (byte-compile-plain-text object))
+           (setq byte-compile-care t)))
+        ((and object (symbolp object) (not (eq (intern-soft (symbol-name object)) object)))
+         (let ((entry (assq object byte-compile-new-symbols)))
+           (cond ((null entry) (push (list object) byte-compile-new-symbols))
+                 ((null (cdr entry))
+                  (setcdr entry (intern (format "%s<%s:%d>" object byte-compile-source byte-compile-size)))
+                  (setq byte-compile-care t)))))))
+
+(defun byte-compile-text (object)
+  "Return text that reads back as OBJECT."
+  (cond ((not byte-compile-care) (byte-compile-plain-text object))
+        ((consp object)
+         (let ((text "("))
+           (while (consp object)
+             (setq text (concat text (byte-compile-text (car object)) (if (consp (cdr object)) " " ""))
+                   object (cdr object)))
+           (concat text (if object (concat " . " (byte-compile-text object)) "") ")")))
+        ((vectorp object) (concat "[" (mapconcat 'byte-compile-text object " ") "]"))
+        ((compiled-function-p object)
+         (byte-compile-function-text object nil (byte-compile-text (compiled-function-doc-string object))))
+        ((floatp object) (byte-compile-float-text object))
+        (t (byte-compile-plain-text (or (cdr (assq object byte-compile-new-symbols)) object)))))
+
+(defun byte-compile-function-text (function code documentation)
+  "Return text that reads back as the compiled FUNCTION.
+CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means the code itself."
+  (let ((interactive (compiled-function-interactive function)))
+    (concat "#[" (byte-compile-text (compiled-function-arglist function)) " "
+            (or code
+                (concat (byte-compile-text (compiled-function-instructions function)) " "
+                        (byte-compile-text (compiled-function-constants function))))
+            (format " %d" (compiled-function-stack-depth function))
+            (if (or interactive (compiled-function-doc-string function)) (concat " " documentation) "")
+            (if interactive (concat " " (byte-compile-text (nth 1 interactive))) "")
+            "]")))
+
+;; ---- Writing
+
+(defun byte-compile-write (&rest texts)
+  "Add TEXTS to the compiled file."
+  (dolist (text texts)
+    (push text byte-compile-output)
+    (setq byte-compile-size (+ byte-compile-size (length text)))))
+
+(defun byte-compile-write-form (form)
+  "Add FORM to the compiled file."
+  (let (byte-compile-care byte-compile-new-symbols)
+    (byte-compile-inspect form)
+    (byte-compile-write (byte-compile-text form) "\n")))
+
+(defun byte-compile-write-outside (text)
+  "Add TEXT where the reader skips it. Return its position in the file."
+  (when (string-match "[\000\001\037]" text)
+    (setq text (mapconcat (lambda (char)
+                            (cond ((eq char 0) "\0010") ((eq char 1) "\001\001") ((eq char 31) "\001_")
+                                  (t (char-to-string char))))
+                          text "")))
+  (byte-compile-write (format "#@%d " (+ (length text) 2)))
+  (prog1 byte-compile-size
+    (byte-compile-write text "\037\n")))
+
+(defun byte-compile-write-function (name function before after)
+  "Add the definition of NAME as the compiled FUNCTION, with the texts BEFORE and AFTER around that."
+  (let ((documentation (compiled-function-doc-string function))
+        code byte-compile-care byte-compile-new-symbols)
+    (byte-compile-inspect function)
+    (setq documentation (if documentation
+                            (format "(#$ . %d)" (byte-compile-write-outside documentation))
+                          "nil"))
+    (when byte-compile-lazily
+      (setq code (format "(#$ . %d) nil"
+                         (byte-compile-write-outside
+                          (byte-compile-text (cons (compiled-function-instructions function)
+                                                   (compiled-function-constants function)))))))
+    (byte-compile-write "(fset '" (byte-compile-text name) " " before
+                        (byte-compile-function-text function code documentation) after ")\n")
+    (push name byte-compile-definitions)))
+
+;; ---- Forms at top level
+
+(defun byte-compile-top-level (form)
+  "Compile FORM and write it to the output."
+  (setq form (byte-compile-expand form))
+  (let ((special (and (symbolp (car-safe form)) (get (car-safe form) 'byte-compile-top-level))))
+    (cond (special
+           (byte-compile-check-arguments form)
+           (funcall special form))
+          ((consp form)
+           (byte-compile-write-form (byte-compile-as-form (list form)))))))
+
+(defun byte-compile-top-level-progn (form)
+  "The forms of a `progn' are at top level too."
+  (mapc 'byte-compile-top-level (cdr form)))
+
+(defun byte-compile-top-level-require (form)
+  "A file that is required may define macros for this one."
+  (eval form)
+  (byte-compile-write-form form))
+
+(defun byte-compile-top-level-eval-when-compile (form)
+  "Evaluate the forms in FORM. At top level nobody asks for the value."
+  (eval (byte-compile-as-form (cdr form))))
+
+(defun byte-compile-top-level-defun (form)
+  "Write the function that FORM defines. If there was a macro of this name, it is one no longer."
+  (push (list (nth 1 form)) byte-compile-macros)
+  (byte-compile-write-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form)))
+                               "" ""))
+
+(defun byte-compile-top-level-defmacro (form)
+  "Write the macro that FORM defines; the rest of the file can use it."
+  (byte-compile-write-function (nth 1 form) (byte-compile-macro form) "(cons 'macro " ")"))
+
+(defun byte-compile-top-level-defvar (form)
+  "Write a `defvar' or `defconst' form, with its documentation outside of it."
+  (setq form (byte-compile-variable-definition form))
+  (let ((documentation (nth 3 form)))
+    (if (or (not (stringp documentation)) (nthcdr 4 form))
+        (byte-compile-write-form form)
+      (let ((position (byte-compile-write-outside documentation))
+            byte-compile-care byte-compile-new-symbols)
+        (byte-compile-inspect form)
+        (byte-compile-write "(" (symbol-name (car form)) " " (byte-compile-text (nth 1 form)) " "
+                            (byte-compile-text (nth 2 form))
+                            (format " (#$ . %d))\n"
+                                    ;; A negative position tells that users may set the variable.
+                                    (if (eq (string-to-char documentation) ?*) (- position) position)))))))
+
+(mapc (lambda (row)
+        (put (car row) 'byte-compile-top-level (nth 1 row)))
+      '((progn byte-compile-top-level-progn)
+        (require byte-compile-top-level-require)
+        (eval-when-compile byte-compile-top-level-eval-when-compile)
+        (defun byte-compile-top-level-defun)
+        (defmacro byte-compile-top-level-defmacro)
+        (defvar byte-compile-top-level-defvar)
+        (defconst byte-compile-top-level-defvar)))
+
+;; ---- Files
+
+(defun byte-compile-buffer-text (source)
+  "Return the text of the compiled file for the current buffer, the text of the file SOURCE.
+Return nil after an error."
+  (let ((max-lisp-eval-depth (max max-lisp-eval-depth 5000)) ; the compiler may itself be interpreted
+        (max-specpdl-size (max max-specpdl-size 50000))
+        (byte-compile-macros byte-compile-macros)
+        (byte-compile-source (file-name-nondirectory source))
+        (byte-compile-output nil)
+        (byte-compile-size 0)
+        (byte-compile-definitions nil))
+    (byte-compile-write ";; Compiled from " byte-compile-source "\n")
+    (when (= (byte-compile-forms source) 0)
+      (when byte-compile-definitions    ; `fset' does not tell `load-history' about them
+        (byte-compile-write-form (list 'setq 'current-load-list
+                                       (list 'append (list 'quote byte-compile-definitions)
+                                             'current-load-list))))
+      (apply 'concat (nreverse byte-compile-output)))))
+
+(defun byte-compile-file (file &optional load)
+  "Compile the Lisp file FILE; the compiled file is called like it, with a `c' added to its `.el'.
+With LOAD, load it then. Return t. After an error in FILE, which a message tells, return nil; an older
+compiled file is then still there."
+  (interactive "fCompile file: \nP")
+  (setq file (expand-file-name file))
+  (let* ((target (concat file (if (string-match "\\.el\\'" file) "c" ".elc")))
+         (temporary (make-temp-name target))
+         (buffer (get-buffer-create (generate-new-buffer-name " *compiler*")))
+         (text (unwind-protect
+                   (save-excursion
+                     (set-buffer buffer)
+                     (insert-file-contents file)
+                     (byte-compile-buffer-text file))
+                 (kill-buffer buffer))))
+    (when text
+      (unwind-protect
+          (progn
+            (write-region text nil temporary nil 'quiet)
+            (rename-file temporary target t))
+        (when (file-exists-p temporary)
+          (delete-file temporary)))
+      (when load
+        (load target nil t t))
+      t)))
+
+(defun batch-byte-compile ()
+  "Compile the files that are left on the command line, then end the editor.
+Its status tells whether there was an error."
+  (let ((status 0))
+    (while command-line-args-left
+      (unless (condition-case error
+                  (byte-compile-file (pop command-line-args-left))
+                (file-error (message "%s" (error-message-string error)) nil))
+        (setq status 1)))
+    (kill-quill status)))
+
+(provide 'byte-compile-file)
