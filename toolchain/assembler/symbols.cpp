@@ -409,7 +409,7 @@ addressT present_address(symbolS* symbol)
     if (symbol->sy_resolved)
         return addressT(value.X_add_number);
     addressT own = addressT(value.X_add_number) + symbol->sy_frag->fr_address;
-    if (value.X_op < O_symbol || value.X_op == O_register || symbol->sy_resolving)
+    if (value.X_op < O_symbol || !value.X_add_symbol || symbol->sy_resolving)
         return own;
     symbol->sy_resolving = true; // against loops, which are reported later
     auto left = offsetT(present_address(value.X_add_symbol));
