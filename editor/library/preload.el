@@ -20,6 +20,10 @@
           "debugger"
           "start-up"))
 
+;; The build has it here; without it, functions have no documentation.
+(if (file-exists-p "../lib-src/DOC")
+    (Snarf-documentation "DOC"))
+
 (let ((words (nthcdr 3 command-line-args)))
   (if (equal (car words) "run-tquill")
       (apply 'run-quill-from-tquill (cdr words))
