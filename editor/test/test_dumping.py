@@ -7,9 +7,9 @@ import subprocess
 import tempfile
 import unittest
 
-from collection import program, run
+from collection import BIN, program, run
 
-LIBRARY = os.path.join(os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "library")
+LIBRARY = os.path.join(BIN, "../share/tessel/lisp")
 
 
 def sections(path):
