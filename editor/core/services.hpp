@@ -33,6 +33,14 @@ void really_early_error_handler(Lisp_Object condition); // there is no command l
 void print_error_in_batch_mode(Lisp_Object condition);
 void remove_every_console();
 void all_consoles_restore_modes();
+// Of the terminal that the editor was started on; its console may be gone.
+bool controlling_console_is_live();
+void controlling_console_enter_editor_modes();
+void controlling_console_restore_modes();
+void controlling_console_redraw(); // at the next redisplay
+// SIGPOLL when there is input.
+void devices_enable_input_signals();
+void devices_disable_input_signals();
 void empty_event_resource();
 struct block_counts {
     int live_count, free_count, block_count;
@@ -106,6 +114,7 @@ enum class change_kind {
     window_tree,
 };
 void mark_changed_everywhere(change_kind kind);
+extern bool redisplay_is_running; // for the profiler
 void run_redisplay(); // what is wanted before waiting for input
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);
@@ -146,6 +155,8 @@ ptrdiff_t read_allowing_quit(int descriptor, void* buffer, size_t size);
 ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size);
 int os_access(const char* path, int mode);
 int os_stat(const char* path, struct stat* result);
+void make_descriptor_nonblocking(int descriptor);
+bool set_descriptor_window_size(int descriptor, int rows, int columns); // false: no terminal
 FILE* os_fopen(const char* path, const char* mode);
 int os_fclose(FILE* file);
 size_t os_fread_all(void* buffer, size_t item_size, size_t count, FILE* file);
@@ -154,6 +165,7 @@ size_t os_fwrite_all(const void* data, size_t item_size, size_t count, FILE* fil
 using signal_handler = void (*)(int);
 signal_handler install_signal_handler(int signal_number, signal_handler handler);
 void install_fatal_signal_handlers();
+void stop_own_process_group(); // until somebody continues it
 int check_async_happenings();
 int quit_check_if_signalled();
 extern int quit_check_inhibited;

@@ -27,6 +27,7 @@ void process_init();    // at every start
 // Parts of these steps.
 void define_auto_save_primitives();
 void define_auto_save_variables();
+void define_environment_primitives();
 void define_file_attribute_primitives();
 void define_file_attributes_primitive();
 void define_file_completion_primitives();

@@ -34,6 +34,8 @@ extern constinit struct process_symbols {
 
 // ---- The records (process.cpp)
 
+Lisp_Object get_process(Lisp_Object name);
+Lisp_Object get_buffer_process(Lisp_Object buffer_or_name);
 process* resolve_process_arg(Lisp_Object process_or_name); // nil: the current buffer's
 Lisp_Object descriptor_process(int infd);                  // nil: none
 inline bool network_process_p(const process* p)
@@ -47,13 +49,21 @@ void connect_process(process* p, int infd, int outfd);
 process* make_process_from_descriptors(Lisp_Object name, Lisp_Object buffer, int infd, int outfd);
 void close_process_channels(process* p);
 
-// ---- Output, input and status (process_io.cpp, process_status.cpp)
+// ---- Output and input (process_io.cpp)
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
-void write_to_process(process* p, const char* bytes, size_t size); // BYTES must not move
+void write_to_process(process* p, const char* bytes, size_t size);   // BYTES must not move
+void insert_at_process_mark(process* p, const char* text, int size); // into its live buffer
+// A filter or sentinel.
+void call_process_function(const char* warning_text, Lisp_Object function, process* p,
+                           Lisp_Object text);
+
+// ---- Status (process_status.cpp)
+
+extern bool delete_exited_processes; // from process_list, when that was reported
 void set_process_status(process* p, Lisp_Object status, int code, bool core_dumped);
 void note_process_change();
-void notify_process_status_changes();
+void notify_process_status_changes(); // reaps children first
 const char* signal_name_text(int signal_number);
 
 // ---- Network connections (network.cpp)

@@ -1,16 +1,39 @@
-// Signals. Handlers set flags; the quit check, which every long loop makes, acts on them.
+// Signals. Handlers set flags and wake the event loop; the quit check, which every long loop makes,
+// acts on them.
+//
+// One interval timer is there for all. It belongs to the earliest asynchronous timeout, to the
+// guard of a blocking call, or to nobody while asynchronous interrupts are blocked.
 
+#include "system/signals.hpp"
+
+#include "core/collector.hpp"
+#include "core/errors.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
-#include "core/symbols.hpp"
-#include "lisp/bindings.hpp"
+#include "lisp/catch.hpp"
+#include "system/phases.hpp"
+#include "system/timer_queue.hpp"
 
+#include <cerrno>
 #include <csignal>
+#include <unistd.h>
 
-volatile int async_event_pending;
+volatile int async_event_pending, input_signal_count;
 Lisp_Object quit_flag, inhibit_quit;
 int quit_check_inhibited;
+
+static volatile int quit_check_signal_pending; // the event source may have a quit character
+static volatile int async_alarm_pending, alarm_during_input_wait;
+static bool timeout_runs_during_input_wait;
+static int blocking_call_depth;
+static int async_timer_suppress_count;
+static bool interrupt_handlers_installed, in_emergency_dialog;
+static timer_node* async_timer_queue;
+
+static constinit struct {
+    symbol_global inhibit_quit{"inhibit-quit"};
+} symbols;
 
 signal_handler install_signal_handler(int signal_number, signal_handler handler)
 {
@@ -26,20 +49,139 @@ void install_fatal_signal_handlers()
     // While the program builds itself, a crash should end it as simply as possible.
     if (noninteractive && !initialized)
         return;
-    for (int signal_number : {SIGHUP, SIGQUIT, SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV,
-                              SIGSYS, SIGPIPE, SIGTERM, SIGXCPU, SIGXFSZ, SIGUSR1, SIGUSR2, SIGALRM,
-                              SIGVTALRM})
+    for (int signal_number :
+         {SIGHUP, SIGQUIT, SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE,
+          SIGTERM, SIGXCPU, SIGXFSZ, SIGUSR1, SIGUSR2, SIGALRM, SIGVTALRM})
         install_signal_handler(signal_number, fatal_signal_handler);
+}
+
+// ---- The interval timer
+
+static void sigalrm_async_handler(int)
+{
+    async_event_pending = 1;
+    quit_check_signal_pending = 1;
+    if (blocking_call_depth > 0)
+        return; // it is enough that the call was interrupted
+    async_alarm_pending = 1;
+    if (event_source_reading)
+        alarm_during_input_wait = 1;
+    poke_signal_event_pipe();
+}
+
+static void arm_interval_timer(timeval left) // zero: disarm it
+{
+    if (timerisset(&left))
+        install_signal_handler(SIGALRM, sigalrm_async_handler);
+    itimerval setting = {{0, 0}, left};
+    setitimer(ITIMER_REAL, &setting, nullptr);
+}
+
+static void rearm_async_timer()
+{
+    if (async_timer_suppress_count > 0)
+        return;
+    timeval left = {0, 0};
+    if (timer_queue_time_left(async_timer_queue, &left) && !timerisset(&left))
+        left.tv_usec = 1; // due already
+    arm_interval_timer(left);
+}
+
+int schedule_async_timeout(int64_t seconds, int microseconds)
+{
+    int id = timer_queue_insert(&async_timer_queue, seconds, microseconds);
+    if (async_timer_queue->id == id)
+        rearm_async_timer();
+    return id;
+}
+
+void cancel_async_timeout(int id)
+{
+    bool was_first = async_timer_queue && async_timer_queue->id == id;
+    timer_queue_remove(&async_timer_queue, id);
+    if (was_first)
+        rearm_async_timer();
+}
+
+void block_async_interrupts()
+{
+    if (interrupt_handlers_installed)
+        devices_disable_input_signals();
+    if (async_timer_suppress_count++ == 0)
+        arm_interval_timer({0, 0});
+}
+
+void unblock_async_interrupts()
+{
+    if (interrupt_handlers_installed)
+        devices_enable_input_signals();
+    lisp_assert(async_timer_suppress_count > 0);
+    if (--async_timer_suppress_count == 0)
+        rearm_async_timer();
+}
+
+void begin_blocking_call()
+{
+    if (blocking_call_depth++ > 0)
+        return;
+    block_async_interrupts();
+    arm_interval_timer({15, 0});
+}
+
+void end_blocking_call()
+{
+    if (blocking_call_depth == 0 || --blocking_call_depth > 0)
+        return;
+    arm_interval_timer({0, 0});
+    unblock_async_interrupts();
+}
+
+// ---- The quit check
+
+int quit_check_if_signalled()
+{
+    if (quit_check_inhibited || !quit_check_signal_pending)
+        return 0;
+    quit_check_signal_pending = 0;
+    backend_poll_quit();
+    return 1;
+}
+
+static Lisp_Object clear_input_wait_flag(Lisp_Object)
+{
+    timeout_runs_during_input_wait = false;
+    return nil;
+}
+
+static void run_due_async_timeout()
+{
+    if (!async_timer_queue)
+        return; // it was cancelled after the alarm
+    int id = timer_queue_pop(&async_timer_queue);
+    rearm_async_timer();
+    int depth = binding_depth();
+    if (alarm_during_input_wait) {
+        alarm_during_input_wait = 0;
+        timeout_runs_during_input_wait = true;
+        push_unwind_handler(clear_input_wait_flag, nil);
+    }
+    run_async_timeout(id);
+    unwind_to_depth(depth);
 }
 
 int check_async_happenings()
 {
     async_event_pending = 0;
+    if (async_alarm_pending) {
+        if (inhibit_quit == nil) {
+            async_alarm_pending = 0;
+            run_due_async_timeout();
+        } else {
+            async_event_pending = 1; // the next quit check looks again
+        }
+    }
     return quit_check_if_signalled();
 }
-
-// Nothing reads a terminal yet that could hold a quit character.
-int quit_check_if_signalled() { return 0; }
 
 static Lisp_Object restore_quit_check(Lisp_Object saved)
 {
@@ -49,10 +191,111 @@ static Lisp_Object restore_quit_check(Lisp_Object saved)
 
 void begin_no_quit_check()
 {
-    bind_dynamically(intern_zstring("inhibit-quit"), t);
+    bind_dynamically(symbols.inhibit_quit, t);
     push_unwind_handler(restore_quit_check, box_int(quit_check_inhibited));
     quit_check_inhibited = 1;
 }
 
-void begin_blocking_call() {}
-void end_blocking_call() {}
+// ---- Interrupts
+
+static bool read_yes(const char* question)
+{
+    print_to_stdout("%s", question);
+    std::fflush(stdout);
+    char answer = 'n', rest;
+    if (os_read(STDIN_FILENO, &answer, 1) == 1)
+        for (rest = answer; rest != '\n' && os_read(STDIN_FILENO, &rest, 1) == 1;)
+            ;
+    return answer == 'y' || answer == 'Y';
+}
+
+// The interrupted code may be anywhere: nothing collects garbage, and no throw leaves the handler.
+static void auto_save_in_emergency()
+{
+    Lisp_Object saved_inhibit_quit = inhibit_quit;
+    inhibit_quit = t;
+    ++gc_forbidden;
+    bool failed;
+    call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
+    --gc_forbidden;
+    inhibit_quit = saved_inhibit_quit;
+    if (failed)
+        print_to_stdout("Auto-saving failed.\n");
+}
+
+// For a user whose first interrupt had no effect. More of them do nothing meanwhile.
+static void emergency_dialog()
+{
+    if (in_emergency_dialog)
+        return;
+    in_emergency_dialog = true;
+    std::fflush(stdout);
+    controlling_console_restore_modes();
+    sigset_t interrupt;
+    sigemptyset(&interrupt);
+    sigaddset(&interrupt, SIGINT);
+    sigprocmask(SIG_UNBLOCK, &interrupt, nullptr);
+    stop_own_process_group();
+
+    if (read_yes("Auto-save? (y or n) "))
+        auto_save_in_emergency();
+    if (read_yes("Abort (and dump core)? (y or n) "))
+        assertion_failure("signal", 0, "abort()");
+    print_to_stdout("Continuing...\n");
+    std::fflush(stdout);
+    controlling_console_enter_editor_modes();
+    controlling_console_redraw();
+    in_emergency_dialog = false;
+}
+
+static void sigint_quit_handler(int)
+{
+    int saved_errno = errno;
+    if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {
+        emergency_dialog();
+    } else {
+        quit_flag = t;
+        async_event_pending = 1;
+        fake_quit_char_pending = 1;
+        poke_signal_event_pipe();
+    }
+    errno = saved_errno;
+}
+
+static void sigpoll_input_handler(int)
+{
+    async_event_pending = 1;
+    quit_check_signal_pending = 1;
+    input_signal_count = input_signal_count + 1;
+}
+
+void install_interrupt_handlers()
+{
+    if (!noninteractive) {
+        install_signal_handler(SIGINT, sigint_quit_handler);
+        install_signal_handler(SIGALRM, sigalrm_async_handler);
+        install_signal_handler(SIGPOLL, sigpoll_input_handler);
+    }
+    async_timer_suppress_count = 0;
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+    interrupt_handlers_installed = true;
+}
+
+// (waiting-for-user-input-p)
+// Return t in an asynchronous timeout that fell due while the editor was waiting for input.
+static Lisp_Object waiting_for_user_input_p()
+{
+    return box_bool(timeout_runs_during_input_wait);
+}
+
+constinit primitive signal_handling_primitives[] = {
+    {"waiting-for-user-input-p", waiting_for_user_input_p},
+};
+
+void register_symbols_signal()
+{
+    define_symbol_globals(symbols);
+    define_primitives(signal_handling_primitives);
+}

@@ -101,6 +101,16 @@ int os_stat(const char* path, struct stat* result)
     return stat(path, result);
 }
 
+void make_descriptor_nonblocking(int descriptor)
+{
+    fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
+}
+
+void stop_own_process_group()
+{
+    kill(0, SIGTSTP);
+}
+
 // ---- stdio
 
 FILE* os_fopen(const char* path, const char* mode)

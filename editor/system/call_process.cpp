@@ -1,0 +1,207 @@
+// `call-process-internal': runs a program and waits for it, while its output arrives in a buffer.
+
+#include "core/allocate.hpp"
+#include "core/data.hpp"
+#include "core/quit.hpp"
+#include "core/start_up.hpp"
+#include "core/variables.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/loader.hpp"
+#include "lisp/opaque.hpp"
+#include "system/child.hpp"
+#include "system/files.hpp"
+#include "system/phases.hpp"
+#include "system/process.hpp"
+#include "text/buffer.hpp"
+#include "text/changes.hpp"
+
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+static constinit struct {
+    symbol_global executing_macro{"executing-macro"};
+} symbols;
+
+// ---- When the user quits, or an error ends the reading
+
+static Lisp_Object sync_child_kill(Lisp_Object pointer)
+{
+    const auto& child = *static_cast<awaited_child*>(opaque_pointer(pointer));
+    opaque_pointer_release(pointer);
+    if (!child.ended)
+        kill(-child.pid, SIGKILL);
+    return nil;
+}
+
+static Lisp_Object sync_child_cleanup(Lisp_Object pointer)
+{
+    auto& child = *static_cast<awaited_child*>(opaque_pointer(pointer));
+    opaque_pointer_release(pointer);
+    if (child.ended || kill(-child.pid, SIGINT) != 0)
+        return nil;
+    // The next interrupt is one more quit, not one that the editor has no time for.
+    fake_quit_char_pending = 0;
+    int depth = binding_depth();
+    push_unwind_handler(sync_child_kill, opaque_from_pointer(&child));
+    echo_message("Waiting for process to die...(type C-g again to kill it instantly)");
+    wait_for_sync_child(child);
+    unwind_to_depth(depth);
+    echo_message("Waiting for process to die... done");
+    return nil;
+}
+
+// ---- Where its input comes from and its output goes
+
+struct call_destination {
+    Lisp_Object buffer;     // nil: the output is dropped
+    bool waits;             // for the program to end
+    Lisp_Object error_file; // a name; t: with the output; nil: the errors are dropped
+};
+
+static call_destination parse_destination(Lisp_Object argument)
+{
+    call_destination result{argument, true, t};
+    if (is_cons(argument)) {
+        result.buffer = car_of(argument);
+        result.error_file = car(cdr_of(argument));
+        if (result.error_file != nil && result.error_file != t)
+            result.error_file = expand_file_name(result.error_file, nil);
+    }
+    if (is_integer(result.buffer))
+        result = {nil, false, result.error_file};
+    else if (result.buffer == t)
+        result.buffer = current_buffer();
+    else if (result.buffer != nil) {
+        Lisp_Object found = get_buffer(result.buffer);
+        if (!is<buffer>(found))
+            signal_wrong_type(predicates.bufferp, result.buffer);
+        result.buffer = found;
+    }
+    return result;
+}
+
+static int open_error_file(Lisp_Object name)
+{
+    int result = name == nil
+                     ? os_open("/dev/null", O_WRONLY | O_CLOEXEC)
+                     : os_open(name_text(name), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (result < 0)
+        signal_file_error_errno("Cannot open", list_of_one(name));
+    return result;
+}
+
+// ---- Reading the output
+
+static bool more_to_read_at_once(int descriptor)
+{
+    pollfd wanted = {descriptor, POLLIN, 0};
+    return poll(&wanted, 1, 0) > 0;
+}
+
+// What is there by now, as one insertion: a program that writes much costs few of them.
+static size_t read_available(int descriptor, char* bytes, size_t size)
+{
+    size_t filled = 0;
+    do {
+        ptrdiff_t count = read_allowing_quit(descriptor, bytes + filled, size - filled);
+        if (count < 0)
+            signal_file_error_errno("Reading the output of a program", nil);
+        if (count == 0)
+            break;
+        filled += size_t(count);
+    } while (filled < size && more_to_read_at_once(descriptor));
+    return filled;
+}
+
+static void insert_program_output(int descriptor, Lisp_Object target, bool display)
+{
+    char bytes[65536];
+    while (size_t count = read_available(descriptor, bytes, sizeof bytes)) {
+        if (target != nil)
+            insert_bytes_at(as<buffer>(target), -1, reinterpret_cast<unsigned char*>(bytes),
+                            int(count), 0);
+        if (display && !noninteractive && symbol_value_or_nil(symbols.executing_macro) == nil)
+            run_redisplay();
+    }
+}
+
+// (call-process-internal PROGRAM &optional INFILE BUFFER DISPLAY &rest ARGS)
+// Run PROGRAM with the arguments ARGS, which are strings, and wait for it to end.
+// Its input comes from the file INFILE; nil means that there is none. Its output is inserted into
+// BUFFER at point: a buffer or its name, t for the current buffer, nil to drop it, or 0 to drop it
+// and not wait for the program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR tells what
+// happens to error messages: t puts them with the output, nil drops them, and a string names a file
+// for them.
+// A non-nil DISPLAY shows the output as it arrives.
+// Return the exit status as an integer, or a string that describes the signal that ended the
+// program. Without waiting, return nil.
+static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
+{
+    auto argument = [=](int i) { return i < count ? arguments[i] : nil; };
+    check_string(argument(0));
+    Lisp_Object program = nil, input_file = nil;
+    errno = 0;
+    int found = search_path_for_file(exec_path_list(), argument(0), "", &program, X_OK);
+    int search_errno = errno ? errno : ENOENT;
+    gc_protect guard(program, input_file);
+    if (argument(1) != nil)
+        input_file = expand_file_name(argument(1), nil);
+    call_destination destination = parse_destination(argument(2));
+    gc_protect destination_guard(destination.buffer, destination.error_file);
+    if (found < 0) {
+        errno = search_errno;
+        signal_file_error_errno("Searching for program", list_of_one(argument(0)));
+    }
+    child_program child = prepare_child(program, std::max(count - 4, 0), arguments + 4);
+    child.group = child_group::session;
+
+    const char* input_name = input_file == nil ? "/dev/null" : name_text(input_file);
+    owned_descriptor input(os_open(input_name, O_RDONLY | O_CLOEXEC));
+    if (input < 0)
+        signal_file_error_errno("Opening process input file",
+                                list_of_one(string_from_external_text(input_name)));
+    int ends[2] = {-1, -1};
+    if (!destination.waits)
+        ends[1] = os_open("/dev/null", O_WRONLY | O_CLOEXEC);
+    else if (pipe2(ends, O_CLOEXEC) != 0)
+        ends[1] = -1;
+    owned_descriptor output(ends[0]), child_output(ends[1]);
+    if (child_output < 0)
+        signal_file_error_errno("Opening pty or pipe", nil);
+    owned_descriptor errors(destination.error_file == t ? -1
+                                                        : open_error_file(destination.error_file));
+    child.descriptors[0] = input;
+    child.descriptors[1] = child_output;
+    child.descriptors[2] = errors < 0 ? child_output : errors;
+
+    awaited_child running(start_child(child));
+    input.close();
+    child_output.close();
+    errors.close();
+    if (!destination.waits)
+        return nil;
+
+    int depth = binding_depth();
+    push_unwind_handler(sync_child_cleanup, opaque_from_pointer(&running));
+    insert_program_output(output, destination.buffer, argument(3) != nil);
+    wait_for_sync_child(running);
+    unwind_to_depth(depth);
+    return WIFSIGNALED(running.status)
+               ? string_from_zstring(signal_name_text(WTERMSIG(running.status)))
+               : box_int(WEXITSTATUS(running.status));
+}
+
+constinit primitive call_process_primitives[] = {
+    {"call-process-internal", call_process_internal, required(1)},
+};
+
+void register_symbols_call_process()
+{
+    define_symbol_globals(symbols);
+    define_primitives(call_process_primitives);
+    define_environment_primitives();
+}

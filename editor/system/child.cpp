@@ -1,0 +1,188 @@
+// The start of a child process.
+//
+// Everything that needs memory is made before. Between its birth and its program the child shares
+// the editor's memory, so it only calls the system.
+
+#include "system/child.hpp"
+
+#include "core/allocate.hpp"
+#include "core/quit.hpp"
+#include "system/files.hpp"
+#include "text/buffer.hpp"
+
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+child_program prepare_child(Lisp_Object program, int count, const Lisp_Object* arguments)
+{
+    child_program result{{name_text(program)}, {}, {}, {}};
+    for (int i = 0; i < count; ++i) {
+        check_string(arguments[i]);
+        result.arguments.emplace_back(name_text(arguments[i]));
+    }
+    Lisp_Object directory = unhandled_file_name_directory(current_buffer_record->directory);
+    result.directory = name_text(expand_and_strip_dir_slash(directory, nil));
+    return result;
+}
+
+// ---- In the child
+
+struct child_start {
+    char** arguments;
+    char** environment;
+    const char* directory;
+    const int* descriptors;
+    child_group group;
+    sigset_t signal_mask;
+    int directory_errno; // told to the parent, which is waiting for the program to start
+};
+
+static void write_to_child(int descriptor, const char* text)
+{
+    os_write_all(descriptor, text, std::strlen(text));
+}
+
+static int move_fd_above(int descriptor, int minimum)
+{
+    int result = fcntl(descriptor, F_DUPFD, minimum);
+    if (result < 0) {
+        const char* reason = std::strerror(errno);
+        write_to_child(STDERR_FILENO, "Error while setting up child: ");
+        write_to_child(STDERR_FILENO, reason);
+        write_to_child(STDERR_FILENO, "\n");
+        _exit(1);
+    }
+    return result;
+}
+
+// The editor's handlers are not for the child; what was ignored before the editor started stays so.
+static void reset_signal_handlers()
+{
+    for (int number = 1; number < NSIG; ++number) {
+        struct sigaction action;
+        if (sigaction(number, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
+            install_signal_handler(number, SIG_DFL);
+    }
+    install_signal_handler(SIGPIPE, SIG_DFL);
+}
+
+[[noreturn]] static void exec_in_child(child_start* start)
+{
+    if (start->group == child_group::session)
+        setsid();
+    else
+        setpgid(0, 0);
+    if (chdir(start->directory) != 0) {
+        start->directory_errno = errno;
+        _exit(1);
+    }
+    int moved[3];
+    for (int i = 0; i < 3; ++i)
+        moved[i] = move_fd_above(start->descriptors[i], 3);
+    for (int i = 0; i < 3; ++i)
+        dup2(moved[i], i);
+    closefrom(3);
+    reset_signal_handlers();
+    sigprocmask(SIG_SETMASK, &start->signal_mask, nullptr);
+    execvpe(start->arguments[0], start->arguments, start->environment);
+    write_to_child(STDOUT_FILENO, "Cant't exec program ");
+    write_to_child(STDOUT_FILENO, start->arguments[0]);
+    write_to_child(STDOUT_FILENO, "\n");
+    _exit(1);
+}
+
+// ---- In the editor
+
+static std::vector<char*> pointers_to(std::vector<std::string>& texts)
+{
+    std::vector<char*> result;
+    for (std::string& text : texts)
+        result.push_back(text.data());
+    result.push_back(nullptr);
+    return result;
+}
+
+// No handler may run in the child: it would set the editor's flags.
+[[gnu::noinline]] static pid_t fork_blocking_signals(child_start* start)
+{
+    sigset_t all;
+    sigfillset(&all);
+    sigprocmask(SIG_SETMASK, &all, &start->signal_mask);
+    pid_t pid = vfork();
+    if (pid == 0)
+        exec_in_child(start);
+    int fork_errno = errno;
+    sigprocmask(SIG_SETMASK, &start->signal_mask, nullptr);
+    errno = fork_errno;
+    return pid;
+}
+
+pid_t start_child(const child_program& program)
+{
+    std::vector<std::string> arguments = program.arguments,
+                             environment = child_environment(program.directory);
+    std::vector<char*> argument_pointers = pointers_to(arguments),
+                       environment_pointers = pointers_to(environment);
+    child_start start{argument_pointers.data(),
+                      environment_pointers.data(),
+                      program.directory.c_str(),
+                      program.descriptors,
+                      program.group,
+                      {},
+                      0};
+    pid_t pid = fork_blocking_signals(&start);
+    if (pid < 0)
+        signal_file_error_errno("Doing vfork", nil);
+    if (start.directory_errno) {
+        while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR)
+            ;
+        errno = start.directory_errno;
+        signal_file_error_errno("Setting current directory",
+                                list_of_one(string_from_external_text(program.directory.c_str())));
+    }
+    return pid;
+}
+
+// ---- Waiting
+
+static awaited_child* awaited_children;
+
+awaited_child::awaited_child(pid_t pid) : pid(pid), next(awaited_children)
+{
+    awaited_children = this;
+}
+awaited_child::~awaited_child()
+{
+    awaited_child** link = &awaited_children;
+    while (*link != this)
+        link = &(*link)->next;
+    *link = next;
+}
+
+void note_awaited_child_status(pid_t pid, int status)
+{
+    if (!WIFEXITED(status) && !WIFSIGNALED(status))
+        return;
+    for (awaited_child* child = awaited_children; child; child = child->next)
+        if (child->pid == pid) {
+            child->ended = true;
+            child->status = status;
+        }
+}
+
+void wait_for_sync_child(awaited_child& child)
+{
+    while (!child.ended) {
+        quit_check();
+        if (child.ended)
+            return;
+        int status;
+        if (waitpid(child.pid, &status, 0) == child.pid)
+            note_awaited_child_status(child.pid, status);
+        else if (errno != EINTR)
+            signal_file_error_errno("Waiting for a program", nil);
+    }
+}

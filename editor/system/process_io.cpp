@@ -1,0 +1,211 @@
+// What processes write, and what is written to them.
+
+#include "core/allocate.hpp"
+#include "core/quit.hpp"
+#include "lisp/bindings.hpp"
+#include "system/files.hpp"
+#include "system/phases.hpp"
+#include "system/process.hpp"
+#include "text/buffer.hpp"
+#include "text/changes.hpp"
+#include "text/excursions.hpp"
+#include "text/marker.hpp"
+#include "text/match_data.hpp"
+#include "text/positions.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <poll.h>
+#include <string>
+#include <sys/socket.h>
+#include <unistd.h>
+
+static constinit struct {
+    symbol_global accept_process_output{"accept-process-output"};
+} symbols;
+
+// ---- Calling filters and sentinels
+
+static Lisp_Object end_callback(Lisp_Object)
+{
+    preserve_match_data_requested = false;
+    restore_preserved_match_data();
+    return nil;
+}
+
+void call_process_function(const char* warning_text, Lisp_Object function, process* p,
+                           Lisp_Object text)
+{
+    int depth = binding_depth();
+    if (!preserve_match_data_requested) {
+        preserve_match_data_requested = true;
+        push_unwind_handler(end_callback, nil);
+    }
+    call_lisp_2_trapping_errors(warning_text, function, to_lisp(p), text);
+    unwind_to_depth(depth);
+}
+
+// ---- Output
+
+static Lisp_Object restore_read_only(Lisp_Object buffer_and_value)
+{
+    as<buffer>(car_of(buffer_and_value))->read_only = cdr_of(buffer_and_value);
+    return nil;
+}
+
+void insert_at_process_mark(process* p, const char* text, int size)
+{
+    buffer* b = as<buffer>(p->buffer);
+    const marker* mark = as<marker>(p->mark);
+    int position =
+        mark->owner == b ? std::clamp(marker_char_pos(mark), b->begv_char, b->zv_char) : b->zv_char;
+    bool point_moves = b->point_char == position;
+    bool region_stays = zquill_region_stays;
+
+    int depth = binding_depth();
+    push_unwind_handler(restore_read_only, cons(p->buffer, b->read_only));
+    b->read_only = nil;
+    set_marker(p->mark, box_int(position), p->buffer);
+    size = insert_bytes_at(b, position, reinterpret_cast<const unsigned char*>(text), size, 0);
+    if (b->live() && mark->owner == b) { // the hooks for changes run Lisp
+        int end = std::min(marker_char_pos(mark) + size, b->zv_char);
+        set_marker(p->mark, box_int(end), p->buffer);
+        if (point_moves)
+            move_buffer_point(b, end);
+    }
+    unwind_to_depth(depth);
+    zquill_region_stays = region_stays;
+    mark_changed_everywhere(change_kind::modeline);
+}
+
+int process_read_output(process* p)
+{
+    char bytes[1024];
+    if (p->infd < 0)
+        return -1;
+    if (p->filter == t) {
+        errno = EAGAIN; // it waits for another filter
+        return -1;
+    }
+    int count = int(os_read(p->infd, bytes, sizeof bytes));
+    if (count <= 0)
+        return count;
+    if (p->filter != nil)
+        call_process_function("Error in process filter", p->filter, p,
+                              string_from_bytes(bytes, count));
+    else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live())
+        insert_at_process_mark(p, bytes, count);
+    return count;
+}
+
+// ---- Input
+
+// Until P takes more, or another process has output, or a second has passed: the process may wait
+// for the editor to read what it has written.
+static void wait_until_writable(const process* p)
+{
+    pollfd watched[MAXDESC + 1] = {{p->outfd, POLLOUT, 0}};
+    int count = 1;
+    for (Lisp_Object tail = process_list; is_cons(tail); tail = cdr_of(tail))
+        if (const process* other = as<process>(car_of(tail)); other->output_watched)
+            watched[count++] = {other->infd, POLLIN, 0};
+    poll(watched, nfds_t(count), 1000);
+    quit_check();
+    if (!watched[0].revents)
+        call_lisp_0(symbols.accept_process_output);
+}
+
+static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t size)
+{
+    signal_handler previous = install_signal_handler(SIGPIPE, SIG_IGN);
+    ptrdiff_t result = os_write_all(descriptor, bytes, size);
+    int saved_errno = errno;
+    install_signal_handler(SIGPIPE, previous);
+    errno = saved_errno;
+    return result;
+}
+
+void write_to_process(process* p, const char* bytes, size_t size)
+{
+    do {
+        if (p->outfd < 0)
+            signal_error_with_object("Process not open for writing", to_lisp(p));
+        ptrdiff_t count = write_without_sigpipe(p->outfd, bytes, size);
+        if (count >= 0) {
+            bytes += count;
+            size -= size_t(count);
+        } else if (errno == EPIPE) {
+            set_process_status(p, process_symbols.exit, 256, false);
+            close_process_channels(p);
+            signal_error_formatted("SIGPIPE raised on process %s; closed it", name_text(p->name));
+        } else if (errno == EAGAIN) {
+            wait_until_writable(p);
+        } else {
+            signal_file_error_errno("writing to process", list_of_one(to_lisp(p)));
+        }
+    } while (size > 0);
+}
+
+// (process-send-region PROCESS START END)
+// Send the text between START and END to PROCESS as input.
+// PROCESS may be a process, the name of one, or a buffer or its name; nil means the current
+// buffer's process.
+static Lisp_Object process_send_region(Lisp_Object x, Lisp_Object start, Lisp_Object end)
+{
+    process* p = resolve_process_arg(x);
+    int from, to;
+    buffer_range_from_args(current_buffer_record, start, end, &from, &to, 0);
+    std::string text(size_t(to - from), '\0');
+    copy_text(current_buffer_record, from, to, text.data());
+    write_to_process(p, text.data(), text.size());
+    return nil;
+}
+
+// (process-send-string PROCESS STRING &optional FROM TO)
+// Send STRING, or its part between the indices FROM and TO, to PROCESS as input.
+// PROCESS may be a process, the name of one, or a buffer or its name; nil means the current
+// buffer's process.
+static Lisp_Object process_send_string(Lisp_Object x, Lisp_Object string, Lisp_Object from,
+                                       Lisp_Object to)
+{
+    process* p = resolve_process_arg(x);
+    check_string(string);
+    int start, end;
+    string_range_from_args(string, from, to, &start, &end,
+                           position_nil_is_bound | position_negative_from_end);
+    std::string text(as_string(string).data + start, size_t(end - start));
+    write_to_process(p, text.data(), text.size());
+    return nil;
+}
+
+// (process-send-eof &optional PROCESS)
+// Let PROCESS see the end of its input. Return PROCESS.
+static Lisp_Object process_send_eof(Lisp_Object x)
+{
+    const process* p = resolve_process_arg(x);
+    if (p->status != process_symbols.run)
+        signal_error_formatted("Process %s not running", name_text(p->name));
+    owned_descriptor nowhere(os_open("/dev/null", O_WRONLY | O_CLOEXEC));
+    if (nowhere < 0)
+        signal_file_error_errno("Opening output file",
+                                list_of_one(string_from_zstring("/dev/null")));
+    if (network_process_p(p))
+        shutdown(p->outfd, SHUT_WR); // the other descriptor keeps the connection open
+    dup3(nowhere, p->outfd, O_CLOEXEC);
+    return x;
+}
+
+constinit primitive process_io_primitives[] = {
+    {"process-send-region", process_send_region},
+    {"process-send-string", process_send_string, required(2)},
+    {"process-send-eof", process_send_eof, required(0)},
+};
+
+void define_process_io_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(process_io_primitives);
+}
