@@ -1,8 +1,8 @@
-// Documentation: reading it from files, finding the places of texts when the library is built in, and
-// filling in key bindings (documentation.hpp).
+// Documentation: reading it from files, finding the places of texts when the library is built in,
+// and filling in key bindings (documentation.hpp).
 //
-// An entry of the documentation file is 0x1f, `F' or `V', the name, a newline and the text, which ends at
-// the next 0x1f. In it 0x01 0x01 stands for 0x01, 0x01 `0' for 0x00 and 0x01 `_' for 0x1f.
+// An entry of the documentation file is 0x1f, `F' or `V', the name, a newline and the text, which
+// ends at the next 0x1f. In it 0x01 0x01 stands for 0x01, 0x01 `0' for 0x00 and 0x01 `_' for 0x1f.
 
 #include "lisp/documentation.hpp"
 
@@ -15,6 +15,7 @@
 #include "core/services.hpp"
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/phases.hpp"
 #include "lisp/printer.hpp"
@@ -34,7 +35,8 @@ static constinit struct {
     symbol_global variable_documentation{"variable-documentation"}, lambda{"lambda"},
         autoload{"autoload"}, macro{"macro"}, where_is_internal{"where-is-internal"},
         key_description{"key-description"}, keymapp{"keymapp"},
-        describe_bindings{"insert-keymap-description"};
+        describe_bindings_internal{"describe-bindings-internal"},
+        buffer_substring{"buffer-substring"}, erase_buffer{"erase-buffer"};
 } symbols;
 
 // ---- Reading texts
@@ -78,8 +80,7 @@ Lisp_Object read_doc_string_at(int descriptor, Lisp_Object file, int position)
     int weird = unescape(text);
     if (weird >= 0)
         return list_of_two(
-            string_from_zstring(
-                "Invalid data in documentation file -- ^A followed by weird code"),
+            string_from_zstring("Invalid data in documentation file -- ^A followed by weird code"),
             box_int(weird));
     return string_from_external_bytes(text.data(), int(text.size()));
 }
@@ -95,9 +96,9 @@ Lisp_Object fetch_doc_string(Lisp_Object reference)
         return nil;
     string path = as_string(file).data;
     if (file_name_absolute_p(file) == nil) {
-        if (!is_string(doc_directory) && !purify_flag)
+        if (!is_string(doc_directory))
             return nil;
-        path = (is_string(doc_directory) ? as_string(doc_directory).data : "") + path;
+        path = as_string(doc_directory).data + path;
     }
     int descriptor = os_open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0 && purify_flag) {
@@ -183,8 +184,8 @@ static Lisp_Object documentation(Lisp_Object function, Lisp_Object raw)
 }
 
 // (documentation-property SYMBOL PROP &optional RAW)
-// Return the documentation that is SYMBOL's property PROP. Unless RAW, references to commands become
-// their keys.
+// Return the documentation that is SYMBOL's property PROP. Unless RAW, references to commands
+// become their keys.
 static Lisp_Object documentation_property(Lisp_Object symbol, Lisp_Object property, Lisp_Object raw)
 {
     Lisp_Object doc = get(symbol, property, nil);
@@ -238,7 +239,8 @@ static string read_whole_file(const string& path)
 {
     int descriptor = os_open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0)
-        signal_file_error_errno("Opening doc string file", list_of_one(string_from_zstring(path.c_str())));
+        signal_file_error_errno("Opening doc string file",
+                                list_of_one(string_from_zstring(path.c_str())));
     string text;
     char chunk[65536];
     ptrdiff_t count;
@@ -308,7 +310,7 @@ static Lisp_Object verify_documentation()
             const char* name = symbol_name_of(symbol).data;
             const lisp_symbol& record = as_symbol(symbol);
             if (record.function != unbound_marker && function_doc_is_lost(record.function) &&
-                std::strncmp(name, "ad-Orig-", 8) != 0) {
+                (std::strncmp(name, "ad-Orig-", 8) != 0 || std::strlen(name) <= 9)) {
                 echo_message("Warning: doc lost for function %s.", name);
                 *static_cast<bool*>(all) = false;
             }
@@ -327,34 +329,53 @@ static Lisp_Object verify_documentation()
 
 // ---- Keys of commands in texts
 
+static string text_of_string(Lisp_Object x)
+{
+    return string(as_string(x).data, size_t(as_string(x).size));
+}
+
 static string keys_of_command(const string& name, Lisp_Object keymap)
 {
-    Lisp_Object keys = nil;
+    Lisp_Object command = intern_zstring(name.c_str()), keys = nil;
+    gc_protect guard(command, keys);
     if (fboundp(symbols.where_is_internal) != nil)
-        keys = call_lisp(symbols.where_is_internal, intern_zstring(name.c_str()), keymap, t, nil, nil);
-    if (keys == nil)
-        return "M-x " + name;
-    return as_string(call_lisp_1(symbols.key_description, keys)).data;
+        keys = call_lisp(symbols.where_is_internal, command, keymap, t, nil, nil);
+    return keys == nil ? "M-x " + name : text_of_string(call_lisp_1(symbols.key_description, keys));
+}
+
+static string bindings_of(Lisp_Object keymap)
+{
+    int depth = binding_depth();
+    gc_protect guard(keymap);
+    push_unwind_handler(set_buffer_if_live, current_buffer());
+    set_buffer(print_scratch_buffer);
+    call_lisp_1(symbols.describe_bindings_internal, keymap);
+    string text = text_of_string(call_lisp_0(symbols.buffer_substring));
+    call_lisp_0(symbols.erase_buffer);
+    unwind_to_depth(depth);
+    return text;
 }
 
 // (substitute-command-keys STRING)
 // Return STRING with the keys of commands filled in.
-// \[COMMAND] becomes keys that run COMMAND, \{MAPVAR} a description of the keymap in MAPVAR; \<MAPVAR>
-// makes the following \[COMMAND] look in that keymap. \= keeps the next character as it is.
+// \[COMMAND] becomes keys that run COMMAND, \{MAPVAR} a description of the keymap in MAPVAR;
+// \<MAPVAR> makes the following \[COMMAND] look in that keymap. \= keeps the next character as it
+// is.
 static Lisp_Object substitute_command_keys(Lisp_Object x)
 {
     if (x == nil)
         return nil;
     check_string(x);
-    gc_protect guard(x);
-    string text(as_string(x).data, size_t(as_string(x).size)), result;
-    Lisp_Object keymap = nil;
-    gc_protect keymap_guard(keymap);
+    const string text = text_of_string(x);
+    string result;
+    Lisp_Object keymap = nil; // for the commands that follow
+    gc_protect guard(x, keymap);
     bool changed = false;
     for (size_t i = 0; i < text.size(); ++i) {
         char kind = text[i] == '\\' && i + 1 < text.size() ? text[i + 1] : char(0);
         if (kind == '=' && i + 2 < text.size()) {
-            result += text[i += 2];
+            i += 2;
+            result += text[i];
         } else if (kind == '[') {
             size_t end = std::min(text.find(']', i), text.size());
             result += keys_of_command(text.substr(i + 2, end - i - 2), keymap);
@@ -362,14 +383,15 @@ static Lisp_Object substitute_command_keys(Lisp_Object x)
         } else if (kind == '{' || kind == '<') {
             size_t end = std::min(text.find_first_of("}>", i + 2), text.size());
             string name = text.substr(i + 2, end - i - 2);
-            Lisp_Object value = symbol_current_value(intern_zstring(name.c_str()));
-            bool defined = value != unbound_marker && value != nil && is_keymap(value);
-            if (!defined)
+            Lisp_Object map = symbol_current_value(intern_zstring(name.c_str()));
+            if (map == unbound_marker || map == nil || !is_keymap(map))
+                map = nil;
+            if (map == nil)
                 result += "\nUses keymap \"" + name + "\", which is not currently defined.\n";
             else if (kind == '{')
-                result += as_string(call_lisp_1(symbols.describe_bindings, value)).data;
+                result += bindings_of(map);
             if (kind == '<')
-                keymap = defined ? value : nil;
+                keymap = map;
             i = end;
         } else {
             result += text[i];
