@@ -140,6 +140,14 @@
        (progn (run ["name" princ "text" a] 4 192 144 193 194 33 136 195 145 135)
               (list 'a (save-excursion (set-buffer "name") (buffer-substring)))))
 
+(check "what the layers above supply: a character, the window configuration"
+       '(120 nil (b restored))
+       (let ((restored nil))
+         (fset 'read-char '(lambda () ?x))
+         (fset 'current-window-configuration '(lambda () 'restored))
+         (fset 'set-window-configuration '(lambda (configuration) (setq restored configuration)))
+         (list (call 114 nil) (call 116 nil) (list (call 139 '(('a 'b))) restored))))
+
 ;; ---- Broken code
 
 (check "broken code is an error"

@@ -147,3 +147,11 @@
          "`let' bindings can have only one value-form: (a 1 2)")
        (mapcar '(lambda (form) (condition-case error (byte-compile (list 'lambda nil form)) (error (nth 1 error))))
                '((if a) (setq a 1 b) (let ((a 1 2)) a))))
+(defun called (&optional x)
+  (interactive)
+  (list (interactive-p) (condition-case nil (progn (if (interactive-p) t)) (error 1))))
+(check "a compiled function knows whether it was called interactively"
+       '((nil nil) (t t) (nil nil) (t t))
+       (let ((noninteractive nil))
+         (append (list (called) (call-interactively 'called))
+                 (progn (byte-compile 'called) (list (called) (call-interactively 'called))))))
