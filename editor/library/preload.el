@@ -17,6 +17,7 @@
           "text"
           "readers"
           "files"
+          "processes"
           "debugger"
           "start-up"))
 

@@ -19,6 +19,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun normal-top-level ()
   "Start the editor: carry out the command line. The variable `top-level' names this function."
+  (find-shared-files)
   (setq command-line-args-left (cdr command-line-args))
   (while command-line-args-left
     (let ((word (pop command-line-args-left)))
@@ -28,6 +29,16 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
             ((and (> (length word) 1) (eq (aref word 0) ?-))
              (command-line-option word))
             (t (command-line-file word))))))
+
+(defun find-shared-files ()
+  "Find the files that come with the editor next to its program, unless the environment tells where they are."
+  (if invocation-directory
+      (let* ((program (file-truename (expand-file-name invocation-name invocation-directory)))
+             (share (expand-file-name "../share/tessel/" (file-name-directory program))))
+        (when (file-directory-p share)
+          (if (null data-directory) (setq data-directory share))
+          (if (null doc-directory) (setq doc-directory share))
+          (if (null load-path) (setq load-path (list (concat share "lisp/"))))))))
 
 (defun command-line-option (word)
   "Carry out the option WORD with the words that belong to it."

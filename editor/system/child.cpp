@@ -58,7 +58,8 @@ static int move_fd_above(int descriptor, int minimum)
     return result;
 }
 
-// The editor's handlers are not for the child; what was ignored before the editor started stays so.
+// The editor's handlers are not for the child. What was ignored before the editor started stays so,
+// but for the signals that end a program in good order.
 static void reset_signal_handlers()
 {
     for (int number = 1; number < NSIG; ++number) {
@@ -66,7 +67,8 @@ static void reset_signal_handlers()
         if (sigaction(number, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
             install_signal_handler(number, SIG_DFL);
     }
-    install_signal_handler(SIGPIPE, SIG_DFL);
+    for (int number : {SIGINT, SIGQUIT, SIGPIPE})
+        install_signal_handler(number, SIG_DFL);
 }
 
 [[noreturn]] static void exec_in_child(child_start* start)

@@ -1,0 +1,126 @@
+;;; processes.el --- running other programs
+
+;; ---- Programs, and connections to others
+
+(defun call-process (program &optional infile buffer display &rest arguments)
+  "Run PROGRAM with the ARGUMENTS, which are strings, and wait for it to end.
+Its input comes from the file INFILE; nil means that there is none. Its output is inserted into BUFFER at
+point: a buffer or its name, t for the current buffer, nil to drop it, or 0 to drop it and not wait for the
+program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR tells what happens to error messages: t puts
+them with the output, nil drops them, and a string names a file for them.
+A non-nil DISPLAY shows the output as it arrives.
+Return the exit status, or a string that describes the signal that ended the program. Without waiting,
+return nil."
+  (apply 'call-process-internal program infile buffer display arguments))
+
+(defun call-process-region (start end program &optional delete buffer display &rest arguments)
+  "Run PROGRAM with the text between START and END as its input, and wait for it to end.
+If START is a string, that is the input. With DELETE, the text is deleted when the program has ended. The
+other arguments and the value are those of `call-process'."
+  (let ((file (make-temp-name (expand-file-name "tessel" (or (getenv "TMPDIR") "/tmp")))))
+    (unwind-protect
+        (progn
+          (write-private-file start end file)
+          (if (not (and delete (not (stringp start))))
+              (apply 'call-process program file buffer display arguments)
+            ;; The text stays until all has gone well.
+            (let ((from (copy-marker (min start end))) (to (copy-marker (max start end))))
+              (if (and (>= (point) from) (<= (point) to))
+                  (goto-char to))
+              (prog1 (apply 'call-process program file buffer display arguments)
+                (delete-region from to)))))
+      (if (file-exists-p file)
+          (delete-file file)))))
+
+(defun write-private-file (start end file)
+  "Write the text between START and END to the new file FILE, which nobody else may read."
+  (let ((modes (default-file-modes)) (buffer-file-format nil))
+    (unwind-protect
+        (progn (set-default-file-modes 384) ; rw-------
+               (write-region start end file nil 'quiet))
+      (set-default-file-modes modes))))
+
+(defun start-process (name buffer program &rest arguments)
+  "Start PROGRAM with the ARGUMENTS, which are strings, and return the process for it.
+NAME is the process's name; it is changed when there is one of that name already. Its output is inserted
+into BUFFER, a buffer or the name of one, which is made if need be; nil means that there is none.
+See also `set-process-filter', `set-process-sentinel' and `process-send-string'."
+  (apply 'start-process-internal name buffer program arguments))
+
+(defun open-network-stream (name buffer host service)
+  "Connect to SERVICE on the machine HOST, and return a process for the connection.
+NAME and BUFFER are as for `start-process'. HOST is a name or an address like \"192.0.2.1\"; SERVICE is the
+name of a service or the number of a port."
+  (open-network-stream-internal name buffer host service))
+
+;; ---- Shell commands
+
+(defvar shell-command-history nil
+  "The shell commands that were entered, the latest first.")
+
+(defun shell-command (command &optional output)
+  "Run COMMAND with the shell, and show what it writes. Return its exit status.
+If COMMAND ends in `&', it runs while you go on, and its process is returned.
+What it writes goes to the buffer \"*Shell Command Output*\", or to OUTPUT if that is a buffer or the name of
+one; in both it replaces what was there. With another OUTPUT that is not nil, interactively with a prefix
+argument, it is inserted at point."
+  (interactive (list (read-string "Shell command: " nil 'shell-command-history) current-prefix-arg))
+  (if (string-match "[ \t\n]*&[ \t\n]*\\'" command)
+      (start-shell-command (substring command 0 (match-beginning 0)) output)
+    (shell-command-on-region nil nil command output)))
+
+(defun shell-command-on-region (start end command &optional output replace)
+  "Run COMMAND with the shell, with the text between START and END as its input. Return its exit status.
+What it writes goes where `shell-command' puts it; OUTPUT is as there. With REPLACE, interactively with a
+prefix argument, it takes the place of the text."
+  (interactive (let ((command (read-string "Shell command on region: " nil 'shell-command-history)))
+                 (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
+  (let ((input (and start (not replace) (buffer-substring start end)))
+        (buffer (or replace (and output (not (stringp output)) (not (bufferp output)))
+                    (shell-command-buffer output)))
+        status)
+    (if (eq buffer t) (barf-if-buffer-read-only))
+    (setq status (cond (replace (call-process-region start end shell-file-name t t nil "-c" command))
+                       (input (call-process-region input nil shell-file-name nil buffer nil "-c" command))
+                       (t (call-process shell-file-name nil buffer nil "-c" command))))
+    (if (bufferp buffer) (show-shell-command-output buffer status))
+    status))
+
+(defun start-shell-command (command output)
+  "Start COMMAND with the shell, and show the buffer for what it writes, which OUTPUT tells. Return the process."
+  (let* ((buffer (if (eq output t) (current-buffer) (shell-command-buffer output)))
+         (process (start-process "Shell" buffer shell-file-name "-c" command)))
+    (display-buffer buffer)
+    process))
+
+(defun shell-command-buffer (output)
+  "Return the buffer for what a shell command writes, emptied: OUTPUT if that is a buffer or the name of one."
+  (let ((buffer (get-buffer-create (if (or (stringp output) (bufferp output)) output
+                                     "*Shell Command Output*")))
+        (directory default-directory))
+    (when (get-buffer-process buffer)
+      (if (not (yes-or-no-p "A command is running.  Kill it? "))
+          (error "Shell command in progress"))
+      (delete-process buffer))
+    (save-excursion
+      (set-buffer buffer)
+      (setq buffer-read-only nil
+            default-directory directory)
+      (erase-buffer))
+    buffer))
+
+(defun show-shell-command-output (buffer status)
+  "Show what a shell command has written to BUFFER: a single line as a message. STATUS tells how it ended."
+  (let (line)
+    (save-excursion
+      (set-buffer buffer)
+      (goto-char (point-min))
+      (if (or (noninteractive) (not (search-forward "\n" (1- (point-max)) t)))
+          (setq line (buffer-substring (point-min) (if (eq (char-after (1- (point-max))) ?\n)
+                                                       (1- (point-max))
+                                                     (point-max)))))
+      (goto-char (point-min)))
+    (cond ((null line) (display-buffer buffer))
+          ((not (string= line "")) (message "%s" line))
+          ((equal status 0) (message "(The command has written nothing)"))
+          (t (message "(The command has written nothing, and failed: %s)" status)))))
