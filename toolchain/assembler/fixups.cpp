@@ -1,3 +1,5 @@
+// A fixup is made with what is known while the source is read. When the object is written, three
+// stages over each section's fixups turn them into numbers and relocations.
 #include "fixups.hpp"
 
 #include "config/tc-i386.hpp"

@@ -1,3 +1,5 @@
+// Fragments and their bytes lie in blocks of their subsegment and are never freed. One that does
+// not fit into its block is closed, and goes on as another one in a new block.
 #include "frags.hpp"
 
 #include "input-scrub.hpp"

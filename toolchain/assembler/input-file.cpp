@@ -1,3 +1,4 @@
+// Reads blocks of the source file, scrubbed unless it says that it need not be.
 #include "input-file.hpp"
 
 #include "messages.hpp"

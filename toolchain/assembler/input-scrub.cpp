@@ -1,3 +1,6 @@
+// Whole lines out of blocks: what follows the last end of a line waits for the next block. Inputs
+// that others interrupt are kept whole, with their buffer, since the reader goes on in the middle
+// of it.
 #include "input-scrub.hpp"
 
 #include "arena.hpp"

@@ -1,3 +1,4 @@
+// The reader works in the buffer itself: it cuts names off with a NUL and puts the byte back.
 #include "read.hpp"
 
 #include "conditionals.hpp"

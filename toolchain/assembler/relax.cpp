@@ -6,6 +6,7 @@
 #include "options.hpp"
 
 #include <algorithm>
+#include <map>
 #include <vector>
 
 // A place whose size depends on what comes behind it could grow for ever.
@@ -42,32 +43,48 @@ static int size_of_jump(fragS* fragment, addressT end, addressT stretch)
     return 1 + state->rlx_length;
 }
 
+static bool is_too_far(const broken_word* word, segT segment)
+{
+    if (word->added != 0 || S_GET_SEGMENT(word->add) != segment ||
+        S_GET_SEGMENT(word->sub) != segment)
+        return false;
+    auto offset =
+        offsetT(present_address(word->add) + addressT(word->addnum) - present_address(word->sub));
+    return offset < -32767 || offset > 32766;
+}
+
+// Words that lead to the same place share a jump.
+static void give_jumps(fragS* table, const std::vector<broken_word*>& words)
+{
+    std::map<addressT, broken_word*> jumps;
+    auto target = [](const broken_word* word) {
+        return present_address(word->add) + addressT(word->addnum);
+    };
+    for_words_of(table, [&](broken_word* word) {
+        if (word->added == 1)
+            jumps.emplace(target(word), word);
+    });
+    for (broken_word* word : words) {
+        if (flag_warn_displacement)
+            koda_warn_where(word->file, word->line, ".word %s-%s+%d didn't fit",
+                            S_GET_NAME(word->add), S_GET_NAME(word->sub), word->addnum);
+        auto [jump, added] = jumps.emplace(target(word), word);
+        word->added = added ? 1 : 2;
+        word->use_jump = added ? nullptr : jump->second;
+    }
+}
+
 static int size_of_jump_table(fragS* table, segT segment)
 {
-    int jumps = 0;
+    std::vector<broken_word*> distant;
     for_words_of(table, [&](broken_word* word) {
-        if (word->added == 0 && S_GET_SEGMENT(word->add) == segment &&
-            S_GET_SEGMENT(word->sub) == segment) {
-            auto offset = offsetT(present_address(word->add) + addressT(word->addnum) -
-                                  present_address(word->sub));
-            if (offset < -32767 || offset > 32766) {
-                if (flag_warn_displacement)
-                    koda_warn_where(word->file, word->line, ".word %s-%s+%d didn't fit",
-                                    S_GET_NAME(word->add), S_GET_NAME(word->sub), word->addnum);
-                word->added = 1;
-                for_words_of(table, [word](broken_word* other) {
-                    if (other->added == 1 && other != word &&
-                        other->add->sy_frag == word->add->sy_frag &&
-                        S_GET_VALUE(other->add) == S_GET_VALUE(word->add) &&
-                        other->addnum == word->addnum) {
-                        word->added = 2;
-                        word->use_jump = other;
-                    }
-                });
-            }
-        }
-        jumps += word->added == 1;
+        if (is_too_far(word, segment))
+            distant.push_back(word);
     });
+    if (!distant.empty())
+        give_jumps(table, distant);
+    int jumps = 0;
+    for_words_of(table, [&](broken_word* word) { jumps += word->added == 1; });
     return jumps ? md_short_jump_size + jumps * md_long_jump_size : 0;
 }
 

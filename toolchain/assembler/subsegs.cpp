@@ -1,3 +1,4 @@
+// The chains of all subsegments stand in one list, those of a section side by side.
 #include "subsegs.hpp"
 
 #include "arena.hpp"

@@ -20,7 +20,7 @@ void subsegs_begin();
 segment_info_type* seg_info(segT segment);
 void subseg_change(segT segment, int subsegment); // only names the place
 void subseg_set(segT segment, int subsegment);
-segT subseg_get(const char* name); // finds or makes the section
+segT subseg_get(const char* name);                 // finds or makes the section
 segT subseg_new(const char* name, int subsegment); // the same, and goes there
 symbolS* section_symbol(segT segment);
 void subsegs_print_statistics(FILE* stream);

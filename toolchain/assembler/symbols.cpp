@@ -1,3 +1,5 @@
+// Values are worked out when somebody asks for them, and for good once the fragments have their
+// addresses. Symbols live until the program ends.
 #include "symbols.hpp"
 
 #include "config/obj-elf.hpp"

@@ -152,8 +152,10 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-static void write_word(broken_word* word, addressT jump)
+// The word leads to its jump.
+static void write_word(broken_word* word)
 {
+    addressT jump = word->use_jump ? word->use_jump->jump : word->jump;
     auto offset = offsetT(jump - present_address(word->sub));
     if (offset < -32768 || offset > 65535)
         koda_bad_where(word->file, word->line,
@@ -180,13 +182,13 @@ static void write_jump_table(fragS* table)
         subseg_change(S_GET_SEGMENT(word->add), 0);
         md_create_long_jump(bytes, address, present_address(word->add) + addressT(word->addnum),
                             table, word->add, word->addnum);
-        write_word(word, address);
-        for_words_of(table, [&](broken_word* other) {
-            if (other->use_jump == word)
-                write_word(other, address);
-        });
+        word->jump = address;
         bytes += md_long_jump_size;
         address += md_long_jump_size;
+    });
+    for_words_of(table, [](broken_word* word) {
+        if (word->added != 0)
+            write_word(word);
     });
 }
 

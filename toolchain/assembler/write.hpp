@@ -17,6 +17,7 @@ struct broken_word {
     offsetT addnum;
     int added;             // 0: it fits; 1: has a jump of its own; 2: uses that of...
     broken_word* use_jump; // ...this one
+    addressT jump;         // where its own jump stands
     const char* file;
     unsigned line;
 };

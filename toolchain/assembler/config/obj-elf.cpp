@@ -1,3 +1,4 @@
+// The directives of ELF, and what is left to do to symbols and sections before they are written.
 #include "obj-elf.hpp"
 
 #include "../directives.hpp"

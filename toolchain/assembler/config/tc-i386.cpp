@@ -1,3 +1,4 @@
+// Jumps that grow, code that fills gaps, and the relocations of the i386.
 #include "tc-i386.hpp"
 
 #include "../directives.hpp"
