@@ -49,6 +49,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_file_lock,
     register_symbols_floats,
     register_symbols_fns,
+    register_symbols_frame,
     register_symbols_general,
     register_symbols_indent,
     register_symbols_interactive,
@@ -71,6 +72,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_syntax,
     register_symbols_time,
     register_symbols_undo,
+    register_symbols_window,
     register_symbols_users,
     register_symbols_vertical_motion,
 
@@ -95,6 +97,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_file_io,
     register_variables_file_lock,
     register_variables_floats,
+    register_variables_frame,
     register_variables_indent,
     register_variables_interactive,
     register_variables_insdel,
@@ -113,6 +116,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_symbols,
     register_variables_syntax,
     register_variables_undo,
+    register_variables_window,
     register_variables_users,
 
     late_setup_extents,

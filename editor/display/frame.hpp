@@ -76,6 +76,7 @@ void select_frame_record(Lisp_Object frame); // for select_window, which everybo
 bool frame_hosts_selected_minibuffer_p(frame* f);
 Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void* data);
 
+void create_minibuffer_window(frame* f); // of its own
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device);
 void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool from_io_error);
 

@@ -71,6 +71,7 @@ struct window_shadow {
     window_shadow *next, *hchild, *vchild;
     screen_lines *current_lines, *desired_lines;
     buffer* last_buffer;
+    bool truncated_lines; // when it was last drawn
     window_scrollbar_record *vertical_scrollbar, *horizontal_scrollbar;
 };
 
@@ -86,6 +87,7 @@ inline bool is_window(Lisp_Object x)
     return is<window>(x);
 }
 window* resolve_window_or_selected(Lisp_Object window); // nil: the selected one; live
+window* window_argument(Lisp_Object window);            // the same, but it may be deleted
 Lisp_Object selected_window(Lisp_Object device);        // nil: the selected device's, or nil
 Lisp_Object selected_window_or_nil();
 bool is_selected_window(window* w); // the selected window of the selected frame
@@ -97,7 +99,11 @@ Lisp_Object select_window(Lisp_Object window);
 Lisp_Object set_window_buffer(Lisp_Object window, Lisp_Object buffer);
 Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal);
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
+void make_window_caches(window* w);
+void bury_window(window* w); // one that is in no tree any more
 void free_window_caches(window* w);
+void release_window_buffer(window* w);    // before it shows another one
+int window_point_position(window* w);     // by its marker, within the accessible region
 void mark_window_tree_deleted(window* w); // with its later siblings and all their descendants
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
@@ -129,6 +135,7 @@ inline void resize_window_width(Lisp_Object window, int width, bool nodelete)
 {
     set_window_pixel_size(window, width, nodelete, false);
 }
+void raise_window_minimums();                                 // from nonsense to 2
 void change_window_size(window* w, int delta, bool is_width); // in lines or columns
 void clamp_frame_size(frame* f, int* rows, int* columns);
 
@@ -147,6 +154,10 @@ void free_window_shadow_tree(window_shadow* shadow);
 
 // The deepest window of the chain that the pixel lies in; null when there is none.
 window* window_at_pixel(int x, int y, Lisp_Object window);
+enum class toolbar_position;
+int shown_toolbar_size(window* w, toolbar_position side); // 0: none is shown there
+int window_character_height(window* w);                   // of the default face
+int window_character_width(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);

@@ -1,0 +1,435 @@
+// Where a window starts and ends and where its point is, and moving it over its buffer.
+
+#include "core/errors.hpp"
+#include "core/shared_symbols.hpp"
+#include "display/frame.hpp"
+#include "display/phases.hpp"
+#include "display/redisplay.hpp"
+#include "lisp/calls.hpp"
+#include "text/buffer.hpp"
+#include "text/excursions.hpp"
+#include "text/marker.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+
+int next_screen_context_lines;
+bool scroll_on_clipped_lines;
+Lisp_Object minibuffer_scroll_window;
+static Lisp_Object other_window_scroll_buffer;
+
+static constinit struct {
+    symbol_global display_buffer{"display-buffer"};
+} symbols;
+
+// ---- Positions
+
+static int position_argument(Lisp_Object position)
+{
+    while (!is_integer(position)) {
+        if (is_marker(position))
+            return marker_char_pos(as<marker>(position));
+        position = signal_wrong_type_continuable(predicates.integer_or_marker_p, position);
+    }
+    return unbox_int(position);
+}
+
+static buffer* buffer_of(window* w)
+{
+    if (!is<buffer>(w->shown_buffer))
+        signal_wrong_type(predicates.bufferp, w->shown_buffer);
+    return as<buffer>(w->shown_buffer);
+}
+
+static int start_position(window* w)
+{
+    return marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
+}
+
+static bool is_accessible(const buffer* b, int position)
+{
+    return b->begv_char <= position && position <= b->zv_char;
+}
+
+// Point of a selected window is that of its buffer.
+static int point_of(window* w)
+{
+    return is_selected_window(w) ? buffer_of(w)->point_char : window_point_position(w);
+}
+
+static void move_point(window* w, int position)
+{
+    buffer* b = buffer_of(w);
+    position = std::clamp(position, b->begv_char, b->zv_char);
+    if (is_selected_window(w))
+        move_buffer_point(b, position);
+    else
+        set_marker(w->point_marks[CURRENT_LINES], box_int(position), w->shown_buffer);
+}
+
+// Redisplay keeps the start even when point is not visible then.
+static void start_window_at(window* w, int position)
+{
+    place_marker(w->start_marks[CURRENT_LINES], box_int(position), w->shown_buffer, true);
+    w->flags.force_start = true;
+    w->flags.start_at_bol = pos_at_line_start(buffer_of(w), start_position(w));
+    mark_window_for_regeneration(w);
+}
+
+// (window-point &optional WINDOW)
+// Return the position of point in WINDOW, by default the selected one.
+Lisp_Object window_point(Lisp_Object window)
+{
+    ::window* w = resolve_window_or_selected(window);
+    Lisp_Object device_frame = device_of(frame_of(w))->selected_frame;
+    if (w->shown_buffer == buffer_to_lisp(current_buffer_record) && device_frame != nil &&
+        as<frame>(device_frame)->selected_win == to_lisp(w))
+        return box_int(current_buffer_record->point_char);
+    return marker_position(w->point_marks[CURRENT_LINES]);
+}
+
+// (window-start &optional WINDOW)
+// Return the position of the first character that WINDOW, by default the selected one, shows.
+Lisp_Object window_start(Lisp_Object window)
+{
+    return marker_position(resolve_window_or_selected(window)->start_marks[CURRENT_LINES]);
+}
+
+// (window-end &optional WINDOW GUARANTEE)
+// Return the position behind the last character that WINDOW, by default the selected one, shows.
+// This is how it was when the window was last drawn, unless GUARANTEE is non-nil.
+static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
+{
+    ::window* w = resolve_window_or_selected(window);
+    const buffer* b = buffer_of(w);
+    if (guarantee != nil)
+        return box_int(window_end_from_cache(w, start_position(w)));
+    int end = b->text->end_char;
+    return box_int(std::min(end - w->end_pos[CURRENT_LINES], end));
+}
+
+// (set-window-point WINDOW POS)
+// Move point in WINDOW to POS. Return POS.
+Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position)
+{
+    ::window* w = resolve_window_or_selected(window);
+    int place = position_argument(position);
+    move_point(w, place);
+    mark_changed_everywhere(change_kind::point);
+    return box_int(place);
+}
+
+// (set-window-start WINDOW POS &optional NOFORCE)
+// Make the text that WINDOW shows begin at POS. Return POS.
+// With NOFORCE non-nil, another start is chosen when point would not be visible.
+Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Object noforce)
+{
+    ::window* w = resolve_window_or_selected(window);
+    buffer_of(w);
+    int place = position_argument(position);
+    place_marker(w->start_marks[CURRENT_LINES], box_int(place), w->shown_buffer, true);
+    w->flags.start_at_bol = false;
+    if (noforce == nil)
+        w->flags.force_start = true;
+    w->flags.start_set = true;
+    reset_window_ticks(w);
+    mark_window_for_regeneration(w);
+    return box_int(place);
+}
+
+// (set-window-hscroll WINDOW NCOL)
+// Scroll the text of WINDOW to the left by NCOL columns. Return NCOL.
+Lisp_Object set_window_hscroll(Lisp_Object window, Lisp_Object columns)
+{
+    check_integer(columns);
+    ::window* w = resolve_window_or_selected(window);
+    int scroll = std::max(unbox_int(columns), 0);
+    if (w->hscroll_cols != scroll) {
+        w->hscroll_cols = scroll;
+        mark_changed_everywhere(change_kind::clip);
+    }
+    return columns;
+}
+
+bool position_visible_in_window(window* w, int position)
+{
+    const buffer* b = buffer_of(w);
+    int start = start_position(w);
+    return position >= start && position <= b->zv_char && is_accessible(b, start) &&
+           line_start_cache_visible(w, start, position);
+}
+
+// (pos-visible-in-window-p &optional POS WINDOW)
+// Return t if the character at POS, by default point, is visible in WINDOW, by default the selected
+// one.
+static Lisp_Object pos_visible_in_window_p(Lisp_Object position, Lisp_Object window)
+{
+    ::window* w = resolve_window_or_selected(window);
+    int place = position == nil ? buffer_of(w)->point_char : position_argument(position);
+    return box_bool(position_visible_in_window(w, place));
+}
+
+// ---- Scrolling
+
+static void start_at_point(window* w, int point)
+{
+    int half = window_lines_from_pixels(w, w->height_px, false) / 2;
+    start_window_at(w, line_start_after_motion(w, point, -half, nullptr));
+}
+
+void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb)
+{
+    ::window* w = as<::window>(window);
+    const buffer* b = buffer_of(w);
+    int old_point = point_of(w);
+    w->flags.force_start = true;
+    if (!position_visible_in_window(w, old_point))
+        start_at_point(w, old_point);
+
+    if (count == shared.dash) {
+        direction = -direction;
+        count = nil;
+    }
+    int lines;
+    if (count != nil) {
+        lines = unbox_int(prefix_numeric_value(count)) * direction;
+        if (lines == 0)
+            return;
+    } else {
+        lines = direction < 0 ? 0 // a screenful backward
+                              : std::max(window_displayed_lines(w) - next_screen_context_lines, 1);
+    }
+
+    int start = start_position(w), moved, new_start;
+    if (lines > 0) {
+        new_start = line_start_after_motion(w, start, lines, &moved);
+        int end_pos = w->end_pos[CURRENT_LINES];
+        bool end_shown = end_pos == -1 || b->text->end_char - end_pos > b->zv_char;
+        if (moved == 0 || (moved < lines && end_shown)) {
+            signal_condition_per_behavior(errors.end_of_buffer, nil, shared.window, errb);
+            return;
+        }
+    } else {
+        if (start == b->begv_char) {
+            signal_condition_per_behavior(errors.beginning_of_buffer, nil, shared.window, errb);
+            return;
+        }
+        if (lines < 0) {
+            new_start = line_start_after_motion(w, start, lines, nullptr);
+        } else {
+            // The line that is left in view from the top goes to the bottom.
+            int context = next_screen_context_lines - 1;
+            int kept = line_start_after_motion(w, start, context, &moved);
+            new_start = line_start_cache_seek(w, kept, moved - context - 1);
+            if (new_start >= start)
+                new_start = line_start_after_motion(w, start, -1, nullptr);
+        }
+    }
+    start_window_at(w, new_start);
+    if (line_start_cache_visible(w, new_start, old_point))
+        return;
+    move_point(w, lines > 0 || (lines < 0 && w->is_minibuffer())
+                      ? new_start
+                      : vertical_motion_by_lines(w, new_start));
+}
+
+static errb_mode at_buffer_boundary()
+{
+    return signal_error_on_buffer_boundary ? errb_mode::signal : errb_mode::quiet;
+}
+
+static Lisp_Object scroll_selected_window(Lisp_Object n, int direction)
+{
+    scroll_window_lines(selected_frame_or_error()->selected_win, n, direction,
+                        at_buffer_boundary());
+    return nil;
+}
+
+// (scroll-up &optional N)
+// Move the text of the selected window up by N lines, or by nearly a screenful when N is nil.
+// When N is `-', move it down by a screenful.
+static Lisp_Object scroll_up(Lisp_Object n)
+{
+    return scroll_selected_window(n, 1);
+}
+
+// (scroll-down &optional N)
+// Move the text of the selected window down by N lines, or by nearly a screenful when N is nil.
+// When N is `-', move it up by a screenful.
+static Lisp_Object scroll_down(Lisp_Object n)
+{
+    return scroll_selected_window(n, -1);
+}
+
+static Lisp_Object candidate_for_scrolling(Lisp_Object selected)
+{
+    if (as<window>(selected)->is_minibuffer() && minibuffer_scroll_window != nil)
+        return minibuffer_scroll_window;
+    if (other_window_scroll_buffer != nil) {
+        Lisp_Object buffer = get_buffer(other_window_scroll_buffer);
+        Lisp_Object shown = buffer == nil || is_killed_buffer(buffer)
+                                ? nil
+                                : for_each_window_op(window_walk_op::walk_get_buffer_window, buffer,
+                                                     true, nil, false, nil);
+        return shown != nil
+                   ? shown
+                   : call_lisp_3(symbols.display_buffer, other_window_scroll_buffer, t, nil);
+    }
+    Lisp_Object candidate = next_window(selected, nil, nil, nil);
+    if (candidate != selected)
+        return candidate;
+    do
+        candidate = next_window(candidate, nil, t, nil);
+    while (candidate != selected && frame_of(as<window>(candidate))->visibility == 0);
+    return candidate;
+}
+
+// (other-window-for-scrolling)
+// Return the window that `scroll-other-window' scrolls: one that shows the buffer
+// `other-window-scroll-buffer', or else the next one.
+static Lisp_Object other_window_for_scrolling()
+{
+    Lisp_Object selected = selected_frame_or_error()->selected_win;
+    Lisp_Object candidate = candidate_for_scrolling(selected);
+    window* w = candidate == nil ? nullptr : resolve_window_or_selected(candidate);
+    if (!w || candidate == selected)
+        signal_error_formatted("There is no other window");
+    return candidate;
+}
+
+// (scroll-other-window &optional N)
+// Move the text of the next window up by N lines, or by nearly a screenful when N is nil.
+static Lisp_Object scroll_other_window(Lisp_Object n)
+{
+    scroll_window_lines(other_window_for_scrolling(), n, 1, errb_mode::signal);
+    return nil;
+}
+
+static Lisp_Object scroll_columns(Lisp_Object n, int direction)
+{
+    window* w = as<window>(selected_frame_or_error()->selected_win);
+    int columns = n == nil ? window_text_width(w, false) - 2 : unbox_int(prefix_numeric_value(n));
+    return set_window_hscroll(to_lisp(w), box_int(w->hscroll_cols + direction * columns));
+}
+
+// (scroll-left &optional N)
+// Scroll the text of the selected window N columns to the left, by default nearly its width.
+static Lisp_Object scroll_left(Lisp_Object n)
+{
+    return scroll_columns(n, 1);
+}
+
+// (scroll-right &optional N)
+// Scroll the text of the selected window N columns to the right, by default nearly its width.
+static Lisp_Object scroll_right(Lisp_Object n)
+{
+    return scroll_columns(n, -1);
+}
+
+// (recenter &optional N WINDOW)
+// Put the line with point on line N of WINDOW, by default the selected one, counted from the bottom
+// when N is negative. With N nil, put it in the middle and draw the frame anew; with a plain prefix
+// argument, only put it there.
+Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
+{
+    ::window* w = resolve_window_or_selected(window);
+    int point = point_of(w);
+    int start;
+    if (n == nil || is_cons(n)) {
+        start = start_for_point_at_pixel(w, point, window_middle_pixel(w));
+        if (n == nil) {
+            mark_frame_changed(frame_of(w), change_kind::frame);
+            frame_of(w)->clear = true;
+        }
+    } else {
+        start = line_start_cache_seek(w, point, unbox_int(prefix_numeric_value(n)));
+    }
+    start_window_at(w, start);
+    return nil;
+}
+
+// ---- Point by the lines of a window
+
+static Lisp_Object move_to_middle_line(window* w)
+{
+    const buffer* b = buffer_of(w);
+    bool up_to_date = b->text->modify_count <= unbox_int(w->seen_modify_tick[CURRENT_LINES]) &&
+                      b->extent_change_count <= unbox_int(w->seen_face_tick[CURRENT_LINES]);
+    int start = std::clamp(start_position(w), b->begv_char, b->zv_char);
+    line_kind kind = up_to_date ? CURRENT_LINES : MOTION_LINES;
+    int point = point_of(w);
+    move_point(w, middle_line_start(w, kind, start, point));
+    return box_int(middle_line_index(w, kind, start, point));
+}
+
+// (move-to-window-line ARG &optional WINDOW)
+// Move point to the start of line ARG of WINDOW, by default the selected one, counted from the
+// bottom when ARG is negative; to its middle line when ARG is nil. Return the number of that line.
+Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window)
+{
+    ::window* w = resolve_window_or_selected(window);
+    const buffer* b = buffer_of(w);
+    if (line == nil)
+        return move_to_middle_line(w);
+    int n = unbox_int(prefix_numeric_value(line)), height = window_displayed_lines(w);
+    if (n < 0)
+        n += height;
+
+    int start = start_position(w);
+    if (!is_accessible(b, start)) {
+        start = line_start_after_motion(w, point_of(w), -(height / 2), nullptr);
+        start_window_at(w, start);
+    }
+    int moved;
+    move_point(w, line_start_after_motion(w, start, n, &moved));
+    return box_int(moved);
+}
+
+// ---- Start-up
+
+constinit primitive window_position_primitives[] = {
+    {"window-point", window_point, required(0)},
+    {"window-start", window_start, required(0)},
+    {"window-end", window_end, required(0)},
+    {"set-window-point", set_window_point},
+    {"set-window-start", set_window_start, required(2)},
+    {"set-window-hscroll", set_window_hscroll},
+    {"pos-visible-in-window-p", pos_visible_in_window_p, required(0)},
+};
+
+constinit primitive scrolling_primitives[] = {
+    {"scroll-up", scroll_up, required(0), interactive("_P")},
+    {"scroll-down", scroll_down, required(0), interactive("_P")},
+    {"scroll-other-window", scroll_other_window, required(0), interactive("_P")},
+    {"other-window-for-scrolling", other_window_for_scrolling},
+    {"scroll-left", scroll_left, required(0), interactive("_P")},
+    {"scroll-right", scroll_right, required(0), interactive("_P")},
+    {"recenter", recenter, required(0), interactive("_P")},
+    {"move-to-window-line", move_to_window_line, required(1), interactive("_P")},
+};
+
+constinit forwarded_variable scrolling_variables[] = {
+    // The number of lines that stay in view when a window is scrolled by a screenful.
+    {"next-screen-context-lines", next_screen_context_lines},
+    // Non-nil means that a last line of which only a part is visible does not count as visible.
+    {"scroll-on-clipped-lines", scroll_on_clipped_lines},
+    // The window that `scroll-other-window' scrolls while the minibuffer is selected, or nil.
+    {"minibuffer-scroll-window", minibuffer_scroll_window},
+    // The buffer whose window `scroll-other-window' scrolls, or nil.
+    {"other-window-scroll-buffer", other_window_scroll_buffer},
+};
+
+void define_scrolling_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(window_position_primitives);
+    define_primitives(scrolling_primitives);
+}
+
+void define_scrolling_variables()
+{
+    next_screen_context_lines = 2;
+    scroll_on_clipped_lines = true;
+    minibuffer_scroll_window = other_window_scroll_buffer = nil;
+    define_forwarded_variables(scrolling_variables);
+}

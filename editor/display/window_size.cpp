@@ -1,0 +1,231 @@
+// Giving windows other sizes, with all that is inside or beside them.
+
+#include "core/errors.hpp"
+#include "display/frame.hpp"
+#include "display/phases.hpp"
+#include "display/redisplay.hpp"
+
+#include <algorithm>
+
+// Heights and widths follow the same rules.
+struct extent_in_window {
+    int32_t window::*size;
+    int32_t window::*edge;
+    Lisp_Object window::*children; // that divide it
+    Lisp_Object window::*others;   // that have all of it
+};
+constexpr extent_in_window height_of_window{&window::height_px, &window::top_px,
+                                            &window::first_vchild, &window::first_hchild};
+constexpr extent_in_window width_of_window{&window::width_px, &window::left_px,
+                                           &window::first_hchild, &window::first_vchild};
+
+static const extent_in_window& side_of(bool is_height)
+{
+    return is_height ? height_of_window : width_of_window;
+}
+
+void raise_window_minimums()
+{
+    if (window_min_width <= 1)
+        window_min_width = 2;
+    if (window_min_height <= 1)
+        window_min_height = 2;
+}
+
+static int character_size(window* w, bool is_height)
+{
+    return is_height ? window_character_height(w) : window_character_width(w);
+}
+
+static int minimum_size(window* w, bool is_height)
+{
+    int characters = !is_height ? window_min_width : w->is_minibuffer() ? 1 : window_min_height;
+    return characters * character_size(w, is_height);
+}
+
+// Each child keeps its share of the size, in whole characters but for the last one.
+static void share_out(window* w, const extent_in_window& side, int old_size, int unit,
+                      bool is_height)
+{
+    int64_t sum = 0, size = w->*side.size;
+    int edge = w->*side.edge, position = edge;
+    Lisp_Object first = w->*side.children;
+    if (first == nil || (old_size == size && as<window>(first)->*side.edge == edge))
+        return;
+    for (Lisp_Object x = w->*side.children; x != nil; x = as<window>(x)->next_sibling) {
+        window* child = as<window>(x);
+        child->*side.edge = position;
+        sum += child->*side.size;
+        int64_t end = sum;
+        if (child->next_sibling == nil) {
+            end = size;
+        } else if (old_size != size) {
+            end = (old_size + 2 * size * sum) / (2 * int64_t(old_size));
+            end -= end % unit;
+        }
+        set_window_pixel_size(x, edge + int(end) - position, true, is_height);
+        position = edge + int(end);
+    }
+}
+
+void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_height)
+{
+    ::window* w = as<::window>(window);
+    const extent_in_window& side = side_of(is_height);
+    int unit = character_size(w, is_height);
+    int minimum = (is_height ? window_min_height : window_min_width) * unit;
+    raise_window_minimums();
+    if (!nodelete && w->parent_win != nil && size < minimum) {
+        delete_window(window, nil);
+        return;
+    }
+    int old_size = std::max(w->*side.size, 1);
+    reset_window_ticks(w);
+    mark_frame_changed(frame_of(w), change_kind::window_tree);
+    w->*side.size = size;
+
+    // Deleting children can put the last of them in the place of W.
+    for (Lisp_Object next, x = w->*side.others; x != nil && w->live(); x = next) {
+        next = as<::window>(x)->next_sibling;
+        as<::window>(x)->*side.edge = w->*side.edge;
+        set_window_pixel_size(x, size, nodelete, is_height);
+    }
+    if (!w->live())
+        return;
+    share_out(w, side, old_size, unit, is_height);
+    if (nodelete)
+        return;
+    for (Lisp_Object next, x = w->*side.children; x != nil && w->live(); x = next) {
+        next = as<::window>(x)->next_sibling;
+        set_window_pixel_size(x, as<::window>(x)->*side.size, false, is_height);
+    }
+}
+
+// ---- Enlarging one window at the cost of others
+
+static void resize_by(Lisp_Object window, int delta, bool is_height)
+{
+    const extent_in_window& side = side_of(is_height);
+    set_window_pixel_size(window, as<::window>(window)->*side.size + delta, false, is_height);
+}
+
+static int spare_size(window* w, bool is_height)
+{
+    return w->*side_of(is_height).size - minimum_size(w, is_height);
+}
+
+// How much all other children of PARENT can give, each in proportion to its size.
+static int shared_spare_size(window* w, window* parent, bool is_height)
+{
+    const extent_in_window& side = side_of(is_height);
+    int64_t rest = parent->*side.size - w->*side.size, needed = 0;
+    for (Lisp_Object x = parent->*side.children; x != nil; x = as<window>(x)->next_sibling) {
+        int64_t size = std::max(as<window>(x)->*side.size, 1);
+        if (as<window>(x) != w)
+            needed =
+                std::max(needed, (minimum_size(as<window>(x), is_height) * rest + size - 1) / size);
+    }
+    return int(rest - needed);
+}
+
+// Lets the parent grow so much that W has what it wants when all children shrink with it again.
+static void take_from_all_siblings(window* w, window* parent, int delta, bool is_height)
+{
+    const extent_in_window& side = side_of(is_height);
+    int64_t whole = parent->*side.size, size = w->*side.size;
+    int growth = int(std::min<int64_t>(delta * whole / (whole - size - delta), 1 << 29));
+    parent->*side.size += growth;
+    set_window_pixel_size(to_lisp(w), int(size) + growth, true, is_height);
+    set_window_pixel_size(to_lisp(parent), int(whole), true, is_height);
+}
+
+void change_window_size(window* w, int delta, bool is_width)
+{
+    bool is_height = !is_width;
+    const extent_in_window& side = side_of(is_height);
+    if (delta == 0)
+        return;
+    raise_window_minimums();
+    if (frame_of(w)->root_win == to_lisp(w))
+        signal_error_formatted("Won't change only window");
+    while (w->parent_win != nil && as<window>(w->parent_win)->*side.children == nil)
+        w = as<window>(w->parent_win);
+    window* parent = w->parent_win == nil ? nullptr : as<window>(w->parent_win);
+    if (!parent && is_width)
+        signal_error_formatted("No other window to side of this one");
+
+    int characters = is_width ? window_text_width_from_pixels(w, w->width_px, false)
+                              : window_lines_from_pixels(w, w->height_px, true);
+    int unit = character_size(w, is_height);
+    if (characters + int64_t(delta) < minimum_size(w, is_height) / unit) {
+        if (w->is_minibuffer())
+            return;
+        if (parent) {
+            delete_window(to_lisp(w), nil);
+            return;
+        }
+    }
+
+    window* next = w->next_sibling == nil ? nullptr : as<window>(w->next_sibling);
+    window* previous = w->prev_sibling == nil ? nullptr : as<window>(w->prev_sibling);
+    int most = 0;
+    for (window* other : {next, previous})
+        if (other)
+            most = std::max(most, spare_size(other, is_height));
+    if (parent)
+        most = std::max(most, shared_spare_size(w, parent, is_height));
+    delta = int(std::min<int64_t>(int64_t(delta) * unit, most));
+    if (delta == 0)
+        return;
+
+    auto can_give = [&](window* other) { return other && spare_size(other, is_height) >= delta; };
+    if (can_give(next)) {
+        next->*side.edge += delta;
+        resize_by(to_lisp(next), -delta, is_height);
+        resize_by(to_lisp(w), delta, is_height);
+    } else if (can_give(previous)) {
+        resize_by(to_lisp(previous), -delta, is_height);
+        w->*side.edge -= delta;
+        resize_by(to_lisp(w), delta, is_height);
+    } else if (parent) {
+        take_from_all_siblings(w, parent, delta, is_height);
+    }
+    reset_window_ticks(w);
+    mark_frame_changed(frame_of(w), change_kind::window_tree);
+}
+
+void clamp_frame_size(frame* f, int* rows, int* columns)
+{
+    *rows = std::max(*rows, f->minibuffer_only() ? 1 : f->has_minibuffer ? 3 : 2);
+    *columns = std::max(*columns, 2);
+}
+
+// ---- Primitives
+
+// (enlarge-window N &optional SIDE WINDOW)
+// Make WINDOW, by default the selected one, N lines higher, or with SIDE non-nil N columns wider.
+static Lisp_Object enlarge_window(Lisp_Object n, Lisp_Object side, Lisp_Object window)
+{
+    check_integer(n);
+    change_window_size(resolve_window_or_selected(window), unbox_int(n), side != nil);
+    return nil;
+}
+
+// (shrink-window N &optional SIDE WINDOW)
+// Make WINDOW, by default the selected one, N lines lower, or with SIDE non-nil N columns narrower.
+static Lisp_Object shrink_window(Lisp_Object n, Lisp_Object side, Lisp_Object window)
+{
+    check_integer(n);
+    change_window_size(resolve_window_or_selected(window), -unbox_int(n), side != nil);
+    return nil;
+}
+
+constinit primitive window_size_primitives[] = {
+    {"enlarge-window", enlarge_window, required(1), interactive("_p")},
+    {"shrink-window", shrink_window, required(1), interactive("_p")},
+};
+
+void define_window_size_primitives()
+{
+    define_primitives(window_size_primitives);
+}

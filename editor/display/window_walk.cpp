@@ -1,0 +1,507 @@
+// The cyclic order of windows, the walk that applies one operation to each of them, and showing the
+// buffers of temporary output.
+
+#include "core/errors.hpp"
+#include "core/start_up.hpp"
+#include "display/frame.hpp"
+#include "display/phases.hpp"
+#include "display/redisplay.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "text/buffer.hpp"
+#include "text/excursions.hpp"
+#include "text/marker.hpp"
+#include "text/text.hpp"
+
+static Lisp_Object temp_buffer_show_function, temp_buffer_show_hook;
+
+static constinit struct {
+    symbol_global lambda{"lambda"}, visible{"visible"}, display_buffer{"display-buffer"},
+        temp_buffer_show_hook{"temp-buffer-show-hook"};
+} symbols;
+
+// ---- The cyclic order
+//
+// The leaves of the root in the order of the tree, then the frame's own minibuffer window; with
+// several frames, their windows in the cyclic order of frames.
+
+enum class direction { next, previous };
+
+// The first or last leaf of the tree below WINDOW.
+static Lisp_Object outermost_leaf(Lisp_Object window, direction d)
+{
+    for (;;) {
+        const ::window* w = as<::window>(window);
+        if (w->is_leaf())
+            return window;
+        window = w->first_hchild != nil ? w->first_hchild : w->first_vchild;
+        while (d == direction::previous && as<::window>(window)->next_sibling != nil)
+            window = as<::window>(window)->next_sibling;
+    }
+}
+
+static Lisp_Object frame_entry(Lisp_Object frame, direction d)
+{
+    const ::frame* f = as<::frame>(frame);
+    return d == direction::previous && f->has_minibuffer ? f->minibuf_win : f->root_win;
+}
+
+static Lisp_Object neighbour_frame(Lisp_Object frame, Lisp_Object all_frames, Lisp_Object device,
+                                   direction d)
+{
+    if (all_frames == nil)
+        return frame;
+    Lisp_Object other = d == direction::next ? step_frame_cycle(frame, all_frames, device)
+                                             : step_frame_cycle_back(frame, all_frames, device);
+    return other == frame || other == nil ? selected_frame() : other;
+}
+
+static Lisp_Object neighbour_leaf(Lisp_Object window, Lisp_Object all_frames, Lisp_Object device,
+                                  direction d)
+{
+    for (;;) {
+        const ::window* w = as<::window>(window);
+        Lisp_Object sibling = d == direction::next ? w->next_sibling : w->prev_sibling;
+        if (sibling != nil)
+            return outermost_leaf(sibling, d);
+        if (w->parent_win == nil)
+            return outermost_leaf(
+                frame_entry(neighbour_frame(w->owner_frame, all_frames, device, d), d), d);
+        window = w->parent_win;
+    }
+}
+
+static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
+                                    Lisp_Object all_frames, Lisp_Object device, direction d)
+{
+    const ::window* w = resolve_window_or_selected(window);
+    Lisp_Object start = to_lisp(w);
+    if (minibuffer == nil)
+        minibuffer = minibuffer_depth() > 0 ? minibuffer_window_global : symbols.lambda;
+    else if (minibuffer != t)
+        minibuffer = symbols.lambda;
+
+    if (all_frames == nil) {
+        if (minibuffer != symbols.lambda)
+            all_frames = frame_of(w)->minibuf_win;
+    } else if (is_frame(all_frames) && all_frames != w->owner_frame) {
+        return frame_first_leaf(resolve_frame_arg(all_frames));
+    } else if (all_frames != symbols.visible && all_frames != box_int(0) && all_frames != t) {
+        all_frames = nil;
+    }
+
+    Lisp_Object first_refused = nil;
+    for (Lisp_Object x = start;;) {
+        x = neighbour_leaf(x, all_frames, device, d);
+        if (!as<::window>(x)->is_minibuffer() || minibuffer == t || x == minibuffer || x == start)
+            return x;
+        if (x == first_refused) // the other frames have only minibuffers
+            return start;
+        if (first_refused == nil)
+            first_refused = x;
+    }
+}
+
+// (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
+// Return the window after WINDOW, by default the selected one, in the cyclic order.
+// MINIBUF t counts the minibuffer window, nil does while it is active, anything else does not.
+// ALL-FRAMES nil means the frame of WINDOW, and with it those that share its minibuffer; t all
+// frames, `visible' the visible ones, 0 those visible or iconified, a frame that one, anything else
+// the frame of WINDOW alone. DEVICE restricts the frames to those of a device, console or console
+// type.
+Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
+                        Lisp_Object device)
+{
+    return neighbour_window(window, minibuffer, all_frames, device, direction::next);
+}
+
+// (previous-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
+// Return the window before WINDOW in the cyclic order. The arguments are those of `next-window'.
+Lisp_Object previous_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
+                            Lisp_Object device)
+{
+    return neighbour_window(window, minibuffer, all_frames, device, direction::previous);
+}
+
+// (next-vertical-window &optional WINDOW)
+// Return the window below WINDOW, by default the selected one; below the last, the first one.
+static Lisp_Object next_vertical_window(Lisp_Object window)
+{
+    const ::window* w = resolve_window_or_selected(window);
+    if (w->is_minibuffer())
+        return nil;
+    Lisp_Object root = frame_of(w)->root_win;
+    for (; w->parent_win != nil; w = as<::window>(w->parent_win))
+        if (as<::window>(w->parent_win)->first_vchild != nil && w->next_sibling != nil)
+            return w->next_sibling;
+    return outermost_leaf(root, direction::next);
+}
+
+// (other-window N &optional ALL-FRAMES DEVICE)
+// Select the Nth next window, or with N negative the -Nth previous one.
+// ALL-FRAMES and DEVICE are those of `next-window'.
+static Lisp_Object other_window(Lisp_Object n, Lisp_Object all_frames, Lisp_Object device)
+{
+    check_integer(n);
+    Lisp_Object window = selected_frame_or_error()->selected_win;
+    for (int i = unbox_int(n); i > 0; --i)
+        window = next_window(window, nil, all_frames, device);
+    for (int i = unbox_int(n); i < 0; ++i)
+        window = previous_window(window, nil, all_frames, device);
+    select_window(window);
+    return nil;
+}
+
+// ---- The walk
+
+constexpr int most_windows = 499; // so that it ends even in a broken tree
+
+struct window_walk {
+    window_walk_op operation;
+    Lisp_Object object;
+    bool minibuffers, dedicated_too;
+    Lisp_Object all_frames;
+    Lisp_Object best = nil;
+    Lisp_Object next = nil, last = nil; // last: nil once there is nothing left to visit
+
+    Lisp_Object after(Lisp_Object window) const
+    {
+        return next_window(window, box_bool(minibuffers), all_frames, t);
+    }
+    int count = 0;
+
+    bool visit_from(Lisp_Object first);
+    bool visit(Lisp_Object window); // true: BEST is the answer
+    void leave_frame(frame* f);
+    bool remove_dedicated_frame(window* w);
+    void remove_buffer(window* w);
+    void replace_buffer(window* w);
+};
+
+static bool is_full_width(const window* w)
+{
+    for (; w->parent_win != nil; w = as<window>(w->parent_win))
+        if (as<window>(w->parent_win)->first_hchild != nil &&
+            (w->prev_sibling != nil || w->next_sibling != nil))
+            return false;
+    return true;
+}
+
+static int64_t area(Lisp_Object window)
+{
+    return int64_t(as<::window>(window)->height_px) * as<::window>(window)->width_px;
+}
+
+static int stamp(Lisp_Object window)
+{
+    return unbox_int(as<::window>(window)->use_stamp);
+}
+
+static Lisp_Object buffer_in_place_of(Lisp_Object buffer)
+{
+    Lisp_Object other = other_buffer(buffer, nil, nil);
+    return other != nil ? other : get_buffer_create(string_from_zstring("*scratch*"));
+}
+
+// The rest of the frame's windows are not visited, since the frame goes.
+void window_walk::leave_frame(frame* f)
+{
+    while (last != nil && frame_of(as<window>(next)) == f) {
+        if (next == last)
+            last = nil;
+        else
+            next = after(next);
+    }
+}
+
+bool window_walk::remove_dedicated_frame(window* w)
+{
+    frame* f = frame_of(w);
+    if (f->root_win != to_lisp(w) || w->dedicated_to == nil || !other_visible_frame_p(f))
+        return false;
+    leave_frame(f);
+    delete_frame_core(f, false, false, false);
+    return true;
+}
+
+void window_walk::remove_buffer(window* w)
+{
+    if (remove_dedicated_frame(w))
+        return;
+    if (w->parent_win != nil) {
+        delete_window(to_lisp(w), nil);
+        return;
+    }
+    Lisp_Object other = buffer_in_place_of(object);
+    set_window_buffer(to_lisp(w), other);
+    if (is_selected_window(w))
+        set_buffer(other);
+}
+
+void window_walk::replace_buffer(window* w)
+{
+    if (remove_dedicated_frame(w))
+        return;
+    Lisp_Object other = buffer_in_place_of(object);
+    w->dedicated_to = nil;
+    set_window_buffer(to_lisp(w), other);
+    if (is_selected_window(w))
+        set_buffer(other);
+}
+
+bool window_walk::visit(Lisp_Object window)
+{
+    ::window* w = as<::window>(window);
+    bool shows_object = w->shown_buffer == object;
+    bool excluded = w->is_minibuffer() || (w->dedicated_to != nil && !dedicated_too);
+    switch (operation) {
+    case window_walk_op::walk_get_buffer_window:
+        if (shows_object)
+            best = window;
+        return shows_object;
+    case window_walk_op::walk_get_lru:
+        if (!excluded && (object == nil || is_full_width(w)) &&
+            (best == nil || stamp(window) < stamp(best)))
+            best = window;
+        break;
+    case window_walk_op::walk_delete_other:
+        if (window != object && w->parent_win != nil)
+            delete_window(window, nil);
+        break;
+    case window_walk_op::walk_delete_buffer_windows:
+        if (shows_object)
+            remove_buffer(w);
+        break;
+    case window_walk_op::walk_get_largest:
+        if (!excluded && (best == nil || area(window) > area(best)))
+            best = window;
+        break;
+    case window_walk_op::walk_replace_buffer:
+        if (shows_object)
+            replace_buffer(w);
+        break;
+    }
+    return false;
+}
+
+// Visits the windows that follow FIRST; true: there is an answer.
+bool window_walk::visit_from(Lisp_Object first)
+{
+    last = previous_window(first, box_bool(minibuffers), all_frames, t);
+    for (Lisp_Object window = first;; window = next) {
+        next = after(window);
+        if (++count > most_windows) {
+            best = nil;
+            return true;
+        }
+        bool is_last = window == last;
+        bool skipped =
+            as<::window>(window)->is_minibuffer() && !(minibuffers && minibuffer_depth() > 0);
+        if (!skipped && visit(window))
+            return true;
+        // Hooks may have deleted more than they should.
+        if (is_last || last == nil || !as<::window>(next)->live())
+            return false;
+    }
+}
+
+Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, bool minibuffers,
+                               Lisp_Object frames, bool dedicated_too, Lisp_Object device_spec)
+{
+    Lisp_Object only_frame = is_frame(frames) ? frames : frames == nil ? selected_frame() : nil;
+    window_walk walk{operation, object, minibuffers, dedicated_too, t};
+    if (only_frame != nil)
+        walk.all_frames = symbols.lambda;
+    else if (frames == box_int(0) || frames == symbols.visible)
+        walk.all_frames = frames;
+
+    // Devices may be deleted on the way, with their consoles.
+    Lisp_Object consoles = console_list_value, devices = nil;
+    gc_protect guard(walk.object, walk.best, walk.next, walk.last, consoles, devices);
+    for (; is_cons(consoles); consoles = cdr_of(consoles))
+        for (devices = as<console>(car_of(consoles))->device_list; is_cons(devices);
+             devices = cdr_of(devices)) {
+            device* d = as<device>(car_of(devices));
+            Lisp_Object frame = only_frame != nil ? only_frame : d->selected_frame;
+            if (frame == nil || !as<::frame>(frame)->live() ||
+                !device_matches_frame_spec(frame, to_lisp(d), device_spec))
+                continue;
+            if (walk.visit_from(is_window(object) ? object : as<::frame>(frame)->selected_win) ||
+                only_frame != nil)
+                return walk.best;
+        }
+    return walk.best;
+}
+
+// (get-buffer-window BUFFER &optional FRAMES DEVICE)
+// Return a window that shows BUFFER, or nil.
+// FRAMES nil means the selected frame, t all frames, `visible' the visible ones, 0 those visible or
+// iconified, a frame that one. DEVICE restricts the frames as for `next-window'.
+Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
+{
+    buffer = get_buffer(buffer);
+    if (!is<::buffer>(buffer))
+        return nil;
+    return for_each_window_op(window_walk_op::walk_get_buffer_window, buffer, true, frames, true,
+                              device);
+}
+
+// (get-lru-window &optional FRAMES DEVICE)
+// Return the window that was selected longest ago, if possible one as wide as its frame.
+// Minibuffers and dedicated windows do not count. FRAMES and DEVICE are those of
+// `get-buffer-window'.
+static Lisp_Object get_lru_window(Lisp_Object frames, Lisp_Object device)
+{
+    Lisp_Object wide =
+        for_each_window_op(window_walk_op::walk_get_lru, t, false, frames, false, device);
+    if (wide != nil && wide != selected_window_or_nil())
+        return wide;
+    return for_each_window_op(window_walk_op::walk_get_lru, nil, false, frames, false, device);
+}
+
+// (get-largest-window &optional FRAMES DEVICE)
+// Return the largest window. Minibuffers and dedicated windows do not count.
+// FRAMES and DEVICE are those of `get-buffer-window'.
+static Lisp_Object get_largest_window(Lisp_Object frames, Lisp_Object device)
+{
+    return for_each_window_op(window_walk_op::walk_get_largest, nil, false, frames, false, device);
+}
+
+// (delete-other-windows &optional WINDOW)
+// Make WINDOW, by default the selected one, fill its frame. Its text stays where it is on the
+// screen.
+static Lisp_Object delete_other_windows(Lisp_Object window)
+{
+    ::window* w = resolve_window_or_selected(window);
+    if (w->is_minibuffer() && w->top_px > 0)
+        signal_error_formatted("Can't expand minibuffer to full frame");
+    int top = w->top_px;
+    for_each_window_op(window_walk_op::walk_delete_other, to_lisp(w), false, w->owner_frame, true,
+                       nil);
+    if (w->is_minibuffer() || !is<buffer>(w->shown_buffer))
+        return nil;
+    const buffer* b = as<buffer>(w->shown_buffer);
+    auto accessible = [b](int position) {
+        return b->begv_char <= position && position <= b->zv_char;
+    };
+    int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
+    if (accessible(start)) {
+        start = start_for_point_at_pixel(w, start, top);
+        if (accessible(start)) {
+            set_marker(w->start_marks[CURRENT_LINES], box_int(start), w->shown_buffer);
+            w->flags.start_at_bol = pos_at_line_start(b, start);
+        }
+    }
+    w->flags.force_start = true;
+    return nil;
+}
+
+static Lisp_Object live_buffer_argument(Lisp_Object object)
+{
+    Lisp_Object buffer = get_buffer(object);
+    if (!is<::buffer>(buffer))
+        signal_wrong_type(predicates.bufferp, object);
+    return buffer;
+}
+
+// (delete-windows-on BUFFER &optional FRAMES DEVICE)
+// Delete all windows that show BUFFER; a window that is the only one on its frame shows another
+// buffer. FRAMES nil means all frames, a frame that one, anything else the selected frame. DEVICE
+// restricts the frames as for `next-window'.
+static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
+{
+    if (!is_frame(frames))
+        frames = frames == nil ? t : nil;
+    if (buffer != nil)
+        for_each_window_op(window_walk_op::walk_delete_buffer_windows, live_buffer_argument(buffer),
+                           false, frames, false, device);
+    return nil;
+}
+
+// (replace-buffer-in-windows BUFFER)
+// Show another buffer in all windows that show BUFFER.
+static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
+{
+    if (buffer != nil)
+        for_each_window_op(window_walk_op::walk_replace_buffer, live_buffer_argument(buffer), false,
+                           t, false, nil);
+    return nil;
+}
+
+void replace_buffer_in_windows(Lisp_Object buffer)
+{
+    replace_buffer_in_all_windows(buffer);
+}
+
+// ---- Temporary output
+
+static void run_show_hook(Lisp_Object window)
+{
+    int depth = binding_depth();
+    push_unwind_handler(restore_configuration_unwind, current_window_configuration(nil));
+    select_window(window);
+    run_hook_symbol(symbols.temp_buffer_show_hook);
+    unwind_to_depth(depth);
+}
+
+void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
+{
+    ::buffer* b = as<::buffer>(buffer);
+    b->text->save_count = b->text->modify_count;
+    widen_buffer(b);
+    move_buffer_point(b, 1);
+    if (temp_buffer_show_function != nil) {
+        call_lisp_1(temp_buffer_show_function, buffer);
+        return;
+    }
+    if (selected_frame() == nil)
+        return;
+    Lisp_Object window = call_lisp_3(symbols.display_buffer, buffer, nil, same_frame);
+    ::window* w = resolve_window_or_selected(window);
+    gc_protect guard(window);
+    if (w->owner_frame != selected_frame())
+        make_frame_visible(w->owner_frame);
+    minibuffer_scroll_window = window;
+    w->hscroll_cols = 0;
+    for (Lisp_Object m :
+         {w->start_marks[CURRENT_LINES], w->point_marks[CURRENT_LINES], w->scrollbar_point_mark})
+        place_marker(m, box_int(1), w->shown_buffer, true);
+    if (!preparing_for_armageddon && temp_buffer_show_hook != nil)
+        run_show_hook(window);
+}
+
+// ---- Start-up
+
+constinit primitive window_walk_primitives[] = {
+    {"next-window", next_window, required(0)},
+    {"previous-window", previous_window, required(0)},
+    {"next-vertical-window", next_vertical_window, required(0)},
+    {"other-window", other_window, required(1), interactive("p")},
+    {"get-buffer-window", get_buffer_window, required(1)},
+    {"get-lru-window", get_lru_window, required(0)},
+    {"get-largest-window", get_largest_window, required(0)},
+    {"delete-other-windows", delete_other_windows, required(0), interactive("")},
+    {"delete-windows-on", delete_windows_on, required(1),
+     interactive("bDelete windows on (buffer): ")},
+    {"replace-buffer-in-windows", replace_buffer_in_all_windows,
+     interactive("bReplace buffer in windows: ")},
+};
+
+constinit forwarded_variable window_walk_variables[] = {
+    // The function that shows buffers of temporary output, or nil. It gets the buffer.
+    {"temp-buffer-show-function", temp_buffer_show_function},
+    // Normal hook run after such a buffer was shown otherwise, with its window selected.
+    {"temp-buffer-show-hook", temp_buffer_show_hook},
+};
+
+void define_window_walk_primitives()
+{
+    define_symbol_globals(symbols);
+    define_primitives(window_walk_primitives);
+}
+
+void define_window_walk_variables()
+{
+    temp_buffer_show_function = temp_buffer_show_hook = nil;
+    define_forwarded_variables(window_walk_variables);
+}
