@@ -124,6 +124,7 @@ static std::vector<char*> pointers_to(std::vector<std::string>& texts)
 
 pid_t start_child(const child_program& program)
 {
+    reap_children(); // in batch mode nobody else does
     std::vector<std::string> arguments = program.arguments,
                              environment = child_environment(program.directory);
     std::vector<char*> argument_pointers = pointers_to(arguments),

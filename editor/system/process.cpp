@@ -135,6 +135,7 @@ Lisp_Object descriptor_process(int infd)
 static Lisp_Object unused_process_name(Lisp_Object name)
 {
     Lisp_Object result = name;
+    gc_protect guard(result);
     for (int i = 1; get_process(result) != nil; ++i) {
         std::string text = name_text(name) + ("<" + std::to_string(i) + ">");
         result = string_from_bytes(text.data(), int(text.size()));

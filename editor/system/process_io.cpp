@@ -1,6 +1,7 @@
 // What processes write, and what is written to them.
 
 #include "core/allocate.hpp"
+#include "core/collector.hpp"
 #include "core/quit.hpp"
 #include "lisp/bindings.hpp"
 #include "system/files.hpp"
@@ -130,6 +131,8 @@ static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t
 
 void write_to_process(process* p, const char* bytes, size_t size)
 {
+    Lisp_Object held = to_lisp(p);
+    gc_protect guard(held);
     do {
         if (p->outfd < 0)
             signal_error_with_object("Process not open for writing", to_lisp(p));

@@ -103,14 +103,14 @@ static void note_child_status(pid_t pid, int status)
             set_process_status(p, process_symbols.signal, WTERMSIG(status), WCOREDUMP(status));
         else if (WIFEXITED(status))
             set_process_status(p, process_symbols.exit, WEXITSTATUS(status), false);
-        else
+        else if (p->status != process_symbols.run) // `continue-process' has told it
             set_process_status(p, process_symbols.run, 0, false);
         return;
     }
     note_awaited_child_status(pid, status);
 }
 
-static void reap_children()
+void reap_children()
 {
     if (sigchld_count == 0)
         return;
@@ -228,12 +228,12 @@ static void signal_process_group(process* p, int signal_number, bool no_message)
         signal_error_formatted("Network connection %s is not a subprocess", name_text(p->name));
     if (p->infd < 0)
         signal_error_formatted("Process %s is not active", name_text(p->name));
+    kill(-unbox_int(p->pid), signal_number);
     if (signal_number == SIGCONT) {
         set_process_status(p, process_symbols.run, 0, false);
         if (!no_message)
             notify_process_status_changes();
     }
-    kill(-unbox_int(p->pid), signal_number);
 }
 
 template <int signal_number>
@@ -308,6 +308,8 @@ static Lisp_Object delete_process(Lisp_Object x)
         close_connection(p);
         return nil;
     }
+    Lisp_Object held = to_lisp(p);
+    gc_protect guard(held);
     if (p->infd >= 0) {
         signal_process_group(p, SIGKILL, true);
         set_process_status(p, process_symbols.signal, SIGKILL, false);
