@@ -27,12 +27,12 @@ PYTHON = "import time\n%s\nstart = time.process_time()\nwork()\nprint(time.proce
 WORK = {
     "calls": (
         """(defun fib (n) (if (< n 2) n (+ (fib (- n 1)) (fib (- n 2)))))
-           (defun work () (fib 27))""",
+           (defun work () (fib 30))""",
         """function fib(n) if n < 2 then return n end return fib(n-1) + fib(n-2) end
-           function work() fib(27) end""",
+           function work() fib(30) end""",
         """
 def fib(n): return n if n < 2 else fib(n-1) + fib(n-2)
-def work(): fib(27)"""),
+def work(): fib(30)"""),
     "loops": (
         """(defun work () (let ((i 0) (s 0)) (while (< i 3000000) (setq s (+ s i) i (1+ i))) s))""",
         """function work() local i, s = 0, 0; while i < 3000000 do s = (s + i) & 0xfffffff; i = i + 1 end end""",

@@ -8,6 +8,7 @@
 #include "lisp/printer.hpp"
 #include "text/marker.hpp"
 
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -344,7 +345,8 @@ Lisp_Object number_to_string(Lisp_Object x)
     } else {
         if (!is_integer(x))
             signal_wrong_type(predicates.numberp, x);
-        std::snprintf(text, sizeof text, "%d", unbox_int(x));
+        const char* end = std::to_chars(text, text + sizeof text, unbox_int(x)).ptr;
+        return string_from_bytes(text, int(end - text));
     }
     return string_from_zstring(text);
 }

@@ -16,6 +16,7 @@
 #include "lisp/streams.hpp"
 
 #include <algorithm>
+#include <charconv>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -75,7 +76,7 @@ void print_float(Lisp_Object x, Lisp_Object target, bool)
 static void print_integer(int value, Lisp_Object target)
 {
     char text[20];
-    print_bytes(text, std::snprintf(text, sizeof text, "%d", value), target);
+    print_bytes(text, int(std::to_chars(text, text + sizeof text, value).ptr - text), target);
 }
 
 // ---- Strings and symbols

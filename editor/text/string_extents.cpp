@@ -92,6 +92,8 @@ void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, i
 void copy_substring_extents(Lisp_Object target, Lisp_Object source, int offset, int start,
                             int length)
 {
+    if (as_string(source).plist == nil) // the usual case
+        return;
     map_extents(source, start, start + length, map_overlapping, [=](extent* e) {
         int from = std::max(e->start, start), to = std::min(e->end, start + length);
         if (from < to)
