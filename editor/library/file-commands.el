@@ -273,13 +273,14 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
     (if (= count 0) (message "(No files need saving)"))))
 
 (defun save-buffers-kill-quill (&optional no-question)
-  "Offer to save each modified buffer, then end the editor."
+  "Offer to save each modified buffer, then end the editor. Ask before that ends programs that it runs."
   (interactive "P")
   (save-some-buffers no-question)
   (let (modified)
     (dolist (buffer (buffer-list))
       (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))
-    (if (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
+    (if (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
+             (processes-may-end-p))
         (kill-quill))))
 
 ;; ---- Auto-saving

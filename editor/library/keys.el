@@ -39,6 +39,7 @@
     "\M-t" transpose-words        "\M-u" upcase-word              "\M-v" scroll-down
     "\M-w" kill-ring-save         "\M-x" execute-extended-command "\M-y" yank-pop
     "\M-z" zap-to-char            "\M-{" backward-paragraph       "\M-}" forward-paragraph
+    "\M-!" shell-command          "\M-|" shell-command-on-region
     "\M-\177" backward-kill-word  "\M-\C-a" beginning-of-defun    "\M-\C-b" backward-sexp
     "\M-\C-c" exit-recursive-edit "\M-\C-e" end-of-defun          "\M-\C-f" forward-sexp
     "\M-\C-k" kill-sexp           "\M-\C-o" split-line            "\M-\C-s" isearch-forward-regexp

@@ -53,6 +53,16 @@ NAME and BUFFER are as for `start-process'. HOST is a name or an address like \"
 name of a service or the number of a port."
   (open-network-stream-internal name buffer host service))
 
+(defun processes-may-end-p ()
+  "Return t unless there are processes which the user wants to keep when asked.
+See also `process-kill-without-query'."
+  (let (active)
+    (dolist (process (process-list))
+      (if (and (memq (process-status process) '(run stop open))
+               (not (process-kill-without-query-p process)))
+          (setq active t)))
+    (or (not active) (yes-or-no-p "Active processes exist; kill them and exit anyway? "))))
+
 ;; ---- Shell commands
 
 (defvar shell-command-history nil
