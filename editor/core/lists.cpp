@@ -215,6 +215,8 @@ public:
 
 static int element_count(Lisp_Object sequence)
 {
+    if (is_string(sequence))
+        return as_string(sequence).size;
     if (is<compiled_function>(sequence))
         return as<compiled_function>(sequence)->flags.interactivep ? 6 : 5;
     return unbox_int(length(sequence));
@@ -429,7 +431,7 @@ Lisp_Object copy_alist(Lisp_Object alist)
 
 // (copy-tree TREE &optional VECP)
 // Return a copy of TREE in which every cons is copied, and with VECP every vector too.
-static Lisp_Object copy_tree(Lisp_Object tree, Lisp_Object vecp)
+Lisp_Object copy_tree(Lisp_Object tree, Lisp_Object vecp)
 {
     // Places that still hold part of the original. They lie in the copy, which ROOT keeps alive.
     std::vector<Lisp_Object*> places{&tree};

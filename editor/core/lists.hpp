@@ -22,6 +22,7 @@ Lisp_Object nreverse(Lisp_Object list);
 Lisp_Object reverse(Lisp_Object list);
 Lisp_Object copy_sequence(Lisp_Object sequence);
 Lisp_Object copy_alist(Lisp_Object alist);
+Lisp_Object copy_tree(Lisp_Object tree, Lisp_Object vecp);
 Lisp_Object substring(Lisp_Object string, Lisp_Object from, Lisp_Object to);
 Lisp_Object subseq(Lisp_Object sequence, Lisp_Object start, Lisp_Object end);
 Lisp_Object append(int count, Lisp_Object* arguments);

@@ -21,8 +21,11 @@ struct font_instance : lcrecord_head {
 // What a terminal uses by itself.
 extern Lisp_Object null_color_instance, null_font_instance;
 
+// These give nil when the device has none of that name.
 Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 
 // Colour, font and face-boolean specifiers know the property of a face that they are, if any.
 void attach_specifier_to_face(Lisp_Object specifier, Lisp_Object face, Lisp_Object property);
+
+[[noreturn]] void refuse_dump_of_window_system_object(Lisp_Object object);

@@ -30,43 +30,56 @@ struct face : lcrecord_head {
     static record_type_pair type;
 };
 
+constexpr int property_bit(face_property property)
+{
+    return 1 << int(property);
+}
+
+// The boolean properties, as the drawing code sees them.
+constexpr uint8_t attribute_of(face_property property)
+{
+    return uint8_t(1 << (int(property) - int(face_property::underline)));
+}
 enum face_attribute : uint8_t {
-    attribute_underline = 1,
-    attribute_strikethru = 2,
-    attribute_highlight = 4,
-    attribute_dim = 8,
-    attribute_blinking = 16,
-    attribute_reverse = 32,
+    attribute_underline = attribute_of(face_property::underline),
+    attribute_strikethru = attribute_of(face_property::strikethru),
+    attribute_highlight = attribute_of(face_property::highlight),
+    attribute_dim = attribute_of(face_property::dim),
+    attribute_blinking = attribute_of(face_property::blinking),
+    attribute_reverse = attribute_of(face_property::reverse),
 };
 
-// How text looks that is drawn in a face, or in several merged.
+// How text looks that is drawn in a face, or in several merged. The values are instances, or the unbound
+// marker.
 struct face_cache_element {
     Lisp_Object cached_face; // the unbound marker when several faces are merged
-    int32_t merged_indices[4];
-    Dynarr<int>* more_merged_indices;
-    int32_t merged_count;
     Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
-    uint8_t attribute_bits; // face_attribute
-    uint8_t font_from_face, specified_bits;
-    uint8_t state_bits;
-    uint8_t font_current;
+    Dynarr<int> merged_indices; // of the elements merged here, those that win first
+    uint16_t specified_bits; // property_bit of those that the face has itself, not by a fallback
+    uint8_t attribute_bits;  // face_attribute
+    bool is_changed;         // since the window was last drawn
+    bool is_updated, font_current; // in this pass of redisplay
 
     // What the drawing code wants to know.
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
-    bool changed() const { return state_bits & 4; }
-    bool updated() const { return state_bits & 8; }
+    bool changed() const { return is_changed; }
+    bool updated() const { return is_updated; }
 };
 using face_cache = Dynarr<face_cache_element>;
 
 constexpr int default_face_index = 0, modeline_face_index = 1;
 
-extern Lisp_Object default_face_object, modeline_face_object, highlight_face_object,
+extern Lisp_Object default_face_object, modeline_face_object,
     left_margin_face_object, right_margin_face_object, text_cursor_face_object, pointer_face_object;
 
 Lisp_Object find_face(Lisp_Object face_or_name);
 Lisp_Object get_face(Lisp_Object face_or_name);
 Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary);
 face_property face_property_of(Lisp_Object symbol); // face_property::count: none
+inline bool is_boolean_property(face_property property)
+{
+    return property >= face_property::underline && property <= face_property::reverse;
+}
 // The value of a face's property in DOMAIN. Without a font it is the null font instance, after a
 // warning.
 Lisp_Object instantiate_face_property(Lisp_Object face, face_property property,
@@ -81,18 +94,19 @@ inline Lisp_Object face_spec(Lisp_Object f, face_property property)
 
 int face_cache_index_for_face(window* w, Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view);
-int merged_face_cache_index(window* w, face_cache* cache, const int* indices, int count);
 struct font_instance* face_cache_font(window* w, int index); // brought up to date first
 void reset_face_cache(window* w);
 void mark_face_cache_not_updated(window* w); // before the window is redrawn
 void mark_face_cache_clean(window* w);       // and after it
 void mark_all_faces_unchanged();             // after a complete pass of redisplay
-void reset_face_caches_of_frame(frame* f);
 void mark_face_cache(face_cache* cache, mark_function mark);
 void free_face_cache(face_cache* cache);
+void define_face_cache_symbols();
 void default_face_metrics(Lisp_Object domain, int* ascent, int* descent, int* height, int* width,
                           bool* proportional); // any may be null
 void default_face_char_metrics(Lisp_Object domain, int* height, int* width);
-// What the Lisp library does about the faces of a new device or frame.
+// What the Lisp library does about the faces of a new device or frame, and of the first device on a
+// window system.
+void init_global_faces(device* d);
 void init_device_faces(device* d);
 void init_frame_faces(frame* f);

@@ -13,7 +13,6 @@ void register_image_formats_glyphs();
 void register_variables_faces();
 void register_variables_glyphs();
 void register_variables_objects();
-void register_variables_specifier();
 void register_late_variables_glyphs();
 void late_setup_faces();
 void late_setup_glyphs();

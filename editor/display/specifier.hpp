@@ -14,7 +14,6 @@ struct window;
 
 struct specifier_type_methods {
     const char* specifier_type_name;
-    const char* predicate_name;
     int specifier_type_extra_data_size = 0; // Lisp values behind the record, nil at first
     // All may be null: without validate everything is accepted, without instantiate the
     // instantiator is the value, without going_to_add it is stored as given.
@@ -130,9 +129,10 @@ Lisp_Object remove_specifier(Lisp_Object specifier, Lisp_Object locale, Lisp_Obj
                              Lisp_Object exact_p);
 Lisp_Object copy_specifier(Lisp_Object specifier, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how_to_add);
-// For every instantiator in every locale.
-void for_each_instantiator(Lisp_Object specifier, void (*function)(Lisp_Object instantiator, void*),
-                           void* data);
+// One of its instantiators, in whatever locale, satisfies PREDICATE.
+bool some_instantiator(Lisp_Object specifier,
+                       bool (*predicate)(Lisp_Object instantiator, Lisp_Object argument),
+                       Lisp_Object argument);
 
 // These signal what is wrong with an argument.
 enum class how_to_add {

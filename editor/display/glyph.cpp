@@ -1,0 +1,456 @@
+// Glyphs: pictures, or texts in their place, that may look different wherever they are shown. Each has a
+// specifier for its image and two that tell how it sits on a line.
+
+#include "display/glyph.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/equality.hpp"
+#include "core/hash_tables.hpp"
+#include "core/lists.hpp"
+#include "core/shared_symbols.hpp"
+#include "display/change_flags.hpp"
+#include "display/face.hpp"
+#include "display/frame.hpp"
+#include "display/image_types.hpp"
+#include "display/phases.hpp"
+#include "lisp/printer.hpp"
+#include "lisp/suspension.hpp"
+
+#include <algorithm>
+#include <cstdio>
+
+static constinit struct {
+    symbol_global glyphp{"glyphp"}, icon{"icon"}, contrib_p{"contrib-p"}, baseline{"baseline"};
+} symbols;
+
+static Lisp_Object glyph_kind_symbol(glyph_kind kind)
+{
+    return kind == glyph_kind::buffer    ? shared.buffer
+           : kind == glyph_kind::pointer ? shared.pointer
+                                         : symbols.icon;
+}
+
+// ---- Specifiers of images
+//
+// Their type data: the mask of the types that their images may have, nil for all; the glyph or face that
+// they belong to; and the property that they are of it.
+
+enum { allowed_mask, attachee, attachee_property, image_data_size };
+
+int image_specifier_mask(Lisp_Object x)
+{
+    Lisp_Object mask = as<specifier>(x)->type_data[allowed_mask];
+    return mask == nil ? any_image_type : unbox_int(mask);
+}
+
+void set_image_specifier_attachee(Lisp_Object x, Lisp_Object owner, Lisp_Object property)
+{
+    as<specifier>(x)->type_data[attachee] = owner;
+    as<specifier>(x)->type_data[attachee_property] = property;
+}
+
+// An instantiator is brought into its final form once for each type of console, when it is added.
+static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object tag_set,
+                                      Lisp_Object instantiator)
+{
+    Lisp_Object wanted = nil, added = nil;
+    Lisp_Object types = console_type_list();
+    for (Lisp_Object rest = types; is_cons(rest); rest = cdr_of(rest))
+        if (memq_unchecked(car_of(rest), tag_set) != nil)
+            wanted = cons(car_of(rest), wanted);
+    if (wanted == nil)
+        wanted = types;
+    else if (cdr_of(wanted) != nil)
+        return nil; // no device is of two types
+    gc_protect guard(wanted, added, tag_set, instantiator);
+    for (; is_cons(wanted); wanted = cdr_of(wanted)) {
+        Lisp_Object type = car_of(wanted);
+        Lisp_Object canonical =
+            call_suppressing_errors(nil, shared.image, errb_mode::quiet, [&] {
+                return canonicalize_image_instantiator(instantiator, type, image_specifier_mask(x));
+            });
+        if (canonical == nil)
+            continue;
+        Lisp_Object tags = memq_unchecked(type, tag_set) != nil ? tag_set : cons(type, tag_set);
+        added = cons(cons(tags, canonical), added);
+    }
+    return added;
+}
+
+static void image_specifier_changed(Lisp_Object x, Lisp_Object locale)
+{
+    const Lisp_Object* data = as<specifier>(x)->type_data;
+    if (is<face>(data[attachee]))
+        note_face_property_changed(data[attachee], data[attachee_property], locale);
+    else if (is<glyph>(data[attachee]) && as<glyph>(data[attachee])->change_callback)
+        as<glyph>(data[attachee])->change_callback(data[attachee], data[attachee_property], locale);
+}
+
+constinit specifier_type_methods image_specifier_type{
+    .specifier_type_name = "image",
+    .specifier_type_extra_data_size = image_data_size,
+    .specifier_type_validate = validate_image_instantiator,
+    .specifier_type_instantiate = image_specifier_instantiate,
+    .specifier_type_going_to_add = going_to_add_image,
+    .specifier_type_after_change = image_specifier_changed};
+
+// (image-specifier-p OBJECT)
+// Return t if OBJECT is a specifier whose values are images.
+static Lisp_Object image_specifier_p(Lisp_Object object)
+{
+    return box_bool(is_specifier_of_type(object, image_specifier_type));
+}
+
+// ---- The record type
+
+static Lisp_Object mark_glyph(Lisp_Object x, mark_function mark)
+{
+    glyph* g = as<glyph>(x);
+    for (Lisp_Object field :
+         {g->image_specifier, g->contrib_p_specifier, g->baseline_specifier, g->face})
+        mark(field);
+    return g->plist;
+}
+
+static void print_glyph(Lisp_Object x, Lisp_Object target, bool)
+{
+    const glyph* g = as<glyph>(x);
+    if (print_readably)
+        signal_error_formatted("printing unreadable object #<glyph 0x%x>", int(g->uid));
+    print_c_text("#<glyph (", target);
+    print_object(glyph_kind_symbol(g->glyph_type), target, false);
+    print_c_text(") ", target);
+    print_object(g->image_specifier, target, true);
+    char number[20];
+    std::snprintf(number, sizeof number, "0x%x>", unsigned(g->uid));
+    print_c_text(number, target);
+}
+
+static bool glyphs_equal(Lisp_Object a, Lisp_Object b, int depth)
+{
+    const glyph *first = as<glyph>(a), *second = as<glyph>(b);
+    return equal_recursive(first->image_specifier, second->image_specifier, depth + 1) &&
+           equal_recursive(first->contrib_p_specifier, second->contrib_p_specifier, depth + 1) &&
+           equal_recursive(first->baseline_specifier, second->baseline_specifier, depth + 1) &&
+           equal_recursive(first->face, second->face, depth + 1) &&
+           !property_lists_differ(first->plist, second->plist, false, false, depth + 2);
+}
+
+static uint32_t hash_glyph(Lisp_Object x, int depth)
+{
+    return hash_object_for_equal(as<glyph>(x)->image_specifier, depth + 1) * 65599 +
+           hash_object_for_equal(as<glyph>(x)->face, depth + 1);
+}
+
+// The specifier that PROPERTY is; nil for other properties.
+static Lisp_Object property_specifier(Lisp_Object x, Lisp_Object property)
+{
+    const glyph* g = as<glyph>(x);
+    return property == shared.image       ? g->image_specifier
+           : property == symbols.contrib_p ? g->contrib_p_specifier
+           : property == symbols.baseline  ? g->baseline_specifier
+                                           : nil;
+}
+
+static Lisp_Object glyph_getprop(Lisp_Object x, Lisp_Object property)
+{
+    if (Lisp_Object specifier = property_specifier(x, property); specifier != nil)
+        return specifier;
+    return property == shared.face ? as<glyph>(x)->face
+                                   : plist_lookup_unchecked(&as<glyph>(x)->plist, property);
+}
+
+static bool glyph_putprop(Lisp_Object x, Lisp_Object property, Lisp_Object value)
+{
+    if (property_specifier(x, property) != nil)
+        return false;
+    if (property == shared.face)
+        as<glyph>(x)->face = get_face(value);
+    else
+        plist_store_unchecked(&as<glyph>(x)->plist, property, value);
+    return true;
+}
+
+static bool glyph_remprop(Lisp_Object x, Lisp_Object property)
+{
+    if (property_specifier(x, property) != nil)
+        signal_error_with_object("Can't remove property from object", property);
+    if (property != shared.face)
+        return plist_remove_unchecked(&as<glyph>(x)->plist, property);
+    as<glyph>(x)->face = nil;
+    return true;
+}
+
+static Lisp_Object glyph_properties(Lisp_Object x)
+{
+    const glyph* g = as<glyph>(x);
+    Lisp_Object plist = prepend_two(shared.face, g->face, g->plist);
+    plist = prepend_two(symbols.baseline, g->baseline_specifier, plist);
+    plist = prepend_two(symbols.contrib_p, g->contrib_p_specifier, plist);
+    return prepend_two(shared.image, g->image_specifier, plist);
+}
+
+constinit record_type_pair glyph::type{{.type_name = "glyph",
+                                        .mark_method = mark_glyph,
+                                        .print_method = print_glyph,
+                                        .equal_method = glyphs_equal,
+                                        .hash_method = hash_glyph,
+                                        .getprop_method = glyph_getprop,
+                                        .putprop_method = glyph_putprop,
+                                        .remprop_method = glyph_remprop,
+                                        .plist_method = glyph_properties,
+                                        .fixed_size = sizeof(glyph)}};
+
+bool is_glyph(Lisp_Object x)
+{
+    return is<glyph>(x);
+}
+
+// ---- Making glyphs
+
+static int allowed_image_types(glyph_kind kind)
+{
+    int mask = type_mask(image_type::nothing);
+    if (kind == glyph_kind::pointer)
+        return mask | type_mask(image_type::pointer);
+    mask |= type_mask(image_type::mono_pixmap) | type_mask(image_type::color_pixmap);
+    if (kind == glyph_kind::buffer)
+        mask |= type_mask(image_type::text) | type_mask(image_type::subwindow);
+    return mask;
+}
+
+static Lisp_Object new_property_specifier(Lisp_Object type, Lisp_Object fallback)
+{
+    Lisp_Object specifier = make_specifier(type);
+    set_specifier_fallback(specifier, list_of_one(cons(nil, fallback)));
+    return specifier;
+}
+
+Lisp_Object new_glyph(glyph_kind kind,
+                      void (*change_callback)(Lisp_Object glyph, Lisp_Object property,
+                                              Lisp_Object locale))
+{
+    glyph* g = new_lcrecord_of<glyph>();
+    g->glyph_type = kind;
+    g->face = g->plist = nil;
+    g->image_specifier = g->contrib_p_specifier = g->baseline_specifier = nil;
+    Lisp_Object made = to_lisp(g);
+    gc_protect guard(made);
+    g->image_specifier = new_property_specifier(shared.image, new_vector_filled(1, shared.nothing));
+    as<specifier>(g->image_specifier)->type_data[allowed_mask] = box_int(allowed_image_types(kind));
+    g->contrib_p_specifier = new_property_specifier(shared.boolean, t);
+    g->baseline_specifier = new_property_specifier(shared.generic, nil);
+    g->change_callback = change_callback;
+    set_image_specifier_attachee(g->image_specifier, made, shared.image);
+    return made;
+}
+
+// The kind that SYMBOL names; nothing is buffer.
+static bool is_glyph_kind(Lisp_Object symbol, glyph_kind* kind)
+{
+    for (glyph_kind each : {glyph_kind::buffer, glyph_kind::pointer, glyph_kind::icon})
+        if (glyph_kind_symbol(each) == symbol) {
+            *kind = each;
+            return true;
+        }
+    return false;
+}
+
+// (make-glyph-internal &optional TYPE)
+// Return a new glyph of type TYPE, `buffer', `pointer' or `icon', without an image.
+Lisp_Object make_glyph_internal(Lisp_Object type)
+{
+    glyph_kind kind = glyph_kind::buffer;
+    if (type != nil) {
+        check_symbol(type);
+        if (!is_glyph_kind(type, &kind))
+            signal_error_with_object("Invalid glyph type", type);
+    }
+    return new_glyph(kind, nullptr);
+}
+
+// (glyphp OBJECT)
+// Return t if OBJECT is a glyph.
+static Lisp_Object glyphp(Lisp_Object object)
+{
+    return box_bool(is<glyph>(object));
+}
+
+static Lisp_Object glyph_argument(Lisp_Object x)
+{
+    if (!is<glyph>(x))
+        signal_wrong_type(symbols.glyphp, x);
+    return x;
+}
+
+// (glyph-type GLYPH)
+// Return the type of GLYPH: `buffer', `pointer' or `icon'.
+static Lisp_Object glyph_type(Lisp_Object x)
+{
+    return glyph_kind_symbol(as<glyph>(glyph_argument(x))->glyph_type);
+}
+
+// (valid-glyph-type-p OBJECT)
+// Return t if OBJECT is a type of glyphs.
+static Lisp_Object valid_glyph_type_p(Lisp_Object object)
+{
+    glyph_kind kind;
+    return box_bool(is_glyph_kind(object, &kind));
+}
+
+// (glyph-type-list)
+// Return a list of the types of glyphs.
+static Lisp_Object glyph_type_list()
+{
+    return list_of_three(shared.buffer, shared.pointer, symbols.icon);
+}
+
+// ---- Values
+
+Lisp_Object glyph_instance_in_window(Lisp_Object x, Lisp_Object domain, bool no_quit, errb_mode errb)
+{
+    return instantiate_specifier(as<glyph>(x)->image_specifier, unbound_marker, domain, errb, no_quit,
+                                 false, 0);
+}
+
+static Lisp_Object quiet_instance(Lisp_Object specifier, Lisp_Object domain)
+{
+    return instantiate_specifier(specifier, unbound_marker, domain, errb_mode::quiet, true, false, 0);
+}
+
+Lisp_Object glyph_baseline_instance(Lisp_Object x, Lisp_Object domain)
+{
+    Lisp_Object baseline =
+        is<glyph>(x) ? quiet_instance(as<glyph>(x)->baseline_specifier, domain) : nil;
+    return is_integer(baseline) ? box_int(std::clamp(unbox_int(baseline), 0, 100)) : nil;
+}
+
+bool glyph_contrib_p_instance(Lisp_Object x, Lisp_Object domain)
+{
+    return is<glyph>(x) && quiet_instance(as<glyph>(x)->contrib_p_specifier, domain) != nil;
+}
+
+// ---- Sizes
+
+// (glyph-width GLYPH &optional WINDOW)
+// Return the width of GLYPH in WINDOW, by default the selected one, in pixels.
+static Lisp_Object glyph_width(Lisp_Object x, Lisp_Object window)
+{
+    return box_int(glyph_pixel_width(glyph_argument(x), default_face_index,
+                                     to_lisp(resolve_window_or_selected(window))));
+}
+
+// (glyph-ascent GLYPH &optional WINDOW)
+// Return how far GLYPH reaches above the baseline in WINDOW, by default the selected one, in pixels.
+static Lisp_Object glyph_ascent(Lisp_Object x, Lisp_Object window)
+{
+    return box_int(glyph_pixel_ascent(glyph_argument(x), default_face_index,
+                                      to_lisp(resolve_window_or_selected(window))));
+}
+
+// (glyph-descent GLYPH &optional WINDOW)
+// Return how far GLYPH reaches below the baseline in WINDOW, by default the selected one, in pixels.
+static Lisp_Object glyph_descent(Lisp_Object x, Lisp_Object window)
+{
+    return box_int(glyph_pixel_descent(glyph_argument(x), default_face_index,
+                                       to_lisp(resolve_window_or_selected(window))));
+}
+
+// (glyph-height GLYPH &optional WINDOW)
+// Return the height of GLYPH in WINDOW, by default the selected one, in pixels.
+static Lisp_Object glyph_height(Lisp_Object x, Lisp_Object window)
+{
+    return box_int(glyph_pixel_height(glyph_argument(x), default_face_index,
+                                      to_lisp(resolve_window_or_selected(window))));
+}
+
+// ---- Start-up
+
+constinit primitive glyph_primitives[] = {
+    {"image-specifier-p", image_specifier_p},
+    {"glyphp", glyphp},
+    {"glyph-type", glyph_type},
+    {"valid-glyph-type-p", valid_glyph_type_p},
+    {"glyph-type-list", glyph_type_list},
+    {"make-glyph-internal", make_glyph_internal, required(0)},
+    {"glyph-width", glyph_width, required(1)},
+    {"glyph-ascent", glyph_ascent, required(1)},
+    {"glyph-descent", glyph_descent, required(1)},
+    {"glyph-height", glyph_height, required(1)},
+};
+
+void register_symbols_glyphs()
+{
+    define_symbol_globals(symbols);
+    define_image_primitives();
+    define_image_format_primitives();
+    define_primitives(glyph_primitives);
+}
+
+void register_specifier_types_glyphs()
+{
+    register_specifier_type(&image_specifier_type);
+}
+
+Lisp_Object built_in_glyphs[int(built_in_glyph::count)];
+static Lisp_Object tessel_logo, current_display_table;
+
+constinit forwarded_variable early_glyph_variables[] = {
+    // The glyph in front of the octal digits that stand for a character.
+    {"octal-escape-glyph", built_in_glyphs[int(built_in_glyph::octal_escape)]},
+    // The glyph in front of the letter that stands for a control character.
+    {"control-arrow-glyph", built_in_glyphs[int(built_in_glyph::control_arrow)]},
+    // The glyph that stands for invisible text where an ellipsis is wanted.
+    {"invisible-text-glyph", built_in_glyphs[int(built_in_glyph::invisible_text)]},
+    // The glyph that stands for the text to the left of what a window shows.
+    {"hscroll-glyph", built_in_glyphs[int(built_in_glyph::hscroll)]},
+};
+
+constinit forwarded_variable late_glyph_variables[] = {
+    // The glyph at the end of lines that are cut off.
+    {"truncation-glyph", built_in_glyphs[int(built_in_glyph::truncation)]},
+    // The glyph at the end of lines that go on below.
+    {"continuation-glyph", built_in_glyphs[int(built_in_glyph::continuation)]},
+    // The picture that greets the user.
+    {"tessel-logo", tessel_logo},
+};
+
+constinit forwarded_variable display_table_variables[] = {
+    // How characters are shown: a vector of 256 elements, or nil.
+    // An element that is a string, a glyph or a vector of these takes the place of the character; nil
+    // leaves it as it is.
+    // This is a specifier; use `set-specifier' to change it.
+    {"current-display-table", value_kind::const_specifier, &current_display_table},
+};
+
+static void make_built_in(built_in_glyph which)
+{
+    built_in_glyphs[int(which)] = new_glyph(glyph_kind::buffer, display_change_callback);
+}
+
+void register_variables_glyphs()
+{
+    std::fill_n(built_in_glyphs, int(built_in_glyph::count), nil);
+    for (built_in_glyph which : {built_in_glyph::octal_escape, built_in_glyph::control_arrow,
+                                 built_in_glyph::invisible_text, built_in_glyph::hscroll})
+        make_built_in(which);
+    define_forwarded_variables(early_glyph_variables);
+}
+
+void register_late_variables_glyphs()
+{
+    current_display_table = new_property_specifier(shared.generic, nil);
+    define_forwarded_variables(display_table_variables);
+    register_specifier_cache_slots(current_display_table,
+                                   {window_value::current_display_table, window_cached_spec_changed,
+                                    frame_value::none, nullptr});
+}
+
+void late_setup_glyphs()
+{
+    make_built_in(built_in_glyph::truncation);
+    make_built_in(built_in_glyph::continuation);
+    tessel_logo = new_glyph(glyph_kind::buffer, nullptr);
+    define_forwarded_variables(late_glyph_variables);
+}

@@ -1,0 +1,13 @@
+// What the files about images and glyphs share.
+#pragma once
+
+#include "display/image.hpp"
+#include "display/specifier.hpp"
+
+Lisp_Object image_types_in_mask(int mask); // their symbols, in a new list
+
+extern constinit specifier_type_methods image_specifier_type;
+
+void define_image_primitives();
+void define_image_format_primitives();
+void define_image_specifier_primitives();
