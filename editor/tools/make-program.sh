@@ -9,7 +9,10 @@ program=$1 undumped=$2 preload=$3
 shift 3
 
 for round in 1 2 3 4; do
-    $CXX_COMPILE -I. -c "$PURE_SIZE_SOURCE" -o pure_size.o
+    # Named here, because a compiler cache does not notice that there is such a file now.
+    adjustment=
+    [ ! -e puresize_adjust.h ] || adjustment="-include puresize_adjust.h"
+    $CXX_COMPILE -I. $adjustment -c "$PURE_SIZE_SOURCE" -o pure_size.o
     "$@" pure_size.o -o "$undumped"
     if "$undumped" -batch -l "$preload" "$program" >dump.log 2>&1; then
         exit 0
