@@ -10,19 +10,26 @@
 int in_display;
 // No consoles, until there is a module for them.
 [[gnu::weak]] Lisp_Object console_list_value, selected_console_value;
-[[gnu::weak]] bool valid_console_type_p(Lisp_Object)
+
+
+bool is_glyph(Lisp_Object)
 {
     return false;
 }
-
-void mark_changed_everywhere(change_kind) {}
-void mark_clip_changed_everywhere(Lisp_Object, Lisp_Object*, Lisp_Object, int) {}
-
-int line_start_cache_index(window*, int, int)
+Lisp_Object get_face(Lisp_Object face_or_name)
 {
-    return -1;
+    signal_error_with_object("No such face", face_or_name);
 }
-void mark_window_shadows(mark_function) {}
+Lisp_Object face_name(Lisp_Object)
+{
+    lisp_assert(!"a face");
+}
+int face_cache_index_for_extents(window*, extent_span_view*)
+{
+    return 0;
+}
+void remove_dead_specifier_locales() {}
+void sweep_specifier_chain(bool (*)(Lisp_Object)) {}
+void remove_buffer_specifications(Lisp_Object) {}
 void adjust_syntax_cache_after_change(buffer*, int, int, int) {}
 void reset_syntax_cache_for_buffer(buffer*) {}
-void invalidate_pixel_location_caches() {}

@@ -1,7 +1,7 @@
 // Redisplay: brings the screen up to date with what has changed.
 //
-// A window has the lines that are on the screen and those that should be there. A pass generates the
-// latter, draws where the two differ, and makes them the former.
+// A window has the lines that are on the screen and those that should be there. A pass generates
+// the latter, draws where the two differ, and makes them the former.
 #pragma once
 
 #include "display/change_flags.hpp"
@@ -21,8 +21,10 @@ void redisplay_pass();
 bool refresh_device_display(device* d);
 bool refresh_frame_display(frame* f, bool check_preemption);
 void refresh_window_display(window* w, bool skip_selected); // with the windows that it consists of
+void refresh_minibuffer_display(frame* f);
 
 extern int redisplay_no_preempt_depth; // explicit requests, which do not give way to input
+extern bool redisplay_is_running;      // for the profiler
 extern bool cursor_in_echo_area, no_redraw_on_reenter, visible_bell, truncate_partial_width_windows;
 extern Lisp_Object bar_cursor, window_system, initial_window_system;
 
@@ -31,6 +33,10 @@ Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt);
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
+bool is_selected_on_device(window* w); // of the selected frame of its device
+bool is_inactive_minibuffer(window* w);
+bool minibuffers_are_synchronized(buffer* b); // inactive ones show their text too
+bool echo_area_shows_text();
 int window_middle_pixel(window* w); // of its text area
 // The line there. Of MOTION_LINES: as if the window began at START; else START and POINT do not
 // matter.
@@ -39,8 +45,8 @@ int middle_line_start(window* w, line_kind kind, int start, int point);
 
 // ---- Generating lines (line_generation.cpp, margins.cpp, modeline.cpp, regeneration.cpp)
 
-// Fills LINE with the text from START on; returns where the next line starts. CARRIED holds what did
-// not fit on the line before, and then what does not fit on this one.
+// Fills LINE with the text from START on; returns where the next line starts. CARRIED holds what
+// did not fit on the line before, and then what does not fit on this one.
 int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
                          pending_items* carried, line_kind kind);
 line_edges compute_window_margin_bounds(window* w, bool modeline);
@@ -48,6 +54,7 @@ int text_width_in_window_face(window* w, int face_index, std::string_view text);
 int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);
 
 void build_modeline_line(window* w, screen_line* line, line_kind kind);
+int modeline_shadow_pixels(window* w); // above and below it, on window systems
 // The text that a mode-line format comes to, for the titles of frames.
 std::string format_title_string(window* w, Lisp_Object format, int face_index, line_kind kind);
 
@@ -62,6 +69,7 @@ int motion_modeline_height(window* w);
 // ---- Output (redisplay_output.cpp)
 
 void draw_window_desired_lines(window* w);
+void make_seen_records_current(window* w); // as of the last complete redisplay
 void output_line_range(window* w, int first, int last, bool update_values);
 // From the pixel column START up to END; with -1 from and to the window's edges, and only what
 // differs from CURRENT. Without CURRENT all of the line.
@@ -73,6 +81,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int top, int botto
 bool move_cursor_in_window(window* w, int point, bool no_flush);
 void redraw_window_line(window* w, bool flush); // only its cursor
 void redraw_frame_cursor(frame* f, bool flush);
+extern bool skip_vertical_scrollbars; // after the output of single lines
 // The block of LINE over PIXEL, or -1; NEXT is where something else begins.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 

@@ -51,11 +51,19 @@ struct screen_block {
     Dynarr<screen_cell>* runes;
 };
 
+// Each side has the margin proper, on the outside, and the room that the line's spaces leave.
+enum class margin_place : uint8_t {
+    none, // no room for it
+    outer_outside,
+    outer_inside,
+    outer_whitespace,
+    inner_inside,
+    inner_whitespace,
+};
 struct margin_glyph {
     Lisp_Object glyph, extent;
-    int32_t face_index;
-    bool active;
-    int32_t width;
+    int32_t face_index, width;
+    margin_place place;
 };
 
 struct line_edges {
@@ -81,13 +89,13 @@ struct screen_line {
 using screen_lines = Dynarr<screen_line>;
 extern screen_lines motion_lines; // MOTION_LINES of every window
 
-// What did not fit on a line and begins the next one.
+// What a position still owes to the next line, because it did not fit.
 struct pending_item {
-    rune_kind kind; // a character or a blank
-    int32_t value;  // the character, or the width
-    int32_t face_index;
-    cursor_kind cursor; // whether it may take the cursor, and for which position
-    int32_t cursor_position;
+    // A character of the prompt belongs to no position.
+    enum { character, prompt, blank, glyph, glyphs_shown } kind;
+    int32_t
+        value; // the character, the width, or how many glyphs of extents need not be shown again
+    Lisp_Object glyph_object;
 };
 using pending_items = Dynarr<pending_item>;
 

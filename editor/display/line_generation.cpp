@@ -1,0 +1,619 @@
+// One line of a window, from the text of its buffer.
+
+#include "core/errors.hpp"
+#include "core/start_up.hpp"
+#include "display/line_writer.hpp"
+#include "display/redisplay.hpp"
+#include "display/redisplay_variables.hpp"
+#include "text/columns.hpp"
+#include "text/extent.hpp"
+#include "text/extent_fragment.hpp"
+#include "text/line_scan.hpp"
+#include "text/marker.hpp"
+
+#include <algorithm>
+
+// The extents at the position that is being shown. Its arrays serve all lines.
+static constinit extent_span_view view{};
+
+namespace {
+enum class line_end { newline, text_end, full };
+
+struct text_line {
+    window* w;
+    buffer* b;
+    screen_line* line;
+    int start;
+    int position;
+    int next = 0; // where the next line starts
+
+    bool shows_text, truncates;
+    int hidden_indentation = 0; // lines indented that far are hidden; 0: none
+    bool return_hides_rest = false;
+    bool octal_controls;
+    int printable_from; // bytes from here on, besides those of ASCII, show as they are
+    int start_column;
+    int line_end_width; // of the glyph that tells of text beyond the right edge
+
+    Lisp_Object display_table = nil;
+    int glyphs_shown = 0; // of the extents at `position'
+    line_writer s;
+};
+} // namespace
+
+// ---- What the window wants
+
+static int printable_threshold(Lisp_Object ctl_arrow)
+{
+    if (is_integer(ctl_arrow))
+        return unbox_int(ctl_arrow);
+    return ctl_arrow == t || ctl_arrow == nil ? 255 : 160;
+}
+
+static void set_selective_display(text_line& t)
+{
+    Lisp_Object selective = t.b->selective_display;
+    if (is_integer(selective))
+        t.hidden_indentation = std::max(unbox_int(selective), 0);
+    else
+        t.return_hides_rest = selective != nil;
+}
+
+// Where the cursor is; -1: not in this window.
+static int cursor_position(text_line& t, line_kind kind)
+{
+    if (cursor_in_echo_area)
+        return t.w->is_minibuffer() && echo_area_shows_text() ? t.b->zv_char : -1;
+    if (!t.shows_text)
+        return -1;
+    if (is_selected_on_device(t.w))
+        return t.b->point_char;
+    Lisp_Object point = t.w->point_marks[kind];
+    if (frame_of(t.w)->selected_win == to_lisp(t.w) && as<marker>(point)->owner == t.b)
+        return marker_char_pos(as<marker>(point));
+    return -1;
+}
+
+static void look_for_cursor(text_line& t, int position)
+{
+    if (position < t.start)
+        return;
+    t.s.cursor = cursor_kind::here;
+    t.s.cursor_position = position;
+}
+
+// Text up to END is not shown: its cursor goes to whatever comes next.
+static void pass_hidden_text(text_line& t, int end)
+{
+    line_writer& s = t.s;
+    if (s.cursor == cursor_kind::here && s.cursor_position < end)
+        s.cursor = cursor_kind::next_rune;
+    t.position = end;
+}
+
+// ---- Lines hidden by their indentation
+
+static int skip_indented_lines(const text_line& t, int line_start)
+{
+    while (line_start < t.b->zv_char &&
+           indentation_width_at(t.b, line_start) >= t.hidden_indentation)
+        line_start = scan_to_newline_quiet(t.b, line_start, 1);
+    return line_start;
+}
+
+static bool is_line_start(const buffer* b, int position)
+{
+    return position <= b->begv_char || text_byte(b, position - 1) == '\n';
+}
+
+// ---- Extents
+
+static void look_at_extents(text_line& t)
+{
+    t.s.face_index = update_extent_fragment(t.w, &view, t.position);
+    t.display_table = noninteractive ? nil : display_table_for_face(t.w, t.s.face_index);
+}
+
+static void skip_invisible_text(text_line& t)
+{
+    line_writer& s = t.s;
+    int end = std::clamp(view.end, t.position + 1, t.b->zv_char);
+    if (view.flags.invisible_ellipses) {
+        view.flags.invisible_ellipses = false;
+        view.flags.ellipses_pending = true;
+        s.position = t.position;
+        append_built_in_glyph(s, built_in_glyph::invisible_text);
+    }
+    s.hidden_columns = std::max(s.hidden_columns - (end - t.position), 0);
+    pass_hidden_text(t, end);
+}
+
+static void add_margin_glyph(text_line& t, const glyph_block& entry, Dynarr<margin_glyph>*& glyphs)
+{
+    if (!glyphs)
+        glyphs = dynarr_create<margin_glyph>();
+    glyphs->append({entry.glyph, entry.extent, t.s.face_index, 0, margin_place::none});
+}
+
+// Glyphs of the extents that end here, then of those that begin here.
+static bool add_extent_glyphs(text_line& t)
+{
+    int ending = view.end_glyphs.cur, count = ending + view.begin_glyphs.cur;
+    for (; t.glyphs_shown < count; ++t.glyphs_shown) {
+        int i = t.glyphs_shown;
+        bool ends = i < ending;
+        const glyph_block& entry = ends ? view.end_glyphs[i] : view.begin_glyphs[i - ending];
+        auto flags = extent_root_ancestor(as<extent>(entry.extent))->flags;
+        if ((ends ? flags.end_glyph_layout : flags.begin_glyph_layout) != glyph_layout::text)
+            add_margin_glyph(t, entry,
+                             ends ? t.line->right_margin_glyphs : t.line->left_margin_glyphs);
+        else if (!append_glyph_cell(t.s, entry.glyph, entry.extent, false))
+            return false;
+    }
+    return true;
+}
+
+// ---- Ends of lines
+
+static void add_line_end_cell(text_line& t, int position)
+{
+    line_writer& s = t.s;
+    s.position = position;
+    if (s.scroll_start && position > t.start) {
+        bool all_hidden = s.hidden_columns > 0;
+        s.hidden_columns = 0;
+        append_scroll_glyph(s, all_hidden ? position : position - 1);
+        if (all_hidden)
+            return;
+    }
+    s.use_font();
+    s.append(rune_kind::character, s.ops->eol_cursor_width_op()).character.code = '\n';
+}
+
+static void add_hidden_text_mark(text_line& t)
+{
+    t.s.position = t.position;
+    append_built_in_glyph(t.s, built_in_glyph::invisible_text);
+}
+
+static void end_at_newline(text_line& t)
+{
+    int newline = t.position;
+    t.s.max_pixpos += t.line_end_width;
+    t.next = newline + 1;
+    if (t.hidden_indentation) {
+        int shown = skip_indented_lines(t, t.next);
+        if (shown > t.next) {
+            // Without a newline the end of the text is hidden too.
+            t.next = is_line_start(t.b, shown) ? shown : shown + 1;
+            if (t.s.cursor == cursor_kind::here && t.s.cursor_position < t.next)
+                t.s.cursor = cursor_kind::next_rune;
+            if (t.b->selective_display_ellipses != nil) {
+                add_hidden_text_mark(t);
+                return;
+            }
+        }
+    }
+    add_line_end_cell(t, newline);
+}
+
+// A carriage return that hides the rest of its line.
+static void end_at_return(text_line& t)
+{
+    int end = find_line_end_position(t.b, t.position, t.b->zv_char, 1);
+    t.s.max_pixpos += t.line_end_width;
+    bool ellipses = t.b->selective_display_ellipses != nil;
+    if (t.s.cursor == cursor_kind::here && t.s.cursor_position < end)
+        t.s.cursor = cursor_kind::next_rune;
+    if (ellipses)
+        add_hidden_text_mark(t);
+    t.next = end + 1;
+    if (!ellipses || (t.s.cursor == cursor_kind::here && t.s.cursor_position == end)) {
+        t.s.face_index = default_face_index;
+        t.s.hidden_columns = t.s.scroll_start = 0;
+        add_line_end_cell(t, end);
+    }
+}
+
+static void end_at_text_end(text_line& t)
+{
+    t.next = t.b->zv_char + 1;
+    if (!t.shows_text)
+        return;
+    t.s.max_pixpos += t.line_end_width;
+    t.s.face_index = default_face_index;
+    add_line_end_cell(t, t.b->zv_char);
+}
+
+// The text goes on beyond the right edge.
+static void end_when_full(text_line& t)
+{
+    line_writer& s = t.s;
+    s.max_pixpos += t.line_end_width;
+    s.position = t.position;
+    s.face_index = default_face_index;
+    if (!t.truncates) {
+        t.next = t.position;
+        if (s.runes->cur == 0 && s.pending->cur == 0)
+            ++t.next; // not even one character fits: show none rather than stay here for ever
+        else if (t.glyphs_shown > 0 && s.pending->cur == 0)
+            s.pending->append({pending_item::glyphs_shown, t.glyphs_shown, nil});
+        s.cursor = cursor_kind::suppressed;
+        append_built_in_glyph(s, built_in_glyph::continuation);
+    } else {
+        if (s.pending->cur > 0)
+            ++s.position; // the glyph stands for what comes after a character shown in part
+        s.pending->clear();
+        t.next = scan_to_newline_quiet(t.b, t.position, 1);
+        if (t.next == t.b->zv_char && !is_line_start(t.b, t.next))
+            ++t.next;
+        s.end_position = t.next - 1;
+        bool has_cursor = s.cursor == cursor_kind::next_rune ||
+                          (s.cursor == cursor_kind::here && s.cursor_position < t.next);
+        s.cursor = has_cursor ? cursor_kind::next_rune : cursor_kind::suppressed;
+        append_built_in_glyph(s, built_in_glyph::truncation);
+        if (has_cursor)
+            return;
+    }
+    // Its rune is none that the cursor could move to.
+    if (s.runes->cur > 0 && (*s.runes)[s.runes->cur - 1].kind == rune_kind::glyph)
+        (*s.runes)[s.runes->cur - 1].cursor = cursor_kind::suppressed;
+}
+
+// ---- Characters
+
+static bool add_tab(text_line& t)
+{
+    line_writer& s = t.s;
+    Lisp_Object width = t.b->tab_width;
+    int columns = is_integer(width) ? unbox_int(width) : 0;
+    if (columns < 1 || columns > 1000)
+        columns = 8;
+    if (s.hidden_columns > 0) {
+        int covered = columns - (t.start_column - s.hidden_columns) % columns;
+        bool ends = covered <= s.hidden_columns;
+        skip_scrolled_columns(s, covered);
+        if (ends)
+            return true;
+    } else if (s.scroll_start) {
+        append_scroll_glyph(s, t.position - 1);
+    }
+    int room = s.room();
+    if (room <= 0)
+        return false;
+    // The glyph that stands for the text on the left takes one column.
+    int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
+    int stop_width = columns * s.column_width;
+    int left = stop_width - (s.pixpos - origin) % stop_width;
+    append_blank_cell(s, std::min(left, room));
+    if (left > room)
+        s.pending->append({pending_item::blank, left - room, nil});
+    return left <= room;
+}
+
+// Bytes that show as themselves, newlines and carriage returns never being such.
+static const unsigned char* plain_bytes(int printable_from)
+{
+    static constinit unsigned char plain[256]{};
+    static constinit int made_for = -1;
+    if (made_for != printable_from) {
+        for (int byte = 0; byte < 256; ++byte)
+            plain[byte] = byte != '\n' && byte != '\r' &&
+                          ((byte >= ' ' && byte < 127) || byte >= printable_from);
+        made_for = printable_from;
+    }
+    return plain;
+}
+
+// Adds the plain characters from here on, as many as lie together in memory, have the same face and
+// fit. Nearly all text is shown by this loop.
+static void add_plain_run(text_line& t)
+{
+    line_writer& s = t.s;
+    s.use_font();
+    if (s.font.proportional || s.font.no_font)
+        return;
+    const buffer_text_store* text = t.b->text;
+    int end = std::min(view.end, t.b->zv_char);
+    if (t.position < text->gap_start)
+        end = std::min(end, text->gap_start);
+    int width = s.font.width, count = std::min(end - t.position, s.room() / width);
+    if (count <= 0)
+        return;
+
+    dynarr_grow_to(s.runes, s.runes->cur + count);
+    screen_cell* first = s.runes->data + s.runes->cur;
+    const unsigned char *bytes = text_address(text, t.position),
+                        *plain = plain_bytes(t.printable_from);
+    screen_cell cell{};
+    cell.face_index = s.face_index;
+    cell.pixel_width = int16_t(width);
+    cell.cursor = cursor_kind::elsewhere;
+    cell.kind = rune_kind::character;
+    int i = 0, x = s.pixpos;
+    for (; i < count && plain[bytes[i]]; ++i, x += width) {
+        cell.x_pixel = int16_t(x);
+        cell.text_pos = t.position + i;
+        cell.character.code = bytes[i];
+        first[i] = cell;
+    }
+    if (s.cursor == cursor_kind::here && s.cursor_position - t.position < i &&
+        s.cursor_position >= t.position) {
+        int place = s.cursor_position - t.position;
+        first[place].cursor = cursor_kind::here;
+        s.cursor_rune = s.runes->cur + place;
+        s.cursor = cursor_kind::suppressed;
+    }
+    s.runes->cur += i;
+    s.runes->high_water = std::max(s.runes->high_water, s.runes->cur);
+    s.pixpos = x;
+    t.position += i;
+}
+
+static bool add_character(text_line& t, int c)
+{
+    line_writer& s = t.s;
+    if (t.display_table != nil)
+        if (Lisp_Object entry = as_vector(t.display_table).contents[c]; entry != nil)
+            return add_display_table_entry(s, entry);
+    if (c >= t.printable_from)
+        return add_char_rune(s, c);
+    if (c == '\t')
+        return add_tab(t);
+    if (c < ' ' || c == 127)
+        return t.octal_controls ? add_octal_escape(s, c) : add_control_char(s, c);
+    return c < 128 ? add_char_rune(s, c) : add_octal_escape(s, c);
+}
+
+// What did not fit on the line before; false: there is still too much of it.
+static bool add_carried_items(text_line& t, const pending_items& carried)
+{
+    t.line->carried_over = true;
+    if (carried[0].kind == pending_item::glyphs_shown) {
+        t.glyphs_shown = carried[0].value;
+        return true;
+    }
+    bool is_prompt = carried[0].kind == pending_item::prompt;
+    t.s.position = is_prompt ? 0 : t.position;
+    if (!add_pending_items(t.s, carried))
+        return false;
+    if (!is_prompt) {
+        t.glyphs_shown = 0;
+        ++t.position;
+        if (t.position >= view.end)
+            look_at_extents(t);
+    }
+    return true;
+}
+
+static line_end fill_line(text_line& t, pending_items& carried)
+{
+    line_writer& s = t.s;
+    const buffer* b = t.b;
+    bool fresh = true; // nothing is known about the extents here
+    if (t.hidden_indentation && is_line_start(b, t.position))
+        pass_hidden_text(t, skip_indented_lines(t, t.position));
+    for (;;) {
+        bool at_change = fresh || t.position >= view.end;
+        if (at_change) {
+            look_at_extents(t);
+            t.glyphs_shown = 0;
+        }
+        if (view.flags.invisible && t.position < b->zv_char) {
+            carried.clear();
+            skip_invisible_text(t);
+            fresh = true;
+            continue;
+        }
+        if (fresh && carried.cur > 0) {
+            bool done = add_carried_items(t, carried);
+            carried.clear();
+            if (!done)
+                return line_end::full;
+        }
+        fresh = false;
+        s.position = t.position;
+        if (view.pos == t.position && !add_extent_glyphs(t))
+            return line_end::full;
+        if (t.position >= b->zv_char)
+            return line_end::text_end;
+
+        if (t.display_table == nil && !(s.hidden_columns | s.scroll_start) &&
+            s.cursor != cursor_kind::next_rune) {
+            int before = t.position;
+            add_plain_run(t);
+            if (t.position > before) {
+                t.glyphs_shown = 0;
+                continue;
+            }
+        }
+        int c = text_byte(b, t.position);
+        bool has_entry = t.display_table != nil && as_vector(t.display_table).contents[c] != nil;
+        if (c == '\n' && !has_entry) {
+            end_at_newline(t);
+            return line_end::newline;
+        }
+        if (c == '\r' && t.return_hides_rest && !has_entry) {
+            end_at_return(t);
+            return line_end::newline;
+        }
+        if (!add_character(t, c))
+            return line_end::full;
+        t.glyphs_shown = 0;
+        pass_hidden_text(t, t.position + 1); // it may have shown nothing
+    }
+}
+
+// ---- The whole line
+
+static bool is_white(const screen_cell& cell)
+{
+    return cell.kind == rune_kind::blank ||
+           (cell.kind == rune_kind::character &&
+            (cell.character.code == ' ' || cell.character.code == '\n'));
+}
+
+static void set_white_edges(screen_line* line, const Dynarr<screen_cell>& runes)
+{
+    auto end_of = [](const screen_cell& cell) { return cell.x_pixel + cell.pixel_width; };
+    line->edges.left_white = line->edges.right_white = line->edges.left_in;
+    for (int i = 0; i < runes.cur && is_white(runes[i]); ++i)
+        line->edges.left_white = end_of(runes[i]);
+    for (int i = runes.cur; i > 0; --i)
+        if (!is_white(runes[i - 1])) {
+            line->edges.right_white = end_of(runes[i - 1]);
+            break;
+        }
+}
+
+static text_line begin_line(window* w, screen_line* line, int start, int start_column,
+                            pending_items* pending)
+{
+    buffer* b = as<buffer>(w->shown_buffer);
+    Dynarr<screen_cell>* runes = display_block_of_kind(line, block_kind::text)->runes;
+    runes->clear();
+    bool truncates = window_truncates_lines(w);
+    int line_end_width = built_in_glyph_width(w, truncates ? built_in_glyph::truncation
+                                                           : built_in_glyph::continuation);
+    text_line t{
+        .w = w,
+        .b = b,
+        .line = line,
+        .start = start,
+        .position = start,
+        .shows_text = !is_inactive_minibuffer(w) || minibuffers_are_synchronized(b),
+        .truncates = truncates,
+        .octal_controls = b->ctl_arrow == nil,
+        .printable_from = printable_threshold(b->ctl_arrow),
+        .start_column = start_column,
+        .line_end_width = line_end_width,
+        .s = line_writer(w, runes, line->edges.left_in, line->edges.right_in - line_end_width,
+                         pending),
+    };
+    set_selective_display(t);
+    t.s.hidden_columns = start_column;
+    t.s.scroll_start = start_column > 0 ? start : 0;
+    view.object = to_lisp(b);
+    view.frame = w->owner_frame;
+    view.flags = {};
+    return t;
+}
+
+static int build_text_block(window* w, screen_line* line, int start, int start_column,
+                            pending_items* carried, line_kind kind)
+{
+    static constinit pending_items taken{};
+    taken.clear();
+    std::swap(taken, *carried);
+    text_line t = begin_line(w, line, start, start_column, carried);
+    look_for_cursor(t, cursor_position(t, kind));
+    line->carried_over = false;
+
+    switch (t.shows_text ? fill_line(t, taken) : line_end::text_end) {
+    case line_end::newline:
+        break;
+    case line_end::text_end:
+        end_at_text_end(t);
+        break;
+    case line_end::full:
+        end_when_full(t);
+        break;
+    }
+
+    const Dynarr<screen_cell>& runes = *t.s.runes;
+    screen_block* block = display_block_of_kind(line, block_kind::text);
+    block->start_pixel = line->edges.left_in;
+    block->end_pixel = runes.cur ? runes[runes.cur - 1].x_pixel + runes[runes.cur - 1].pixel_width
+                                 : block->start_pixel;
+    set_white_edges(line, runes);
+    store_line_height(t.s, line);
+    line->cursor_rune = t.s.cursor_rune;
+    line->end_bufpos = std::min(t.next - 1, t.b->zv_char);
+    line->char_count =
+        t.truncates ? column_at_position(t.b, line->end_bufpos, false) : line->end_bufpos - start;
+    return t.next;
+}
+
+line_edges compute_window_margin_bounds(window* w, bool modeline)
+{
+    line_edges edges;
+    edges.left_out = w->left_px + window_left_edge_reserve_width(w, modeline);
+    edges.left_in = edges.left_out + window_left_margin_pixel_width(w);
+    edges.right_out = w->left_px + w->width_px - window_right_edge_reserve_width(w, modeline);
+    edges.right_in = edges.right_out - window_right_margin_pixel_width(w);
+    edges.left_white = edges.left_in;
+    edges.right_white = edges.right_in;
+    return edges;
+}
+
+// The overlay arrow lies over the beginning of the text.
+static int add_overlay_arrow(window* w, screen_line* line)
+{
+    pending_items none{};
+    screen_block* block = display_block_of_kind(line, block_kind::arrow_overlay);
+    block->runes->clear();
+    line_writer s(w, block->runes, line->edges.left_in, line->edges.right_in, &none);
+    if (is_string(overlay_arrow_string)) {
+        const lisp_string& text = as_string(overlay_arrow_string);
+        for (int i = 0; i < text.size && add_char_rune(s, (unsigned char)text.data[i]); ++i)
+            ;
+    } else {
+        append_glyph_cell(s, overlay_arrow_string, nil, true);
+    }
+    block->start_pixel = line->edges.left_in;
+    block->end_pixel = s.pixpos;
+    return s.pixpos - line->edges.left_in;
+}
+
+static bool has_overlay_arrow(const window* w, int start)
+{
+    return is<marker>(overlay_arrow_position) &&
+           as<marker>(overlay_arrow_position)->owner == as<buffer>(w->shown_buffer) &&
+           marker_char_pos(as<marker>(overlay_arrow_position)) == start &&
+           (is_string(overlay_arrow_string) || is_glyph(overlay_arrow_string));
+}
+
+int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
+                         pending_items* carried, line_kind kind)
+{
+    if (!has_edges)
+        line->edges = compute_window_margin_bounds(w, false);
+    if (line->block_list)
+        line->block_list->clear();
+    free_margin_glyphs(line);
+    line->is_modeline = false;
+    line->offset = 0;
+
+    int next = build_text_block(w, line, start, start_column, carried, kind);
+    line->bufpos = start;
+    line->end_bufpos = std::max(line->end_bufpos, start);
+    int arrow_width = has_overlay_arrow(w, start) ? add_overlay_arrow(w, line) : 0;
+    if (line->left_margin_glyphs)
+        layout_left_margin(w, line, arrow_width);
+    if (line->right_margin_glyphs)
+        layout_right_margin(w, line);
+    w->last_line_end = next;
+    return next;
+}
+
+// ---- Widths of texts
+
+static int text_width(console_type_ops* ops, face_cache_element* face, std::string_view text)
+{
+    return ops->text_width_op(face, reinterpret_cast<const unsigned char*>(text.data()),
+                              int(text.size()));
+}
+
+int text_width_in_window_face(window* w, int face_index, std::string_view text)
+{
+    if (noninteractive)
+        return int(text.size());
+    face_cache_font(w, face_index);
+    return text_width(frame_of(w)->type_ops, &(*w->face_cache)[face_index], text);
+}
+
+int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text)
+{
+    window* w = as<window>(f->selected_win);
+    return text_width_in_window_face(w, face_cache_index_for_face(w, face), text);
+}

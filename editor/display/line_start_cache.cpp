@@ -1,0 +1,364 @@
+// Where the lines of a window begin, also those that are not on the screen.
+//
+// Each window keeps a run of consecutive lines with their heights. It grows at both ends by lines
+// that are generated only to be measured, a window's height at a time.
+
+#include "core/errors.hpp"
+#include "display/redisplay.hpp"
+#include "display/redisplay_variables.hpp"
+#include "text/line_scan.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+
+using line_starts = Dynarr<line_start_cache_entry>;
+
+// Lines on their way into a cache.
+static constinit line_starts new_lines{};
+
+void clear_line_start_cache(window* w)
+{
+    w->start_line_cache->clear();
+}
+
+namespace {
+// Nested operations leave entries in place that an outer one goes over.
+struct cache_use {
+    window* w;
+    const buffer* b;
+    line_starts& lines;
+
+    explicit cache_use(window* w)
+        : w(w), b(as<buffer>(w->shown_buffer)), lines(*w->start_line_cache)
+    {
+        if (w->line_cache_users++ == 0 &&
+            (w->line_cache_tick < b->text->modify_count ||
+             frame_of(w)->changes & change_bits(change_kind::clip, change_kind::faces)))
+            lines.clear();
+    }
+    ~cache_use() { --w->line_cache_users; }
+    cache_use(const cache_use&) = delete;
+
+    bool empty() const { return lines.cur == 0; }
+    int start() const { return lines[0].start; }
+    int end() const { return lines[lines.cur - 1].end; }
+    bool reaches_text_start() const { return start() <= b->begv_char; }
+    bool reaches_text_end() const { return end() >= b->zv_char; }
+};
+} // namespace
+
+// ---- Filling
+
+namespace {
+struct refill_scope {
+    bool outer = refilling_line_starts;
+    refill_scope() { refilling_line_starts = true; }
+    ~refill_scope() { refilling_line_starts = outer; }
+};
+} // namespace
+
+static void collect_lines(const screen_lines& lines)
+{
+    new_lines.clear();
+    for (const screen_line& line : lines)
+        if (!line.is_modeline)
+            new_lines.append({line.bufpos + line.offset, line.end_bufpos + line.offset,
+                              line.line_ascent + line.line_descent});
+}
+
+static void merge_new_lines(cache_use& cache)
+{
+    line_starts& lines = cache.lines;
+    if (new_lines.cur == 0)
+        return;
+    const line_start_cache_entry &first = new_lines[0], &last = new_lines[new_lines.cur - 1];
+    if (cache.empty() || last.end + 1 < cache.start() || first.start > cache.end() + 1) {
+        lines.clear();
+        lines.append(new_lines.data, new_lines.cur);
+        return;
+    }
+    int before = 0;
+    while (before < new_lines.cur && new_lines[before].start < cache.start())
+        ++before;
+    int after = new_lines.cur;
+    while (after > 0 && new_lines[after - 1].start > cache.end())
+        --after;
+    lines.append(new_lines.data + after, new_lines.cur - after);
+    dynarr_insert_range(&lines, new_lines.data, before, 0);
+}
+
+static void measure_lines(cache_use& cache, int start)
+{
+    regenerate_window_lines(cache.w, start, cache.b->point_char, MOTION_LINES);
+    collect_lines(motion_lines);
+}
+
+static int line_start(const cache_use& cache, int position)
+{
+    return scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, -1);
+}
+
+// From the start of a buffer line up to the cache: those lines are many when the line is long.
+static void extend_back_to(cache_use& cache, int from)
+{
+    int start = line_start(cache, from), end = cache.start();
+    static constinit line_starts collected{};
+    collected.clear();
+    while (start < end) {
+        measure_lines(cache, start);
+        for (const line_start_cache_entry& line : new_lines)
+            if (line.start < end)
+                collected.append(line);
+        int next = new_lines.cur ? new_lines[new_lines.cur - 1].end + 1 : start;
+        if (next <= start)
+            break;
+        start = next;
+    }
+    dynarr_insert_range(&cache.lines, collected.data, collected.cur, 0);
+}
+
+static void extend_forward_to(cache_use& cache, int to)
+{
+    while (cache.end() < to) {
+        int end = cache.end();
+        measure_lines(cache, end + 1);
+        merge_new_lines(cache);
+        if (cache.end() <= end)
+            break;
+    }
+}
+
+static void cover_range(cache_use& cache, int from, int to)
+{
+    const buffer* b = cache.b;
+    from = std::clamp(from, b->begv_char, b->zv_char);
+    to = std::clamp(to, b->begv_char, b->zv_char);
+    if (to < from)
+        return;
+    if (!cache.empty() && (to + 1 < cache.start() || from > cache.end() + 1))
+        cache.lines.clear();
+    refill_scope refill;
+    cache.w->line_cache_tick = b->text->modify_count;
+    if (cache.empty()) {
+        measure_lines(cache, line_start(cache, from));
+        cache.lines.append(new_lines.data, new_lines.cur);
+    }
+    if (!cache.empty()) {
+        if (from < cache.start())
+            extend_back_to(cache, from);
+        extend_forward_to(cache, to);
+    }
+}
+
+void refresh_line_start_cache_range(window* w, int from, int to, bool from_desired_lines)
+{
+    cache_use cache(w);
+    if (!from_desired_lines) {
+        cover_range(cache, from, to);
+        return;
+    }
+    if (!cache.empty() && cache.start() <= from && to <= cache.end())
+        return;
+    w->line_cache_tick = cache.b->text->modify_count;
+    collect_lines(*window_lines_of_kind(w, DESIRED_LINES));
+    merge_new_lines(cache);
+}
+
+// ---- Finding entries
+
+static int window_lines(const cache_use& cache)
+{
+    return std::max(window_line_count(cache.w, false), 1);
+}
+
+static void extend_backward(cache_use& cache, int buffer_lines)
+{
+    int from =
+        scan_to_newline_quiet(const_cast<buffer*>(cache.b), cache.start(), -buffer_lines - 1);
+    cover_range(cache, from, cache.start());
+}
+
+static void extend_forward(cache_use& cache, int buffer_lines)
+{
+    int to = scan_to_newline_quiet(const_cast<buffer*>(cache.b), cache.end() + 1, buffer_lines);
+    cover_range(cache, cache.end(), std::max(to, cache.end() + 1));
+}
+
+static void fill_around(cache_use& cache, int position)
+{
+    int to = scan_to_newline_quiet(const_cast<buffer*>(cache.b), position, window_lines(cache));
+    cover_range(cache, position, std::max(position, to - 1));
+}
+
+static int find_entry(const cache_use& cache, int position)
+{
+    const line_starts& lines = cache.lines;
+    auto entry = std::upper_bound(
+        lines.begin(), lines.end(), position,
+        [](int position, const line_start_cache_entry& line) { return position < line.start; });
+    int index = int(entry - lines.begin()) - 1;
+    return index >= 0 && position <= lines[index].end ? index : -1;
+}
+
+static int entry_with_context(cache_use& cache, int position, int context)
+{
+    int limit = context == -1 ? INT32_MAX : redisplay_cache_adjustment;
+    context = context == -1 ? 0 : std::abs(context);
+    if (cache.empty())
+        fill_around(cache, position);
+    for (int step = 0;
+         step < limit && !cache.empty() && position < cache.start() && !cache.reaches_text_start();
+         ++step)
+        extend_backward(cache, window_lines(cache));
+    for (int step = 0;
+         step < limit && !cache.empty() && position > cache.end() && !cache.reaches_text_end();
+         ++step)
+        extend_forward(cache, window_lines(cache));
+    if (cache.empty() || position < cache.start() || position > cache.end()) {
+        cache.lines.clear();
+        fill_around(cache, position);
+    }
+
+    int index = find_entry(cache, position);
+    if (index < 0)
+        return -1;
+    if (index < context && !cache.reaches_text_start()) {
+        extend_backward(cache, context);
+        index = find_entry(cache, position);
+    }
+    if (cache.lines.cur - 1 - index < context && !cache.reaches_text_end())
+        extend_forward(cache, std::max(context, 1));
+    return index;
+}
+
+int line_start_cache_index(window* w, int position, int context)
+{
+    cache_use cache(w);
+    return entry_with_context(cache, position, context);
+}
+
+// ---- What is visible
+
+static int text_height(window* w)
+{
+    return w->height_px - window_top_edge_reserve_height(w) - window_bottom_edge_reserve_height(w);
+}
+
+// Whether the last line shows, for which only ROOM pixels are left.
+static bool counts_when_partial(window* w, int room)
+{
+    if (refilling_line_starts)
+        return room >= 0;
+    return is_window_system_frame(frame_of(w)) && !scroll_on_clipped_lines &&
+           room >= pixel_vertical_clip_threshold;
+}
+
+// The index of the last line that shows when the window begins with line INDEX; less than INDEX:
+// none.
+static int last_line_shown(cache_use& cache, int index, int until)
+{
+    int room = text_height(cache.w);
+    for (;; ++index) {
+        if (index == cache.lines.cur) {
+            if (!cache.reaches_text_end())
+                extend_forward(cache, window_lines(cache));
+            if (index >= cache.lines.cur)
+                return index - 1;
+        }
+        const line_start_cache_entry& line = cache.lines[index];
+        if (line.height > room)
+            return counts_when_partial(cache.w, room) ? index : index - 1;
+        if (line.end >= until)
+            return index;
+        room -= line.height;
+    }
+}
+
+bool line_start_cache_visible(window* w, int start, int position)
+{
+    const buffer* b = as<buffer>(w->shown_buffer);
+    if (position < start || start < b->begv_char || position > b->zv_char)
+        return false;
+    cache_use cache(w);
+    int index = entry_with_context(cache, start, 0);
+    if (index < 0)
+        return false;
+    int last = last_line_shown(cache, index, position);
+    return last >= index && position <= cache.lines[last].end;
+}
+
+// The last line that is shown when the window begins at START; null: none is.
+static const line_start_cache_entry* last_visible_line(cache_use& cache, int start)
+{
+    start = std::clamp(start, cache.b->begv_char, cache.b->zv_char);
+    int index = entry_with_context(cache, start, 0);
+    lisp_assert(index >= 0);
+    int last = last_line_shown(cache, index, INT32_MAX);
+    return last >= 0 ? &cache.lines[last] : nullptr;
+}
+
+int vertical_motion_by_lines(window* w, int start)
+{
+    cache_use cache(w);
+    const line_start_cache_entry* line = last_visible_line(cache, start);
+    return line ? line->start : cache.b->begv_char;
+}
+
+int window_end_from_cache(window* w, int start)
+{
+    cache_use cache(w);
+    const line_start_cache_entry* line = last_visible_line(cache, start);
+    return line ? line->end : cache.b->zv_char;
+}
+
+// ---- Window starts
+
+int start_for_point_at_pixel(window* w, int point, int row)
+{
+    cache_use cache(w);
+    int room = row - w->top_px - window_top_edge_reserve_height(w);
+    int index = entry_with_context(cache, point, 0);
+    if (index < 0)
+        return point;
+    int own_height = cache.lines[index].height;
+    for (;;) {
+        room -= cache.lines[index].height;
+        if (room < 0) {
+            bool keep = -room <= own_height || index + 1 == cache.lines.cur;
+            return cache.lines[keep ? index : index + 1].start;
+        }
+        if (index == 0) {
+            if (cache.reaches_text_start())
+                return cache.b->begv_char;
+            int start = cache.start();
+            extend_backward(cache, window_lines(cache));
+            index = find_entry(cache, start);
+            if (index <= 0)
+                return start;
+        }
+        --index;
+    }
+}
+
+int line_start_cache_seek(window* w, int position, int n)
+{
+    cache_use cache(w);
+    if (n >= 0) {
+        int index = entry_with_context(cache, position, n);
+        return index < 0 ? position : cache.lines[std::max(index - n, 0)].start;
+    }
+    int below = -n - 1;
+    int index = entry_with_context(cache, position, below);
+    if (index < 0)
+        return position;
+    int row = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
+    row -= scroll_on_clipped_lines ? cache.lines[index].height : 1;
+    int target = index + below;
+    if (target >= cache.lines.cur) {
+        int missing = target - (cache.lines.cur - 1), height, width;
+        default_face_char_metrics(to_lisp(w), &height, &width);
+        target = cache.lines.cur - 1;
+        row = std::max(row - missing * height, w->top_px + window_top_edge_reserve_height(w));
+    }
+    return start_for_point_at_pixel(w, cache.lines[target].start, row);
+}

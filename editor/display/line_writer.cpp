@@ -1,0 +1,345 @@
+// Runes of characters, glyphs and blanks (line_writer.hpp).
+
+#include "display/line_writer.hpp"
+
+#include "core/services.hpp"
+#include "core/start_up.hpp"
+#include "display/color_font.hpp"
+#include "display/frame.hpp"
+#include "display/redisplay_variables.hpp"
+
+#include <algorithm>
+
+// ---- Fonts
+
+static const font_instance* usable_font(window* w, int face_index)
+{
+    const font_instance* font = face_cache_font(w, face_index);
+    return to_lisp(font) == null_font_instance ? nullptr : font;
+}
+
+font_measures measure_face(window* w, int face_index)
+{
+    if (noninteractive)
+        return {1, 0, 1, false, false};
+    const font_instance *own = usable_font(w, face_index), *font = own;
+    if (!font)
+        font = usable_font(w, default_face_index);
+    if (!font)
+        return {1, 0, 1, false, true};
+    return {font->ascent_px, font->descent_px, std::max<int>(font->width_px, 1),
+            font->is_proportional, !own};
+}
+
+line_writer::line_writer(window* w, Dynarr<screen_cell>* runes, int start_pixel, int max_pixel,
+                         pending_items* pending)
+    : w(w), ops(frame_of(w)->type_ops), runes(runes), pending(pending), pixpos(start_pixel),
+      max_pixpos(max_pixel), column_width(measure_face(w, default_face_index).width)
+{
+}
+
+void line_writer::measure()
+{
+    font = measure_face(w, face_index);
+    measured_face = face_index;
+    max_ascent = std::max(max_ascent, font.ascent);
+    max_descent = std::max(max_descent, font.descent);
+}
+
+int line_writer::char_width(int character)
+{
+    if (!font.proportional)
+        return font.width;
+    auto byte = (unsigned char)character;
+    return ops->text_width_op(&(*w->face_cache)[face_index], &byte, 1);
+}
+
+// ---- Runes
+
+static cursor_kind cursor_for_next_rune(line_writer& s)
+{
+    if (s.within_character)
+        return cursor_kind::ignored;
+    switch (s.cursor) {
+    case cursor_kind::here:
+        if (s.position != s.cursor_position)
+            return cursor_kind::elsewhere;
+        [[fallthrough]];
+    case cursor_kind::next_rune:
+        s.cursor = cursor_kind::suppressed;
+        s.cursor_rune = s.runes->cur;
+        return cursor_kind::here;
+    case cursor_kind::ignored:
+        return cursor_kind::ignored;
+    default:
+        return cursor_kind::elsewhere;
+    }
+}
+
+screen_cell& line_writer::append(rune_kind kind, int width)
+{
+    screen_cell cell{};
+    cell.face_index = face_index;
+    cell.x_pixel = int16_t(pixpos);
+    cell.pixel_width = int16_t(width);
+    cell.text_pos = position;
+    cell.cursor = cursor_for_next_rune(*this);
+    cell.kind = kind;
+    runes->append(cell);
+    pixpos += width;
+    return (*runes)[runes->cur - 1];
+}
+
+bool skip_scrolled_columns(line_writer& s, int columns)
+{
+    if (s.hidden_columns == 0) {
+        if (s.scroll_start)
+            append_scroll_glyph(s, s.position - 1);
+        return false;
+    }
+    s.hidden_columns = std::max(s.hidden_columns - columns, 0);
+    if (s.hidden_columns == 0)
+        append_scroll_glyph(s, s.position);
+    return true;
+}
+
+bool add_char_rune(line_writer& s, int character)
+{
+    if ((s.hidden_columns | s.scroll_start) && skip_scrolled_columns(s, 1))
+        return true;
+    s.use_font();
+    if (s.font.no_font)
+        character = '~';
+    int width = s.char_width(character);
+    if (width > s.room())
+        return false;
+    s.append(rune_kind::character, width).character.code = character;
+    return true;
+}
+
+void append_blank_cell(line_writer& s, int width)
+{
+    s.use_font();
+    lisp_assert(width <= s.room());
+    s.append(rune_kind::blank, width);
+}
+
+// ---- Glyphs
+
+void raise_line_height(line_writer& s, Lisp_Object glyph, int ascent, int descent)
+{
+    Lisp_Object window = to_lisp(s.w);
+    if (!glyph_contrib_p_instance(glyph, window))
+        return;
+    int height = ascent + descent;
+    Lisp_Object baseline = glyph_baseline_instance(glyph, window);
+    if (baseline == nil) {
+        s.max_height = std::max(s.max_height, height);
+    } else {
+        int above = height * unbox_int(baseline) / 100;
+        s.max_ascent = std::max(s.max_ascent, above);
+        s.max_descent = std::max(s.max_descent, height - above);
+    }
+}
+
+static bool append_measured_glyph(line_writer& s, Lisp_Object glyph, Lisp_Object extent, int width,
+                                  bool cursor_allowed)
+{
+    int offset = 0;
+    if (s.hidden_columns > 0) {
+        int columns = std::max((width + s.column_width - 1) / s.column_width, 1);
+        offset = s.hidden_columns * s.column_width;
+        if (skip_scrolled_columns(s, columns) && (s.hidden_columns > 0 || width <= offset))
+            return true;
+        width -= offset;
+    } else if (s.scroll_start) {
+        append_scroll_glyph(s, s.position - 1);
+    }
+    int room = s.room();
+    if (width > room) {
+        if (s.runes->cur > 0 && room < pixel_horizontal_clip_threshold)
+            return false;
+        width = std::max(room, 0);
+    }
+    if (width == 0)
+        return true;
+
+    cursor_kind cursor = s.cursor;
+    int face_index = s.face_index, position = s.position;
+    if (!cursor_allowed) {
+        s.cursor = cursor_kind::suppressed;
+        s.position = 0;
+    }
+    if (Lisp_Object face = as<struct glyph>(glyph)->face; face != nil)
+        s.face_index = face_cache_index_for_face(s.w, face);
+    screen_cell& cell = s.append(rune_kind::glyph, width);
+    cell.end_text_pos = s.end_position;
+    cell.glyph = {glyph, extent, offset};
+    s.face_index = face_index;
+    if (!cursor_allowed) {
+        s.cursor = cursor;
+        s.position = position;
+    }
+    return true;
+}
+
+bool append_glyph_cell(line_writer& s, Lisp_Object glyph, Lisp_Object extent, bool cursor_allowed)
+{
+    Lisp_Object window = to_lisp(s.w);
+    int runes = s.runes->cur;
+    if (!append_measured_glyph(s, glyph, extent, glyph_pixel_width(glyph, s.face_index, window),
+                               cursor_allowed))
+        return false;
+    if (s.runes->cur > runes)
+        raise_line_height(s, glyph, glyph_pixel_ascent(glyph, s.face_index, window),
+                          glyph_pixel_descent(glyph, s.face_index, window));
+    return true;
+}
+
+int built_in_glyph_width(window* w, built_in_glyph which)
+{
+    return noninteractive ? 1 : built_in_glyph_metrics(w, which).width;
+}
+
+// These are common enough in some texts to be measured in advance.
+bool append_built_in_glyph(line_writer& s, built_in_glyph which)
+{
+    if (noninteractive)
+        return add_char_rune(s, '?');
+    const glyph_cache_entry& entry = built_in_glyph_metrics(s.w, which);
+    s.max_height = std::max(s.max_height, entry.ascent + entry.descent);
+    return append_measured_glyph(s, entry.glyph, nil, entry.width, true);
+}
+
+// The cursor is on it when it belongs to the text that the glyph stands for.
+void append_scroll_glyph(line_writer& s, int end)
+{
+    int position = s.position;
+    s.position = s.scroll_start;
+    s.end_position = end;
+    s.scroll_start = 0;
+    if (s.cursor == cursor_kind::here && s.position <= s.cursor_position &&
+        s.cursor_position <= end)
+        s.cursor = cursor_kind::next_rune;
+    append_built_in_glyph(s, built_in_glyph::hscroll);
+    s.position = position;
+    s.end_position = 0;
+}
+
+// ---- Characters of several runes
+
+// Whatever has been begun is finished on the next line.
+static bool add_rest(line_writer& s, const unsigned char* text, int count)
+{
+    s.within_character = true;
+    int i = 0;
+    while (i < count && add_char_rune(s, text[i]))
+        ++i;
+    s.within_character = false;
+    for (int rest = i; rest < count; ++rest)
+        s.pending->append({pending_item::character, text[rest], nil});
+    return i == count;
+}
+
+bool add_control_char(line_writer& s, int character)
+{
+    unsigned char shown = character ^ 0x40;
+    return append_built_in_glyph(s, built_in_glyph::control_arrow) && add_rest(s, &shown, 1);
+}
+
+bool add_octal_escape(line_writer& s, int character)
+{
+    const unsigned char digits[] = {(unsigned char)('0' + (character >> 6 & 7)),
+                                    (unsigned char)('0' + (character >> 3 & 7)),
+                                    (unsigned char)('0' + (character & 7))};
+    return append_built_in_glyph(s, built_in_glyph::octal_escape) && add_rest(s, digits, 3);
+}
+
+// ---- Display tables
+
+static void collect_items(Lisp_Object entry, pending_items& items)
+{
+    if (is_vector(entry)) {
+        for (int i = 0; i < as_vector(entry).size; ++i)
+            if (Lisp_Object element = as_vector(entry).contents[i]; !is_vector(element))
+                collect_items(element, items);
+    } else if (is_string(entry)) {
+        for (int i = 0; i < as_string(entry).size; ++i)
+            items.append({pending_item::character, (unsigned char)as_string(entry).data[i], nil});
+    } else if (is_integer(entry)) {
+        items.append({pending_item::character, int(entry.word & 0xff), nil});
+    } else if (is_glyph(entry)) {
+        items.append({pending_item::glyph, 0, entry});
+    }
+}
+
+static bool add_item(line_writer& s, const pending_item& item)
+{
+    switch (item.kind) {
+    case pending_item::character:
+    case pending_item::prompt:
+        return add_char_rune(s, item.value);
+    case pending_item::glyph:
+        return append_glyph_cell(s, item.glyph_object, nil, true);
+    case pending_item::blank:
+        append_blank_cell(s, std::min(item.value, s.room()));
+        return true;
+    case pending_item::glyphs_shown:
+        return true;
+    }
+    lisp_assert(!"a pending item");
+}
+
+// All but the first one belong to a character that has begun.
+static bool add_items(line_writer& s, const pending_items& items)
+{
+    int i = 0;
+    for (; i < items.cur && add_item(s, items[i]); ++i)
+        s.within_character = true;
+    s.within_character = false;
+    if (i > 0 && i < items.cur)
+        s.pending->append(items.data + i, items.cur - i);
+    return i == items.cur;
+}
+
+bool add_display_table_entry(line_writer& s, Lisp_Object entry)
+{
+    static constinit pending_items items{};
+    items.clear();
+    collect_items(entry, items);
+    return add_items(s, items);
+}
+
+bool add_pending_items(line_writer& s, const pending_items& items)
+{
+    s.within_character = true;
+    int i = 0;
+    while (i < items.cur && add_item(s, items[i]))
+        ++i;
+    s.within_character = false;
+    s.pending->append(items.data + i, items.cur - i);
+    return i == items.cur;
+}
+
+// ---- Height
+
+void store_line_height(const line_writer& s, screen_line* line)
+{
+    int ascent = s.max_ascent, descent = s.max_descent;
+    if (ascent + descent == 0) {
+        font_measures font = measure_face(s.w, default_face_index);
+        ascent = font.ascent;
+        descent = font.descent;
+    }
+    if (s.max_height > ascent + descent) {
+        int below = s.max_height * descent / (ascent + descent);
+        ascent = std::max(ascent, s.max_height - below);
+        descent = std::max(descent, below);
+    }
+    auto at_least = [&](window_value value) {
+        Lisp_Object minimum = s.w->cached[value];
+        return is_integer(minimum) ? unbox_int(minimum) : 0;
+    };
+    line->line_ascent = uint16_t(std::max(ascent, at_least(window_value::minimum_line_ascent)));
+    line->line_descent = uint16_t(std::max(descent, at_least(window_value::minimum_line_descent)));
+}

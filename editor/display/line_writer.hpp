@@ -1,0 +1,82 @@
+// Filling a block of a line with runes, from left to right.
+//
+// The functions that add something return false when the line is full. What belongs to the same
+// position and did not fit is then in `pending', and begins the next line.
+#pragma once
+
+#include "console/console_type.hpp"
+#include "display/window.hpp"
+#include "text/text.hpp"
+
+#include <climits>
+
+// The measures of a face's characters in a window.
+struct font_measures {
+    int ascent, descent, width;
+    bool proportional; // each character has a width of its own
+    bool no_font;      // there is none: "~" stands for each character
+};
+font_measures measure_face(window* w, int face_index);
+
+struct line_writer {
+    window* w;
+    console_type_ops* ops;
+    Dynarr<screen_cell>* runes;
+    pending_items* pending;
+
+    int face_index = default_face_index;
+    int position = 0;     // of what is added now
+    int end_position = 0; // when a glyph stands for more text than one character
+    int pixpos;           // where the next rune starts
+    int max_pixpos;       // where the last one ends at the latest; INT_MAX: no limit
+    int column_width;     // of a character of the default face
+
+    cursor_kind cursor = cursor_kind::suppressed; // here: still looking for cursor_position
+    int cursor_position = 0;
+    int cursor_rune = -1;
+    bool within_character = false; // the later runes of a character never carry the cursor
+
+    // In a window that is scrolled sideways.
+    int hidden_columns = 0; // still to be skipped
+    int scroll_start = 0;   // where the text begins that hscroll-glyph has yet to stand for; or 0
+
+    int max_ascent = 0, max_descent = 0;
+    int max_height = 0; // of glyphs that may lie at any height
+
+    int measured_face = -1;
+    font_measures font;
+
+    line_writer(window* w, Dynarr<screen_cell>* runes, int start_pixel, int max_pixel,
+                pending_items* pending);
+    void use_font()
+    {
+        if (face_index != measured_face)
+            measure();
+    }
+    void measure();
+    int char_width(int character);
+    int room() const { return max_pixpos - pixpos; }
+    screen_cell& append(rune_kind kind, int width);
+};
+
+// Whether the next COLUMNS columns lie left of the text that a window scrolled sideways shows. The
+// glyph that tells of such text takes the place of its last column.
+bool skip_scrolled_columns(line_writer& s, int columns);
+
+bool add_char_rune(line_writer& s, int character);
+void append_blank_cell(line_writer& s, int width);
+bool append_glyph_cell(line_writer& s, Lisp_Object glyph, Lisp_Object extent, bool cursor_allowed);
+bool append_built_in_glyph(line_writer& s, built_in_glyph which);
+bool add_control_char(line_writer& s, int character);
+bool add_octal_escape(line_writer& s, int character);
+bool add_display_table_entry(line_writer& s, Lisp_Object entry);
+bool add_pending_items(line_writer& s, const pending_items& items);
+void append_scroll_glyph(line_writer& s, int end); // for the text from scroll_start to END
+
+int built_in_glyph_width(window* w, built_in_glyph which);
+void raise_line_height(line_writer& s, Lisp_Object glyph, int ascent, int descent);
+void store_line_height(const line_writer& s, screen_line* line);
+
+// Margins (margins.cpp): glyphs beside the text, or in the room that its outer spaces leave.
+void layout_left_margin(window* w, screen_line* line, int arrow_width);
+void layout_right_margin(window* w, screen_line* line);

@@ -1,0 +1,579 @@
+// When what is drawn: a pass goes over the devices, frames and windows that something may have
+// changed on, gives way to pending input, and chooses the cheapest way to bring each window up to
+// date.
+
+#include "display/redisplay.hpp"
+
+#include "display/redisplay_variables.hpp"
+
+#include "console/event_source.hpp"
+#include "console/menubar.hpp"
+#include "core/collector.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/start_up.hpp"
+#include "core/variables.hpp"
+#include "display/modeline_constructs.hpp"
+#include "display/phases.hpp"
+#include "display/toolbar.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "text/changes.hpp"
+#include "text/excursions.hpp"
+#include "text/marker.hpp"
+
+#include <algorithm>
+
+static int preempted_pass_count, preempted_pass_limit; // in a row
+int redisplay_no_preempt_depth;
+static int last_warning_tick;
+bool redisplay_is_running;
+
+static constinit struct {
+    symbol_global display_warning_buffer{"display-warning-buffer"},
+        executing_kbd_macro{"executing-kbd-macro"},
+        redisplay_end_trigger_functions{"redisplay-end-trigger-functions"},
+        synchronize_minibuffers{"synchronize-minibuffers"};
+} symbols;
+
+// ---- What windows ask about themselves
+
+bool is_selected_on_device(window* w)
+{
+    frame* f = frame_of(w);
+    return f->selected_win == to_lisp(w) && device_of(f)->selected_frame == to_lisp(f);
+}
+
+// Neither that of the device's selected frame nor one that serves it.
+bool is_inactive_minibuffer(window* w)
+{
+    if (!w->is_minibuffer())
+        return false;
+    Lisp_Object selected = device_of(frame_of(w))->selected_frame;
+    return is_frame(selected) && as<frame>(selected)->minibuf_win != to_lisp(w);
+}
+
+bool minibuffers_are_synchronized(buffer* b)
+{
+    Lisp_Object value = symbol_value_seen_from_buffer(symbols.synchronize_minibuffers, to_lisp(b));
+    return value != nil && value != unbound_marker;
+}
+
+bool echo_area_shows_text()
+{
+    if (!is<buffer>(echo_area_buffer))
+        return false;
+    const buffer* b = as<buffer>(echo_area_buffer);
+    return b->live() && b->begv_char < b->zv_char;
+}
+
+int window_middle_pixel(window* w)
+{
+    int top = window_top_edge_reserve_height(w), bottom = window_bottom_edge_reserve_height(w);
+    return w->top_px + top + ((w->height_px - top - bottom) >> 1);
+}
+
+int middle_line_index(window* w, line_kind kind, int start, int point)
+{
+    if (kind == MOTION_LINES)
+        regenerate_window_lines(w, start, point, kind);
+    const screen_lines& lines = *window_lines_of_kind(w, kind);
+    int middle = window_middle_pixel(w);
+    for (int i = w->is_minibuffer() ? 0 : 1; i < lines.cur; ++i)
+        if (lines[i].baseline_y + lines[i].line_descent > middle)
+            return i;
+    return -1;
+}
+
+int middle_line_start(window* w, line_kind kind, int start, int point)
+{
+    int index = middle_line_index(w, kind, start, point);
+    if (index < 0)
+        return as<buffer>(w->shown_buffer)->zv_char;
+    const screen_line& line = (*window_lines_of_kind(w, kind))[index];
+    return line.bufpos + line.offset;
+}
+
+// ---- One window
+
+namespace {
+enum class output { nothing, modeline, everything };
+
+struct window_refresh {
+    window* w;
+    frame* f;
+    buffer* b;
+    window_shadow* shadow;
+    int start, point;
+    bool selected, inactive, truncation_changed;
+
+    bool frame_has(uint32_t kinds) const { return f->changes & kinds; }
+    bool shows_point() const { return point_in_window_lines(w, point, DESIRED_LINES); }
+};
+
+// While the minibuffer's window shows the echo area: what belongs to its own buffer.
+struct own_buffer {
+    Lisp_Object buffer;
+    int start, point;
+};
+} // namespace
+
+static int marker_position_in(Lisp_Object mark, const buffer* b, int otherwise)
+{
+    const marker* m = as<marker>(mark);
+    return m->owner == b ? std::clamp(marker_char_pos(m), b->begv_char, b->zv_char) : otherwise;
+}
+
+static bool points_to(Lisp_Object mark, const buffer* b, int position)
+{
+    const marker* m = as<marker>(mark);
+    return m->owner == b && marker_char_pos(m) == position;
+}
+
+static void show_from(window_refresh& r, int start)
+{
+    regenerate_window_lines(r.w, start, r.point, DESIRED_LINES);
+    r.w->flags.start_at_bol = pos_at_line_start(r.b, start);
+}
+
+static output recentre(window_refresh& r)
+{
+    ensure_modeline_line(r.w, DESIRED_LINES);
+    show_from(r, start_for_point_at_pixel(r.w, r.point, window_middle_pixel(r.w)));
+    return output::everything;
+}
+
+static output regenerate_around_point(window_refresh& r)
+{
+    regenerate_window_lines(r.w, r.start, r.point, DESIRED_LINES);
+    if (r.shows_point())
+        return output::everything;
+    if (scroll_step != 0) {
+        int step = r.point < r.start ? -scroll_step : scroll_step;
+        show_from(r, line_start_after_motion(r.w, r.start, step, nullptr));
+        if (r.shows_point())
+            return output::everything;
+    }
+    return recentre(r);
+}
+
+// Point follows the start, not the other way round.
+static output keep_start(window_refresh& r)
+{
+    window* w = r.w;
+    w->flags.force_start = false;
+    w->seen_modify_tick[DESIRED_LINES] = w->seen_face_tick[DESIRED_LINES] = box_int(0);
+    regenerate_window_lines(w, r.start, r.point, DESIRED_LINES);
+    if (r.inactive || r.shows_point())
+        return output::everything;
+    r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,
+                         r.b->zv_char);
+    if (r.selected)
+        move_buffer_point(r.b, r.point);
+    regenerate_window_lines(w, r.start, r.point, DESIRED_LINES);
+    return output::everything;
+}
+
+static bool is_text_unchanged(const window_refresh& r)
+{
+    window* w = r.w;
+    return r.shadow->last_buffer == r.b &&
+           unbox_int(w->seen_modify_tick[CURRENT_LINES]) >= r.b->text->modify_count &&
+           unbox_int(w->seen_face_tick[CURRENT_LINES]) >= r.b->extent_change_count &&
+           r.point >= r.start &&
+           !(w->is_minibuffer() && r.frame_has(change_bits(change_kind::buffers))) &&
+           !r.frame_has(change_bits(change_kind::frame, change_kind::clip)) &&
+           !r.truncation_changed;
+}
+
+static output modeline_if_changed(const window_refresh& r)
+{
+    return r.frame_has(change_bits(change_kind::modeline)) ? output::modeline : output::nothing;
+}
+
+static output follow_point(window_refresh& r)
+{
+    window* w = r.w;
+    if (w->flags.regenerate ||
+        r.frame_has(change_bits(change_kind::faces, change_kind::window_tree)))
+        return regenerate_around_point(r);
+    if (points_to(w->seen_point_marks[CURRENT_LINES], r.b, r.point))
+        return modeline_if_changed(r);
+    if (!point_in_window_lines(w, r.point, CURRENT_LINES))
+        return regenerate_around_point(r);
+    if (w->cursor_rune_index[CURRENT_LINES] < 0 || w->cursor_line_index[CURRENT_LINES] < 0)
+        return r.selected ? regenerate_around_point(r) : output::modeline;
+    return move_cursor_in_window(w, r.point, is_terminal_frame(r.f)) ? output::modeline
+                                                                     : regenerate_around_point(r);
+}
+
+static bool must_recentre(const window_refresh& r)
+{
+    const marker* last_start = as<marker>(r.w->seen_start_marks[CURRENT_LINES]);
+    return ((r.w->flags.start_at_bol || r.w->is_minibuffer()) &&
+            !pos_at_line_start(r.b, r.start)) ||
+           (r.point == r.start && last_start->owner == r.b &&
+            marker_char_pos(last_start) > r.point) ||
+           r.start >= r.b->zv_char;
+}
+
+static output follow_text(window_refresh& r)
+{
+    if (must_recentre(r))
+        return recentre(r);
+    constexpr uint32_t concerning_all_lines = change_bits(
+        change_kind::clip, change_kind::faces, change_kind::frame, change_kind::window_tree);
+    if (r.w->flags.regenerate || r.frame_has(concerning_all_lines) || r.truncation_changed ||
+        r.shadow->last_buffer != r.b || r.point < r.start ||
+        !update_changed_lines(r.w, r.start, r.point))
+        return regenerate_around_point(r);
+    return output::modeline;
+}
+
+static output bring_up_to_date(window_refresh& r)
+{
+    if (!r.w->is_minibuffer() && as<marker>(r.w->start_marks[CURRENT_LINES])->owner != r.b)
+        return recentre(r);
+    if (r.w->flags.force_start || r.inactive)
+        return keep_start(r);
+    return is_text_unchanged(r) ? follow_point(r) : follow_text(r);
+}
+
+// Colours, fonts and glyphs are looked up again only when they may have changed.
+static void prepare_caches(const window_refresh& r, bool shows_echo_area)
+{
+    window* w = r.w;
+    bool same_buffer = shows_echo_area || r.shadow->last_buffer == r.b;
+    if (same_buffer && w->face_cache->cur > 0 && !r.frame_has(change_bits(change_kind::faces)))
+        mark_face_cache_not_updated(w);
+    else
+        reset_face_cache(w);
+    if (same_buffer && w->glyph_cache->cur > 0)
+        refresh_builtin_glyph_cache_entries(w);
+    else
+        reset_glyph_cache(w);
+}
+
+static void draw_modeline(window* w)
+{
+    screen_lines* lines = window_lines_of_kind(w, DESIRED_LINES);
+    if (lines->cur == 0 || !(*lines)[0].is_modeline)
+        return;
+    build_modeline_line(w, &(*lines)[0], DESIRED_LINES);
+    output_line_range(w, 0, 0, false);
+}
+
+static void record_what_is_drawn(const window_refresh& r)
+{
+    window* w = r.w;
+    Lisp_Object buffer = w->shown_buffer;
+    w->seen_modify_tick[DESIRED_LINES] = box_int(r.b->text->modify_count);
+    w->seen_face_tick[DESIRED_LINES] = box_int(r.b->extent_change_count);
+    place_marker(w->seen_start_marks[DESIRED_LINES], box_int(r.start), buffer, false);
+    place_marker(w->seen_point_marks[DESIRED_LINES], box_int(r.point), buffer, false);
+}
+
+static void draw_everything(const window_refresh& r)
+{
+    window* w = r.w;
+    if (r.frame_has(change_bits(change_kind::frame)))
+        window_lines_of_kind(w, CURRENT_LINES)->clear();
+    int end = w->end_pos[DESIRED_LINES] < 0 ? r.b->zv_char
+                                            : r.b->text->end_char - w->end_pos[DESIRED_LINES] - 1;
+    refresh_line_start_cache_range(w, marker_char_pos(as<marker>(w->start_marks[DESIRED_LINES])),
+                                   end, true);
+    draw_window_desired_lines(w);
+}
+
+static own_buffer show_echo_area(window* w)
+{
+    const buffer* b = as<buffer>(w->shown_buffer);
+    own_buffer own{w->shown_buffer,
+                   marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char),
+                   window_point_position(w)};
+    w->shown_buffer = echo_area_buffer;
+    return own;
+}
+
+static void show_own_buffer_again(window* w, const own_buffer& own)
+{
+    w->shown_buffer = own.buffer;
+    place_marker(w->start_marks[CURRENT_LINES], box_int(own.start), own.buffer, true);
+    place_marker(w->point_marks[CURRENT_LINES], box_int(own.point), own.buffer, true);
+}
+
+static void refresh_leaf(window* w)
+{
+    bool shows_echo_area =
+        w->is_minibuffer() && echo_area_shows_text() && w->shown_buffer != echo_area_buffer;
+    own_buffer own{};
+    if (shows_echo_area)
+        own = show_echo_area(w);
+
+    frame* f = frame_of(w);
+    buffer* b = as<buffer>(w->shown_buffer);
+    window_shadow* shadow = window_shadow_lookup(w);
+    window_refresh r{.w = w,
+                     .f = f,
+                     .b = b,
+                     .shadow = shadow,
+                     .start = b->begv_char,
+                     .point = b->begv_char,
+                     .selected = is_selected_on_device(w),
+                     .inactive = is_inactive_minibuffer(w),
+                     .truncation_changed = window_truncates_lines(w) != shadow->truncated_lines};
+    if (!shows_echo_area) {
+        r.start = marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char);
+        r.point = r.selected ? b->point_char : window_point_position(w);
+    }
+    place_marker(w->start_marks[DESIRED_LINES], box_int(r.start), w->shown_buffer, false);
+    place_marker(w->point_marks[DESIRED_LINES], box_int(r.point), w->shown_buffer, false);
+    prepare_caches(r, shows_echo_area);
+
+    output what = bring_up_to_date(r);
+    record_what_is_drawn(r);
+    if (what == output::everything)
+        draw_everything(r);
+    else if (what == output::modeline)
+        draw_modeline(w);
+    make_seen_records_current(w);
+    mark_face_cache_clean(w);
+    w->flags.regenerate = false;
+    if (shows_echo_area)
+        show_own_buffer_again(w, own);
+}
+
+static void refresh_window_chain(Lisp_Object first, bool skip_selected)
+{
+    for (; is_window(first); first = as<window>(first)->next_sibling)
+        refresh_window_display(as<window>(first), skip_selected);
+}
+
+void refresh_window_display(window* w, bool skip_selected)
+{
+    if (!w->is_leaf())
+        refresh_window_chain(w->first_vchild != nil ? w->first_vchild : w->first_hchild,
+                             skip_selected);
+    else if (is<buffer>(w->shown_buffer) &&
+             !(skip_selected && frame_of(w)->selected_win == to_lisp(w)))
+        refresh_leaf(w);
+}
+
+// ---- Frames
+
+static bool gives_way_to_input()
+{
+    if (redisplay_no_preempt_depth > 0)
+        return false;
+    return symbol_value_or_nil(symbols.executing_kbd_macro) != nil ||
+           (preempted_pass_count < preempted_pass_limit &&
+            (noninteractive || user_input_pending()));
+}
+
+// Tells the functions in `redisplay-end-trigger-functions' that the text up to the trigger is
+// shown.
+static void check_end_trigger(window* w)
+{
+    int end = w->last_line_end;
+    w->last_line_end = 0;
+    if (!is<buffer>(w->shown_buffer) || w->end_trigger == nil || end <= 0)
+        return;
+    Lisp_Object trigger = w->end_trigger;
+    if (is_marker(trigger) && as<marker>(trigger)->owner)
+        trigger = box_int(marker_char_pos(as<marker>(trigger)));
+    if (!is_integer(trigger)) {
+        w->end_trigger = nil;
+        return;
+    }
+    if (end < unbox_int(trigger))
+        return;
+    Lisp_Object arguments[] = {symbols.redisplay_end_trigger_functions, to_lisp(w), w->end_trigger};
+    gc_protect_array guard(arguments, 3);
+    w->end_trigger = nil;
+    run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
+}
+
+// However the drawing of a frame ends, its size may change again afterwards.
+static Lisp_Object leave_frame_display(Lisp_Object f)
+{
+    end_frame_display(as<frame>(f));
+    return nil;
+}
+
+static void draw_frame(frame* f)
+{
+    int depth = binding_depth();
+    push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
+    gc_forbidden = 1;
+    push_unwind_handler(leave_frame_display, to_lisp(f));
+    begin_frame_display();
+    if (f->clear) {
+        f->changes |= change_bits(change_kind::frame);
+        f->type_ops->clear_frame_op(f);
+    }
+    refresh_window_display(as<window>(f->selected_win), false);
+    refresh_window_chain(f->root_win, true);
+    if (is_terminal_frame(f))
+        f->type_ops->output_end_op(device_of(f));
+    refresh_frame_title_and_icon_name(f);
+
+    f->changes = f->size_change_pending ? change_bits(change_kind::size) : 0;
+    f->face_cache_reset = f->clear = false;
+    redisplay_changes.marked_everywhere = 0;
+    unwind_to_depth(depth);
+}
+
+bool refresh_frame_display(frame* f, bool check_preemption)
+{
+    if (check_preemption && gives_way_to_input())
+        return true;
+    if (f->size_change_pending)
+        request_frame_size(f, f->pending_rows, f->pending_cols, false);
+    refresh_frame_menubar(f);
+    refresh_frame_toolbars(f, false);
+    draw_frame(f);
+    for_each_window(f, check_end_trigger);
+    return false;
+}
+
+// ---- Devices
+
+static bool refresh_changed_frame(frame* f, bool check_preemption)
+{
+    if (f->changes & change_bits(change_kind::icon, change_kind::windows))
+        refresh_frame_icon(f);
+    return f->visibility > 0 && ((f->changes & ~change_bits(change_kind::icon)) || f->clear) &&
+           refresh_frame_display(f, check_preemption);
+}
+
+static bool refresh_frames(device* d)
+{
+    frame* selected = as<frame>(d->selected_frame);
+    if (refresh_changed_frame(selected, false))
+        return true;
+    for (Lisp_Object rest = d->frame_list; is_cons(rest); rest = cdr_of(rest))
+        if (frame* f = as<frame>(car_of(rest)); f != selected && f->live())
+            if (refresh_changed_frame(f, true))
+                return true;
+    return false;
+}
+
+static bool waits_for_size(device* d)
+{
+    for (Lisp_Object f = d->frame_list; is_cons(f); f = cdr_of(f))
+        if (as<frame>(car_of(f))->size_change_pending)
+            return true;
+    return false;
+}
+
+// Functions that run when a frame has been drawn may mark changes again, so the marks are taken
+// away first.
+bool refresh_device_display(device* d)
+{
+    if (d->ops->console_type_symbol == shared.stream || !is_frame(d->selected_frame))
+        return false;
+    if (gives_way_to_input())
+        return true;
+    uint32_t changes = d->changes;
+    d->changes = 0;
+    if (refresh_frames(d)) {
+        d->changes |= changes;
+        return true;
+    }
+    if (waits_for_size(d)) {
+        d->changes |= change_bits(change_kind::size);
+        redisplay_changes.dirty |= change_bits(change_kind::size);
+    }
+    return false;
+}
+
+// ---- The pass
+
+static void forget_buffer_changes()
+{
+    for_every_frame([](frame* f) {
+        if (f->visibility > 0)
+            for_each_window(f, [](window* w) {
+                if (is<buffer>(w->shown_buffer)) {
+                    keep_known_line_number(as<buffer>(w->shown_buffer));
+                    reset_buffer_change_record(as<buffer>(w->shown_buffer));
+                }
+            });
+    });
+}
+
+static bool refresh_devices()
+{
+    for (Lisp_Object c = console_list_value; is_cons(c); c = cdr_of(c))
+        for (Lisp_Object d = as<console>(car_of(c))->device_list; is_cons(d); d = cdr_of(d))
+            if (as<device>(car_of(d))->changes && refresh_device_display(as<device>(car_of(d))))
+                return false;
+    return true;
+}
+
+void redisplay_pass()
+{
+    if (async_device_change_count)
+        apply_async_device_changes();
+    if (!redisplay_changes.dirty && redisplay_no_preempt_depth == 0 &&
+        preempted_pass_count < preempted_pass_limit)
+        return;
+    uint32_t dirty = redisplay_changes.dirty;
+    redisplay_changes = {};
+    if (!refresh_devices()) {
+        ++preempted_pass_count;
+        redisplay_changes.dirty |= dirty;
+        redisplay_changes.marked_everywhere = 0;
+        return;
+    }
+    preempted_pass_count = 0;
+    if (dirty & change_bits(change_kind::faces))
+        mark_all_faces_unchanged();
+    forget_buffer_changes();
+}
+
+static void show_new_warnings()
+{
+    if (display_warning_tick == last_warning_tick || inhibit_warning_display)
+        return;
+    last_warning_tick = display_warning_tick;
+    call_lisp_0_trapping_errors("Error while displaying warnings", symbols.display_warning_buffer);
+}
+
+static Lisp_Object restore_redisplay_flag(Lisp_Object saved)
+{
+    redisplay_is_running = saved != nil;
+    return nil;
+}
+
+void run_redisplay()
+{
+    show_new_warnings();
+    int depth = binding_depth();
+    push_unwind_handler(restore_redisplay_flag, box_bool(redisplay_is_running));
+    redisplay_is_running = true;
+    redisplay_pass();
+    unwind_to_depth(depth);
+}
+
+void refresh_minibuffer_display(frame* f)
+{
+    window* w = as<window>(f->minibuf_win);
+    refresh_window_display(w, false);
+    check_end_trigger(w);
+}
+
+// ---- Start-up
+
+void register_symbols_redisplay()
+{
+    define_symbol_globals(symbols);
+    define_redisplay_primitives();
+}
+
+void startup_redisplay()
+{
+    redisplay_no_preempt_depth = preempted_pass_count = 0;
+    preempted_pass_limit = 30;
+    if (initialized && !noninteractive)
+        choose_initial_window_system();
+}

@@ -1,0 +1,621 @@
+// Drawing the lines that a window should show where they differ from those that it shows, and
+// keeping the record of what is on the screen.
+
+#include "core/errors.hpp"
+#include "display/redisplay.hpp"
+#include "display/scrollbar.hpp"
+#include "display/toolbar.hpp"
+#include "text/marker.hpp"
+#include "text/text.hpp"
+
+#include <algorithm>
+
+static bool has_changes(const frame* f, uint32_t bits)
+{
+    return f->changes & bits;
+}
+
+constexpr uint32_t everything_looks_new = change_bits(change_kind::faces, change_kind::window_tree);
+
+// Partial output leaves the vertical scrollbars of some window systems alone.
+bool skip_vertical_scrollbars;
+
+// ---- What differs
+
+namespace {
+struct cursor_area {
+    int start = 0, width = 0, height = 0; // start 0: none
+};
+
+struct line_output {
+    window* w;
+    frame* f;
+    console_type_ops* ops;
+    const screen_line* shown; // null: nothing
+    screen_line* wanted;
+    cursor_area cursor;
+
+    void draw(int block, int first, int end, int start_pixel) const
+    {
+        ops->output_block_op(w, wanted, block, first, end, start_pixel, cursor.start, cursor.width,
+                             cursor.height);
+    }
+};
+} // namespace
+
+static bool same_rune(const screen_cell& a, const screen_cell& b)
+{
+    if (a.face_index != b.face_index || a.x_pixel != b.x_pixel || a.pixel_width != b.pixel_width ||
+        a.cursor != b.cursor || a.kind != b.kind)
+        return false;
+    switch (a.kind) {
+    case rune_kind::character:
+        return a.character.code == b.character.code;
+    case rune_kind::glyph:
+        return a.glyph.glyph == b.glyph.glyph && a.glyph.extent == b.glyph.extent &&
+               a.glyph.offset == b.glyph.offset;
+    case rune_kind::horizontal_line:
+        return a.line.thickness == b.line.thickness && a.line.offset == b.line.offset;
+    case rune_kind::blank:
+        break;
+    }
+    return true;
+}
+
+static bool is_drawn_alike(const window* w, const screen_cell& shown, const screen_cell& wanted)
+{
+    return same_rune(shown, wanted) && !(*w->face_cache)[wanted.face_index].changed();
+}
+
+static bool same_geometry(const screen_line& a, const screen_line& b)
+{
+    return a.baseline_y == b.baseline_y && a.line_ascent == b.line_ascent &&
+           a.line_descent == b.line_descent && a.clipped_height == b.clipped_height;
+}
+
+static int rune_at_pixel(const screen_block& block, int pixel)
+{
+    const Dynarr<screen_cell>& runes = *block.runes;
+    int i = 0;
+    while (i < runes.cur && runes[i].x_pixel + runes[i].pixel_width <= pixel)
+        ++i;
+    return i;
+}
+
+static int rune_reaching_pixel(const screen_block& block, int pixel)
+{
+    const Dynarr<screen_cell>& runes = *block.runes;
+    int i = runes.cur;
+    while (i > 0 && runes[i - 1].x_pixel >= pixel)
+        --i;
+    return i;
+}
+
+// Draws the runes of the wanted block that differ from the shown one, from START up to END.
+static bool diff_display_blocks(const line_output& out, int shown_block, int wanted_block,
+                                int start_pixel, int end_pixel)
+{
+    const screen_block& from = (*out.shown->block_list)[shown_block];
+    const screen_block& to = (*out.wanted->block_list)[wanted_block];
+    lisp_assert(from.type == to.type);
+    const Dynarr<screen_cell>&old_runes = *from.runes, &runes = *to.runes;
+    int first = start_pixel <= to.start_pixel ? 0 : rune_at_pixel(to, start_pixel);
+    int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
+    if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted)) {
+        int common = std::min(old_runes.cur, end);
+        while (first < common && is_drawn_alike(out.w, old_runes[first], runes[first]))
+            ++first;
+        if (first >= end)
+            return false;
+        if (old_runes.cur == runes.cur)
+            while (end > first + 1 && is_drawn_alike(out.w, old_runes[end - 1], runes[end - 1]))
+                --end;
+    }
+    out.draw(wanted_block, first, end, start_pixel);
+    return true;
+}
+
+int locate_pixel_area(const screen_line& line, int pixel, int* next)
+{
+    const line_edges& e = line.edges;
+    *next = e.right_out;
+    auto boundary = [&](int edge) {
+        if (edge > pixel && edge < *next)
+            *next = edge;
+    };
+    for (int edge : {e.left_out, e.left_in, e.right_in})
+        boundary(edge);
+    int found = -1;
+    if (!line.block_list)
+        return found;
+    const Dynarr<screen_block>& blocks = *line.block_list;
+    for (int i = 0; i < blocks.cur; ++i) {
+        const screen_block& block = blocks[i];
+        boundary(block.start_pixel);
+        boundary(block.end_pixel);
+        if (block.start_pixel <= pixel && pixel < block.end_pixel &&
+            (found < 0 || block.type > blocks[found].type))
+            found = i;
+    }
+    return found;
+}
+
+// ---- One line
+
+// Glyphs of the built-in kinds and characters have the width of their rune; the blank behind a line
+// may be narrower than the cursor.
+static cursor_area cursor_area_of(window* w, const screen_line& line)
+{
+    if (line.cursor_rune < 0 || line.is_modeline)
+        return {};
+    const Dynarr<screen_block>& blocks = *line.block_list;
+    lisp_assert(blocks.cur != 0 && blocks[0].type == block_kind::text);
+    lisp_assert(line.cursor_rune < blocks[0].runes->cur);
+    const screen_cell& cell = (*blocks[0].runes)[line.cursor_rune];
+    int height, width;
+    default_face_char_metrics(to_lisp(w), &height, &width);
+    return {cell.x_pixel, cell.kind == rune_kind::blank ? width : cell.pixel_width, height};
+}
+
+static void clear_gap(const line_output& out, int start, int end)
+{
+    const screen_line& line = *out.wanted;
+    if (start >= line.edges.right_out)
+        return;
+    int face = default_face_index;
+    if (start < line.edges.left_in)
+        face = face_cache_index_for_face(out.w, left_margin_face_object);
+    else if (start >= line.edges.right_in)
+        face = face_cache_index_for_face(out.w, right_margin_face_object);
+    int height = line.line_ascent + line.line_descent - line.clipped_height;
+    out.ops->clear_region_op(to_lisp(out.w), face, start, line.baseline_y - line.line_ascent,
+                             end - start, height);
+}
+
+// Goes from one boundary to the next; between two of them one block, or none, is to be seen.
+static bool output_text_line(const line_output& out, int start, int end, bool forced)
+{
+    bool drew = false;
+    bool gaps_stay = out.shown && !forced && same_geometry(*out.shown, *out.wanted) &&
+                     !has_changes(out.f, everything_looks_new);
+    for (int x = start, next; x < end; x = next) {
+        int wanted = locate_pixel_area(*out.wanted, x, &next), shown = -1;
+        if (out.shown) {
+            int next_shown;
+            shown = locate_pixel_area(*out.shown, x, &next_shown);
+            if (wanted < 0)
+                next = std::min(next, next_shown);
+        }
+        next = std::min(next, end);
+        if (wanted < 0) {
+            if (gaps_stay && shown < 0)
+                continue;
+            clear_gap(out, x, next);
+            drew = true;
+            continue;
+        }
+        const screen_block& block = (*out.wanted->block_list)[wanted];
+        if (forced || shown < 0 || (*out.shown->block_list)[shown].type != block.type ||
+            out.shown->block_list->cur != out.wanted->block_list->cur) {
+            out.draw(wanted, rune_at_pixel(block, x), rune_reaching_pixel(block, next), x);
+            drew = true;
+        } else if (diff_display_blocks(out, shown, wanted, x, next)) {
+            drew = true;
+        }
+    }
+    return drew;
+}
+
+// The strips of the frame's internal border beside the line.
+static void clear_borders(const line_output& out)
+{
+    int border = out.f->border_px;
+    if (border == 0)
+        return;
+    const screen_line& line = *out.wanted;
+    int top = line.baseline_y - line.line_ascent;
+    int height = line.line_ascent + line.line_descent - line.clipped_height;
+    if (line.is_modeline) {
+        int shadow = modeline_shadow_pixels(out.w);
+        top -= shadow;
+        height += 2 * shadow;
+    }
+    window* toolbars = as<window>(out.f->last_nonmini_win);
+    Lisp_Object window = to_lisp(out.w);
+    if (window_touches_left_edge(out.w))
+        out.ops->clear_region_op(window, default_face_index,
+                                 shown_toolbar_size(toolbars, toolbar_position::left), top, border,
+                                 height);
+    if (window_touches_right_edge(out.w))
+        out.ops->clear_region_op(window, default_face_index,
+                                 out.f->px_width - border -
+                                     shown_toolbar_size(toolbars, toolbar_position::right),
+                                 top, border, height);
+}
+
+static void sync_display_line(screen_lines* current, const screen_line& wanted, int index)
+{
+    screen_line* line = line_to_fill(current, index);
+    if (index >= current->cur)
+        current->cur = index + 1;
+    Dynarr<screen_block>* blocks = line->block_list;
+    free_margin_glyphs(line);
+    *line = wanted;
+    line->left_margin_glyphs = line->right_margin_glyphs = nullptr;
+    line->block_list = blocks;
+    if (blocks)
+        blocks->clear();
+    if (!wanted.block_list)
+        return;
+    for (const screen_block& from : *wanted.block_list) {
+        screen_block* to = display_block_of_kind(line, from.type);
+        to->start_pixel = from.start_pixel;
+        to->end_pixel = from.end_pixel;
+        to->runes->clear();
+        to->runes->append(from.runes->data, from.runes->cur);
+    }
+}
+
+void redraw_display_line_range(window* w, screen_lines* current, screen_lines* desired, int index,
+                               int start, int end)
+{
+    frame* f = frame_of(w);
+    screen_line* wanted = &(*desired)[index];
+    const screen_line* shown = current && index < current->cur ? &(*current)[index] : nullptr;
+    line_output out{w, f, f->type_ops, shown, wanted, cursor_area_of(w, *wanted)};
+    bool forced = start >= 0 || end >= 0, drew = false;
+    if (wanted->is_modeline) {
+        bool has_text = wanted->block_list && wanted->block_list->cur > 0;
+        if (has_text &&
+            (!shown || !shown->block_list || shown->block_list->cur == 0 || w->flags.redraw)) {
+            out.draw(0, 0, -1, (*wanted->block_list)[0].start_pixel);
+            drew = true;
+        } else if (has_text) {
+            drew = diff_display_blocks(out, 0, 0, (*wanted->block_list)[0].start_pixel,
+                                       wanted->edges.right_out);
+        }
+    } else {
+        start = std::max(start, wanted->edges.left_out);
+        end = end < 0 ? wanted->edges.right_out : std::min(end, wanted->edges.right_out);
+        drew = output_text_line(out, start, end, forced);
+    }
+    if (drew || has_changes(f, everything_looks_new) || f->clear)
+        clear_borders(out);
+    if (current)
+        sync_display_line(current, *wanted, index);
+}
+
+// ---- Below the lines
+
+void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int largest_bottom)
+{
+    frame* f = frame_of(w);
+    int top = w->top_px + window_top_edge_reserve_height(w);
+    int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
+    if (w->is_minibuffer())
+        bottom += f->border_px;
+    if (lines->cur > 0 && !(lines->cur == 1 && (*lines)[0].is_modeline)) {
+        const screen_line& last = (*lines)[lines->cur - 1];
+        top = last.baseline_y + last.line_descent - last.clipped_height;
+    }
+    if (has_changes(f, change_bits(change_kind::window_tree))) {
+        int scrollbar = window_edge_specifier_width(w);
+        if (f->scrollbars_top)
+            top -= lines->cur > 0 ? 0 : scrollbar;
+        else
+            bottom += scrollbar;
+    }
+    if (least_top >= 0)
+        top = std::max(top, least_top);
+    if (largest_bottom >= 0)
+        bottom = std::min(bottom, largest_bottom);
+    if (top < bottom)
+        f->type_ops->clear_to_window_end_op(w, top, bottom);
+}
+
+// ---- The whole window
+
+static int bottom_of(const screen_lines& lines)
+{
+    const screen_line& last = lines.data[lines.cur - 1];
+    return last.is_modeline ? 0 : last.baseline_y + last.line_descent;
+}
+
+namespace {
+struct band {
+    bool needed = false;
+    int top = -1, bottom = -1;
+};
+} // namespace
+
+static band band_to_clear(window* w, const screen_lines& current, const screen_lines& desired)
+{
+    if (has_changes(frame_of(w), everything_looks_new) || w->flags.redraw)
+        return {true};
+    if (current.cur == 0 || desired.cur == 0 ||
+        current.data[0].is_modeline != desired.data[0].is_modeline ||
+        !same_geometry(current.data[0], desired.data[0])) {
+        w->flags.redraw = true;
+        return {true};
+    }
+    int old_bottom = bottom_of(current), new_bottom = bottom_of(desired);
+    if (old_bottom > new_bottom)
+        return {true, new_bottom, old_bottom};
+    return {};
+}
+
+static bool is_highest(const window* w)
+{
+    while (w->parent_win != nil) {
+        const window* parent = as<window>(w->parent_win);
+        if (parent->first_vchild != nil && w->prev_sibling != nil)
+            return false;
+        w = parent;
+    }
+    return w->prev_sibling == nil;
+}
+
+static void clear_strip_above(window* w)
+{
+    frame* f = frame_of(w);
+    int left = w->left_px, width = w->width_px;
+    if (window_touches_left_edge(w)) {
+        left -= f->border_px;
+        width += f->border_px;
+    }
+    if (window_touches_right_edge(w))
+        width += f->border_px;
+    // Without a toolbar it begins above the frame's first row.
+    int toolbar = shown_toolbar_size(as<window>(f->last_nonmini_win), toolbar_position::top);
+    f->type_ops->clear_region_op(to_lisp(w), default_face_index, left, toolbar - 1, width,
+                                 f->border_px + 1);
+}
+
+static void move_marker_to(Lisp_Object to, Lisp_Object from)
+{
+    marker* source = as<marker>(from);
+    if (source->owner)
+        place_marker(to, box_int(marker_char_pos(source)), buffer_to_lisp(source->owner), false);
+    else
+        unlink_marker(as<marker>(to));
+}
+
+void make_seen_records_current(window* w)
+{
+    w->seen_modify_tick[CURRENT_LINES] = w->seen_modify_tick[DESIRED_LINES];
+    w->seen_face_tick[CURRENT_LINES] = w->seen_face_tick[DESIRED_LINES];
+    move_marker_to(w->seen_start_marks[CURRENT_LINES], w->seen_start_marks[DESIRED_LINES]);
+    move_marker_to(w->seen_point_marks[CURRENT_LINES], w->seen_point_marks[DESIRED_LINES]);
+}
+
+static void make_desired_records_current(window* w)
+{
+    make_seen_records_current(w);
+    move_marker_to(w->start_marks[CURRENT_LINES], w->start_marks[DESIRED_LINES]);
+    move_marker_to(w->point_marks[CURRENT_LINES], w->point_marks[DESIRED_LINES]);
+    w->end_pos[CURRENT_LINES] = w->end_pos[DESIRED_LINES];
+    w->cursor_rune_index[CURRENT_LINES] = w->cursor_rune_index[DESIRED_LINES];
+    w->cursor_line_index[CURRENT_LINES] = w->cursor_line_index[DESIRED_LINES];
+    w->flags.redraw = false;
+    window_shadow* shadow = window_shadow_lookup(w);
+    shadow->last_buffer = as<buffer>(w->shown_buffer);
+    shadow->truncated_lines = window_truncates_lines(w);
+    device_of(frame_of(w))->pixel_cache.valid = false;
+}
+
+// Terminals show their cursor where the last output ended, and are flushed after the whole frame.
+static void end_window_output(frame* f)
+{
+    if (is_terminal_frame(f))
+        redraw_window_line(as<window>(f->selected_win), false);
+    else
+        f->type_ops->output_end_op(device_of(f));
+}
+
+void draw_window_desired_lines(window* w)
+{
+    frame* f = frame_of(w);
+    screen_lines* current = window_lines_of_kind(w, CURRENT_LINES);
+    screen_lines* desired = window_lines_of_kind(w, DESIRED_LINES);
+    bool new_tree = has_changes(f, change_bits(change_kind::window_tree));
+    band below = band_to_clear(w, *current, *desired);
+
+    f->type_ops->output_begin_op(device_of(f));
+    if (new_tree && f->border_px > 0 && is_highest(w))
+        clear_strip_above(w);
+    for (int i = 0; i < desired->cur; ++i)
+        redraw_display_line_range(w, current, desired, i, -1, -1);
+    current->cur = std::min(current->cur, desired->cur);
+    if (window_has_right_divider_p(w) && (new_tree || f->clear))
+        f->type_ops->output_vertical_divider_op(w, new_tree);
+    if (below.needed)
+        clear_window_below_lines(w, desired, below.top, below.bottom);
+    make_desired_records_current(w);
+    end_window_output(f);
+    refresh_window_scrollbars(w, nullptr, !w->is_minibuffer(), false);
+}
+
+// ---- Some lines, after a small change
+
+static void shift_later_lines(screen_lines* lines, int first, int amount)
+{
+    for (int i = first; i < lines->cur; ++i)
+        (*lines)[i].offset += amount;
+}
+
+static void update_after_line(window* w, screen_lines* current, screen_lines* desired, int index,
+                              int growth)
+{
+    if (growth != 0) {
+        shift_later_lines(current, index + 1, growth);
+        shift_later_lines(desired, index + 1, growth);
+    }
+    if ((*desired)[index].cursor_rune >= 0 && !(*desired)[index].is_modeline) {
+        w->cursor_rune_index[CURRENT_LINES] = w->cursor_rune_index[DESIRED_LINES];
+        w->cursor_line_index[CURRENT_LINES] = w->cursor_line_index[DESIRED_LINES];
+    }
+}
+
+void output_line_range(window* w, int first, int last, bool update_values)
+{
+    frame* f = frame_of(w);
+    screen_lines* current = window_lines_of_kind(w, CURRENT_LINES);
+    screen_lines* desired = window_lines_of_kind(w, DESIRED_LINES);
+    f->type_ops->output_begin_op(device_of(f));
+    lisp_assert(current->cur == desired->cur);
+    for (int i = first; i <= last; ++i) {
+        auto length = [i](screen_lines* lines) {
+            return (*lines)[i].end_bufpos - (*lines)[i].bufpos;
+        };
+        int growth = length(desired) - length(current);
+        redraw_display_line_range(w, current, desired, i, -1, -1);
+        if (update_values)
+            update_after_line(w, current, desired, i, growth);
+    }
+    if (update_values) {
+        w->max_line_chars = 0;
+        for (const screen_line& line : *desired)
+            if (!line.is_modeline)
+                w->max_line_chars = std::max(w->max_line_chars, line.char_count);
+    }
+    make_seen_records_current(w);
+    device_of(f)->pixel_cache.valid = false;
+    refresh_window_scrollbars(w, nullptr, true, skip_vertical_scrollbars);
+    skip_vertical_scrollbars = true;
+    end_window_output(f);
+}
+
+// ---- The cursor
+
+static void redraw_rune(window* w, screen_lines* lines, int line, const screen_cell& cell)
+{
+    redraw_display_line_range(w, nullptr, lines, line, cell.x_pixel,
+                              cell.x_pixel + cell.pixel_width);
+}
+
+static Dynarr<screen_cell>& text_runes(screen_line& line)
+{
+    return *display_block_of_kind(&line, block_kind::text)->runes;
+}
+
+static bool shows_position(const screen_line& line, const screen_cell& cell, int position)
+{
+    if (cell.text_pos <= 0)
+        return false;
+    int start = cell.text_pos + line.offset;
+    return position == start || (cell.kind == rune_kind::glyph && start < position &&
+                                 position <= cell.end_text_pos + line.offset);
+}
+
+static void record_cursor(window* w, screen_line& line, int line_index, int rune_index,
+                          int position)
+{
+    w->cursor_line_index[CURRENT_LINES] = line_index;
+    w->cursor_rune_index[CURRENT_LINES] = rune_index;
+    line.cursor_rune = rune_index;
+    place_marker(w->point_marks[CURRENT_LINES], box_int(position), w->shown_buffer, false);
+}
+
+static bool is_line_end_glyph(const screen_cell& cell)
+{
+    return cell.kind == rune_kind::glyph &&
+           (cell.glyph.glyph == built_in_glyphs[int(built_in_glyph::truncation)] ||
+            cell.glyph.glyph == built_in_glyphs[int(built_in_glyph::continuation)]);
+}
+
+static void remove_cursor(window* w, screen_lines* lines, int line_index, int rune_index)
+{
+    screen_line& line = (*lines)[line_index];
+    screen_cell& cell = text_runes(line)[rune_index];
+    cell.cursor = is_line_end_glyph(cell) ? cursor_kind::suppressed : cursor_kind::elsewhere;
+    line.cursor_rune = -1;
+    redraw_rune(w, lines, line_index, cell);
+    w->cursor_line_index[CURRENT_LINES] = w->cursor_rune_index[CURRENT_LINES] = -1;
+}
+
+static bool may_take_cursor(const screen_line& line, const screen_cell& cell, int position)
+{
+    return cell.cursor != cursor_kind::ignored && cell.cursor != cursor_kind::suppressed &&
+           shows_position(line, cell, position);
+}
+
+// Puts the cursor on the rune that shows POSITION; the lines are in the order of their text.
+static bool put_cursor(window* w, screen_lines* lines, int position)
+{
+    for (int i = 0; i < lines->cur; ++i) {
+        screen_line& line = (*lines)[i];
+        if (line.is_modeline || position < line.bufpos + line.offset ||
+            position > line.end_bufpos + line.offset)
+            continue;
+        if (scroll_on_clipped_lines && line.clipped_height > 0)
+            return false;
+        Dynarr<screen_cell>& runes = text_runes(line);
+        for (int rune = 0; rune < runes.cur; ++rune)
+            if (may_take_cursor(line, runes[rune], position)) {
+                runes[rune].cursor = cursor_kind::here;
+                record_cursor(w, line, i, rune, position);
+                redraw_rune(w, lines, i, runes[rune]);
+                return true;
+            }
+    }
+    return false;
+}
+
+bool move_cursor_in_window(window* w, int point, bool no_flush)
+{
+    frame* f = frame_of(w);
+    screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
+    int line_index = w->cursor_line_index[CURRENT_LINES];
+    int rune_index = w->cursor_rune_index[CURRENT_LINES];
+    if (line_index < 0 || rune_index < 0 || line_index >= lines->cur)
+        return false;
+    screen_line& line = (*lines)[line_index];
+    Dynarr<screen_cell>& runes = text_runes(line);
+    if (rune_index >= runes.cur)
+        return false;
+    if (runes[rune_index].cursor == cursor_kind::here &&
+        shows_position(line, runes[rune_index], point)) {
+        record_cursor(w, line, line_index, rune_index, point);
+        return true;
+    }
+
+    f->type_ops->output_begin_op(device_of(f));
+    remove_cursor(w, lines, line_index, rune_index);
+    bool moved = true;
+    if (f->selected_win == to_lisp(w)) {
+        if (point == 0) {
+            runes[0].cursor = cursor_kind::here;
+            record_cursor(w, line, line_index, 0, 0);
+            redraw_rune(w, lines, line_index, runes[0]);
+        } else {
+            moved = put_cursor(w, lines, point);
+        }
+    }
+    device_of(f)->pixel_cache.valid = false;
+    if (!no_flush)
+        f->type_ops->output_end_op(device_of(f));
+    return moved;
+}
+
+void redraw_window_line(window* w, bool flush)
+{
+    frame* f = frame_of(w);
+    screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
+    int line_index = w->cursor_line_index[CURRENT_LINES];
+    int rune_index = w->cursor_rune_index[CURRENT_LINES];
+    if (line_index < 0 || rune_index < 0 || line_index >= lines->cur || is_inactive_minibuffer(w))
+        return;
+    const Dynarr<screen_cell>& runes = text_runes((*lines)[line_index]);
+    if (rune_index >= runes.cur || runes[rune_index].cursor != cursor_kind::here)
+        return;
+    if (flush)
+        f->type_ops->output_begin_op(device_of(f));
+    redraw_rune(w, lines, line_index, runes[rune_index]);
+    if (flush)
+        f->type_ops->output_end_op(device_of(f));
+}
+
+void redraw_frame_cursor(frame* f, bool flush)
+{
+    redraw_window_line(as<window>(f->selected_win), flush);
+}
