@@ -63,16 +63,16 @@ def work():
             s = s + l[0]
             l = l[1]"""),
     "strings": (
-        """(defun work () (let ((i 0) (n 0)) (while (< i 300000)
+        """(defun work () (let ((i 0) (n 0)) (while (< i 1000000)
              (let ((s (concat "item " (number-to-string i))))
                (if (string= (substring s 5 6) "7") (setq n (+ n (length (upcase s))))))
              (setq i (1+ i))) n))""",
-        """function work() local n = 0; for i = 0, 299999 do local s = "item " .. tostring(i)
+        """function work() local n = 0; for i = 0, 999999 do local s = "item " .. tostring(i)
              if s:sub(6, 6) == "7" then n = n + #s:upper() end end end""",
         """
 def work():
     n = 0
-    for i in range(300000):
+    for i in range(1000000):
         s = "item " + str(i)
         if s[5:6] == "7":
             n = n + len(s.upper())"""),
