@@ -21,6 +21,8 @@ struct command_builder : lcrecord_head {
 Lisp_Object new_command_builder(Lisp_Object console);
 void reset_command_builder(console* c, bool clear_echo_area);
 void forget_key_sequence(command_builder* builder); // and give its events back
+// As a vector of the events themselves, not copies: they leave the builder.
+Lisp_Object take_key_sequence(command_builder* builder);
 
 // Adds a copy of the event. The result is a keymap while the sequence is a prefix, the command that
 // it runs (for a choice in a menu (FUNCTION . OBJECT)), or nil when it is undefined.

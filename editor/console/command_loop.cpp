@@ -1,24 +1,39 @@
-// The first command loop: it evaluates `top-level', which in batch mode is all there is to do.
+// The command loop: evaluates `top-level' once, which in batch mode is all there is to do, and then
+// reads events and acts on them. An error ends only the command that it is in.
 
+#include "console/command_loop.hpp"
+
+#include "console/command_builder.hpp"
+#include "console/console.hpp"
+#include "console/event_source.hpp"
+#include "console/phases.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
+#include "core/lists.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
+#include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
-#include "console/phases.hpp"
+#include "core/symbols.hpp"
+#include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/debugger.hpp"
 #include "lisp/printer.hpp"
+#include "text/buffer.hpp"
+#include "text/excursions.hpp"
 
 #include <string>
 #include <unistd.h>
 
-static Lisp_Object top_level;
+static Lisp_Object top_level, disabled_command_hook, leave_window_hook, enter_window_hook;
 
 static constinit struct {
     symbol_global top_level{"top-level"}, load{"load"}, command_error{"command-error"},
-        external_debugging_output{"external-debugging-output"};
+        external_debugging_output{"external-debugging-output"}, inhibit_quit{"inhibit-quit"},
+        standard_output{"standard-output"}, standard_input{"standard-input"}, exit{"exit"},
+        command_loop_1{"command-loop-1"}, disabled_command_hook{"disabled-command-hook"};
 } symbols;
 
 // (really-early-error-handler DATA)
@@ -33,14 +48,17 @@ static Lisp_Object report_early_error(Lisp_Object condition)
     return kill_quill(box_int(-1));
 }
 
-void really_early_error_handler(Lisp_Object condition) { report_early_error(condition); }
+void really_early_error_handler(Lisp_Object condition)
+{
+    report_early_error(condition);
+}
 
 static std::string message_of(Lisp_Object condition)
 {
     // The report must survive data that cannot be printed.
     bool threw;
-    Lisp_Object text = call_with_every_error_caught(
-        [&] { return error_message_string(condition); }, &threw);
+    Lisp_Object text =
+        call_with_every_error_caught([&] { return error_message_string(condition); }, &threw);
     return threw ? "(an error whose data cannot be printed)" : as_string(text).data;
 }
 
@@ -57,6 +75,171 @@ static Lisp_Object file_to_load(Lisp_Object name)
     return os_access(as_string(here).data, R_OK) == 0 ? here : name;
 }
 
+// ---- Errors in commands
+
+static bool interactive_input_read; // by the running command
+
+void note_interactive_input_read()
+{
+    interactive_input_read = true;
+}
+
+static void show_error(Lisp_Object condition)
+{
+    ding(nil, nil, nil);
+    region_deactivate_if_active();
+    discard_input();
+    int depth = binding_depth();
+    bind_dynamically(symbols.inhibit_quit, t);
+    set(symbols.standard_output, t);
+    set(symbols.standard_input, t);
+    executing_kbd_macro = nil;
+    echo_area_clear(selected_frame(), nil, false);
+    echo_message("Error: %s", message_of(condition).c_str());
+    quit_check_if_signalled();
+    quit_flag = nil;
+    unwind_to_depth(depth);
+}
+
+static void handle_command_error(Lisp_Object condition)
+{
+    gc_protect guard(condition);
+    quit_check_if_signalled();
+    quit_flag = nil;
+    interactive_input_read = false;
+    if (follow_function_indirection(symbols.command_error, false) != unbound_marker)
+        call_lisp_1(symbols.command_error, condition);
+    else
+        show_error(condition);
+}
+
+// ---- The loop
+
+// A message over the minibuffer goes away by itself.
+static void let_message_pass()
+{
+    if (minibuffer_depth() == 0 || !echo_area_shows_text())
+        return;
+    int depth = binding_depth();
+    begin_no_quit_check();
+    sit_for(box_int(2), nil);
+    echo_area_clear(selected_frame(), nil, false);
+    unwind_to_depth(depth);
+}
+
+static void make_selected_buffer_current()
+{
+    Lisp_Object w = selected_window_or_nil();
+    if (is_window(w) && is<buffer>(as<window>(w)->shown_buffer))
+        make_buffer_current(as<buffer>(as<window>(w)->shown_buffer));
+}
+
+static bool is_single_key_macro(Lisp_Object macro)
+{
+    return (is_string(macro) || is_vector(macro)) && length(macro) == box_int(1);
+}
+
+// (command-loop-1)
+// Read events and act on them for ever; only a throw ends that.
+static Lisp_Object command_loop_1()
+{
+    Lisp_Object event = make_event();
+    gc_protect guard(event);
+    bool was_interactive = interactive_input_read;
+    if (!is_single_key_macro(executing_kbd_macro))
+        last_command = t;
+    for (;;) {
+        make_selected_buffer_current();
+        quit_check();
+        let_message_pass();
+        next_event(event, nil);
+        quit_flag = nil;
+        dispatch_event(event);
+        if (!was_interactive)
+            interactive_input_read = false;
+    }
+}
+
+static Lisp_Object command_loop_entry()
+{
+    selected_console_or_null()->prefix_arg = nil;
+    return call_lisp_0(symbols.command_loop_1);
+}
+
+Lisp_Object run_command_loop(bool catch_errors)
+{
+    if (!catch_errors)
+        return command_loop_entry();
+    for (;;) {
+        bool failed;
+        Lisp_Object condition = call_with_every_error_caught(command_loop_entry, &failed);
+        if (failed) {
+            handle_command_error(condition);
+            reset_command_builder(selected_console_or_null(), false);
+        }
+    }
+}
+
+// ---- Recursive edits
+
+int command_loop_level;
+
+static Lisp_Object end_recursive_edit(Lisp_Object buffer_or_nil)
+{
+    if (buffer_or_nil != nil)
+        set_buffer_if_live(buffer_or_nil);
+    --command_loop_level;
+    mark_changed_everywhere(change_kind::modeline);
+    return nil;
+}
+
+// (recursive-edit)
+// Let the user edit until a command throws to `exit'. If it throws t, quit.
+static Lisp_Object recursive_edit()
+{
+    Lisp_Object w = selected_window_or_nil(), buffer = current_buffer();
+    bool is_shown = is_window(w) && as<window>(w)->shown_buffer == buffer;
+    int depth = binding_depth();
+    ++command_loop_level;
+    mark_changed_everywhere(change_kind::modeline);
+    push_unwind_handler(end_recursive_edit, is_shown ? nil : buffer);
+    bind_dynamically(symbols.standard_output, t);
+    bind_dynamically(symbols.standard_input, t);
+    Lisp_Object thrown = call_under_catch(symbols.exit, [] { return run_command_loop(true); });
+    if (thrown == t)
+        signal(errors.quit, nil);
+    return unwind_to_depth(depth);
+}
+
+// ---- The first loop
+
+static bool has_real_device()
+{
+    console* c = selected_console_or_null();
+    return c && c->live() && c->ops->console_type_symbol != shared.stream;
+}
+
+static void run_top_level_form()
+{
+    bool failed = false, thrown = false;
+    Lisp_Object value = call_under_catch(
+        symbols.top_level,
+        [&] { return call_with_every_error_caught([] { return eval(top_level); }, &failed); },
+        &thrown);
+    if (noninteractive) {
+        if (failed)
+            print_error_in_batch_mode(value);
+        kill_quill(failed || thrown ? box_int(1) : t); // a run that was not finished has failed
+    }
+    if (!has_real_device()) {
+        if (failed)
+            print_to_stderr("%s\n", message_of(value).c_str());
+        kill_quill(box_int(-1));
+    }
+    if (failed)
+        handle_command_error(value);
+}
+
 void enter_first_command_loop(Lisp_Object load_file)
 {
     if (load_file != nil)
@@ -66,26 +249,32 @@ void enter_first_command_loop(Lisp_Object load_file)
         noninteractive = true;
         kill_quill(box_int(-1));
     }
-    bool failed = false, thrown = false;
-    Lisp_Object value = call_under_catch(
-        symbols.top_level,
-        [&] { return call_with_every_error_caught([] { return eval(top_level); }, &failed); },
-        &thrown);
-    if (failed)
-        print_error_in_batch_mode(value);
-    if (failed || thrown) // a batch run that was not finished has failed
-        kill_quill(box_int(1));
-    kill_quill(noninteractive ? t : box_int(-1));
-    exit_with_fatal_message("kill-quill returned");
+    run_top_level_form();
+    for (;;) {
+        command_loop_level = 0;
+        mark_changed_everywhere(change_kind::modeline);
+        call_under_catch(symbols.top_level, [] { return run_command_loop(true); });
+        reset_command_builder(selected_console_or_null(), false);
+    }
 }
 
 constinit primitive command_loop_primitives[] = {
     {"really-early-error-handler", report_early_error},
+    {"recursive-edit", recursive_edit, interactive("")},
+    {"command-loop-1", command_loop_1},
 };
 
 constinit forwarded_variable command_loop_variables[] = {
     // The form that is evaluated when the program has started.
     {"top-level", top_level},
+    // How many recursive edits are in progress.
+    {"command-loop-level", command_loop_level},
+    // Called in place of a command that is disabled.
+    {"disabled-command-hook", disabled_command_hook},
+    // For programs that want to know when another window is selected.
+    {"leave-window-hook", leave_window_hook},
+    // For programs that want to know when another window is selected.
+    {"enter-window-hook", enter_window_hook},
 };
 
 void register_symbols_command_loop()
@@ -96,6 +285,7 @@ void register_symbols_command_loop()
 
 void register_variables_command_loop()
 {
-    top_level = nil;
+    top_level = leave_window_hook = enter_window_hook = nil;
+    disabled_command_hook = symbols.disabled_command_hook;
     define_forwarded_variables(command_loop_variables);
 }

@@ -1,8 +1,64 @@
-// The loop that reads keys and runs commands.
+// The loop that reads keys and runs commands, and what its parts share.
 #pragma once
 
-#include "core/object.hpp"
+#include "console/event.hpp"
+
+struct command_builder;
 
 // Returns only by a throw. Errors are reported and the loop goes on, unless the caller wants them
 // itself.
 Lisp_Object run_command_loop(bool catch_errors);
+
+// ---- Events that were read
+
+struct event_queue {
+    Lisp_Object head, tail;
+
+    void append(Lisp_Object event) { event_chain_append(event, &head, &tail); }
+    void append_chain(Lisp_Object chain) { event_chain_append_chain(chain, &head, &tail); }
+    Lisp_Object pop() { return event_chain_pop(&head, &tail); }
+    void clear()
+    {
+        free_event_chain(head);
+        head = tail = nil;
+    }
+};
+extern event_queue deferred_event_queue; // to be read again: they came while something else waited
+extern event_queue current_command_keys; // copies of those that the running command was called by
+
+Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
+Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
+Lisp_Object dispatch_event(Lisp_Object event);
+Lisp_Object discard_input();
+
+// ---- Variables
+
+extern int echo_keystrokes;
+extern Lisp_Object help_char, help_form, prefix_help_command, this_command, last_command;
+extern Lisp_Object unread_command_events, unread_command_event;
+extern Lisp_Object retry_undefined_key_binding_unshifted;
+extern Lisp_Object pre_idle_hook;
+void run_pre_idle_hook_when_idle();
+
+// VARIABLE keeps one event record, which is overwritten; COMPLAINT is the error when somebody gave
+// it back.
+void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
+
+// ---- Keyboard macros (keyboard_macro.cpp)
+
+extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
+void kbd_macro_record_event(Lisp_Object event);
+void kbd_macro_commit(console* c); // what was recorded belongs to completed commands
+void kbd_macro_next_event(Lisp_Object event);
+Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count);
+
+// ---- Parts of start-up steps
+
+void create_timeout_lists();
+void define_timeout_primitives();
+void define_key_sequence_primitives();
+void define_key_sequence_variables();
+void define_focus_symbols();
+void define_dispatch_primitives();
+void define_dispatch_variables();
+void define_waiting_primitives();

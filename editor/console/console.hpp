@@ -49,3 +49,4 @@ void set_console_last_nonminibuf_frame(console* c, Lisp_Object frame);
 Lisp_Object cdfw_console(Lisp_Object object); // of a console, device, frame or window; else nil
 Lisp_Object find_console(Lisp_Object connection, Lisp_Object type); // nil: none
 Lisp_Object select_console(Lisp_Object console);
+int console_input_descriptor(const console* c); // -1: the kind has none

@@ -1,7 +1,7 @@
 // What the editor is told by its user, its subprocesses, its timers and itself.
 #pragma once
 
-#include "core/object.hpp"
+#include "core/define.hpp"
 
 struct console;
 struct window;
@@ -131,3 +131,20 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
 
 // The name of the type of its own record, for descriptions; null: not known.
 extern const char* (*magic_event_type_name)(const event* e);
+
+// ---- What the modules of events share
+
+struct event_symbols {
+    symbol_global eventp{"eventp"}, event_live_p{"event-live-p"},
+        key_press_event_p{"key-press-event-p"}, button_event_p{"button-event-p"},
+        mouse_event_p{"mouse-event-p"}, process_event_p{"process-event-p"}, key_press{"key-press"},
+        button_press{"button-press"}, button_release{"button-release"}, misc_user{"misc-user"},
+        ascii_character{"ascii-character"};
+    symbol_global backspace{"backspace"}, tab{"tab"}, linefeed{"linefeed"}, return_{"return"},
+        escape{"escape"}, space{"space"}, delete_{"delete"};
+};
+extern constinit event_symbols event_symbol;
+
+void define_event_key_primitives();
+void define_event_key_variables();
+void define_event_accessors();

@@ -4,6 +4,8 @@
 
 #include "core/services.hpp"
 
+#include <sys/select.h>
+
 struct console;
 struct event;
 struct process;
@@ -22,6 +24,7 @@ struct event_source_ops {
 };
 
 extern event_source_ops* current_event_source;
+event_source_ops& event_source_or_error(const char* batch_text);
 
 // event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,
 // unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in core/services.hpp.
@@ -45,10 +48,6 @@ int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 
 // ---- Events that are to be read later (next_event.cpp)
 
-extern Lisp_Object deferred_event_queue;
-void command_queue_append(Lisp_Object event);
-void command_queue_append_chain(Lisp_Object chain);
-bool command_queue_has_command_event();
 Lisp_Object queue_magic_eval_event(void (*function)(Lisp_Object), Lisp_Object object);
 Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 bool user_input_pending(); // there, or among the events that Lisp or a wait has put back
@@ -70,17 +69,10 @@ void wait_until_condition(bool (*predicate)(void* argument), void* argument);
 
 // ---- What both sources read (descriptor_input.cpp)
 
-struct descriptor_set {
-    uint32_t words[5];
-
-    bool has(int descriptor) const { return words[descriptor / 32] >> (descriptor % 32) & 1; }
-    void add(int descriptor) { words[descriptor / 32] |= 1U << (descriptor % 32); }
-    void remove(int descriptor) { words[descriptor / 32] &= ~(1U << (descriptor % 32)); }
-};
 extern struct input_descriptor_masks {
-    descriptor_set mask_all_input;  // with the signal-event pipe
-    descriptor_set mask_non_signal; // without it
-    descriptor_set mask_console, mask_process;
+    fd_set mask_all_input;  // with the signal-event pipe
+    fd_set mask_non_signal; // without it
+    fd_set mask_console, mask_process;
 } input_descriptor_masks;
 
 void empty_signal_event_pipe();
@@ -88,6 +80,6 @@ int fd_masks_add_console(console* c); // these return the descriptor
 int fd_masks_remove_console(console* c);
 int fd_masks_add_process(process* p);
 int fd_masks_remove_process(process* p);
-int select_input_descriptors(descriptor_set mask); // how many can be read now
+int select_input_descriptors(fd_set mask); // how many can be read now
 // False at the end of the input; the console is then deleted by the command loop.
 bool read_key_event_from_fd(event* e, console* c, int descriptor);

@@ -4,7 +4,6 @@
 #include "core/services.hpp"
 #include "core/symbols.hpp"
 
-void reset_auto_save_keystroke_count() {}
 
 device* resolve_device_arg(Lisp_Object object)
 {

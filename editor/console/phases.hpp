@@ -11,3 +11,13 @@ void register_variables_command_loop();
 void register_symbols_keymap();
 void register_variables_keymap();
 void keymap_create_global_maps();
+void register_symbols_event();
+void register_symbols_event_stream();
+void register_symbols_kbd_macro();
+void register_variables_event();
+void register_variables_event_stream();
+void register_variables_kbd_macro();
+void register_late_variables_event_stream();
+void signal_event_pipe_create(); // at every start
+void tty_event_source_install(); // at every start, unless a window system's is
+void kbd_macro_init();           // at every start

@@ -316,6 +316,7 @@ struct array_statistics {
 };
 static array_statistics vectors, bit_vectors;
 static string_statistics strings;
+static block_counts events;
 
 static void sweep_vectors()
 {
@@ -387,6 +388,7 @@ static void sweep_everything()
     sweep_records(symbol_blocks, nothing);
     sweep_records(extent_blocks, nothing);
     sweep_records(marker_blocks, unlink_marker);
+    events = sweep_event_records();
 }
 
 // ---- A collection
@@ -479,6 +481,7 @@ static Lisp_Object storage_statistics()
         push_statistic(&list, name, blocks.live_count);
     };
     push_blocks("extent", extent_blocks, 2048);
+    push_blocks("event", events, 1976);
     push_blocks("marker", marker_blocks, 2044);
     push_blocks("float", float_blocks, 2044);
     push_statistic(&list, "string-header-storage", string_blocks.block_count * 2044);

@@ -1,0 +1,333 @@
+// Acting on events: keys call commands, everything else is done at once.
+
+#include "console/command_builder.hpp"
+#include "console/command_loop.hpp"
+#include "console/console.hpp"
+#include "console/event_source.hpp"
+#include "console/keymap.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/equality.hpp"
+#include "core/errors.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/symbols.hpp"
+#include "display/frame.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "system/process.hpp"
+#include "text/buffer.hpp"
+#include "text/changes.hpp"
+#include "text/excursions.hpp"
+#include "text/undo.hpp"
+
+#include <cerrno>
+
+using event_type_code::empty;
+using event_type_code::key_press;
+using event_type_code::button_press;
+using event_type_code::button_release;
+using event_type_code::pointer_motion;
+using event_type_code::timeout;
+using event_type_code::magic;
+using event_type_code::magic_eval;
+using event_type_code::misc_user;
+
+Lisp_Object this_command, last_command;
+Lisp_Object command_start_buffer;
+int command_start_point;
+static Lisp_Object pre_command_hook, post_command_hook;
+static Lisp_Object last_command_event, last_command_char, current_mouse_event;
+
+static constinit struct {
+    symbol_global pre_command_hook{"pre-command-hook"}, post_command_hook{"post-command-hook"},
+        command_execute{"command-execute"}, call_interactively{"call-interactively"},
+        mouse_motion_handler{"mouse-motion-handler"},
+        make_point_visible{"auto-show-make-point-visible"}, lambda{"lambda"}, exit{"exit"},
+        run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"};
+} symbols;
+
+// ---- Events that are no commands
+
+static void read_process_output(process* p)
+{
+    int count;
+    do
+        count = process_read_output(p);
+    while (count > 0);
+    if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
+        // It was all that there is now.
+    } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
+        // Its status comes with the signal of its end. The descriptor would be readable until then.
+        unwatch_process_output(p);
+        note_process_change();
+    } else if (p->status == symbols.run) {
+        set_process_status(p, symbols.exit, 256, false);
+        close_process_channels(p);
+    }
+    notify_process_status_changes();
+}
+
+void handle_internal_event(Lisp_Object event)
+{
+    struct event* e = as_event(event);
+    if (object_is_dead(e->channel))
+        return;
+    switch (e->type_code) {
+    case empty:
+        break;
+    case pointer_motion:
+        if (Lisp_Object f = symbol_value_or_nil(symbols.mouse_motion_handler); f != nil)
+            call_lisp_1(f, event);
+        break;
+    case event_type_code::process:
+        read_process_output(as<process>(e->process.process));
+        break;
+    case timeout:
+        if (e->timeout.function != nil)
+            call_lisp_1(e->timeout.function, e->timeout.object);
+        break;
+    case magic:
+        backend_magic_event(e);
+        break;
+    case magic_eval: {
+        auto address = uintptr_t(e->magic_eval.function);
+        reinterpret_cast<void (*)(Lisp_Object)>(address)(e->magic_eval.object);
+        break;
+    }
+    case event_type_code::eval:
+        call_lisp_1(e->eval.function, e->eval.object);
+        break;
+    default:
+        lisp_assert(!"an event that is no command");
+    }
+}
+
+// ---- Running a command
+
+static void before_command()
+{
+    command_start_point = current_buffer_record->point_char;
+    command_start_buffer = current_buffer();
+    run_hook_disabling_on_error("Error in `pre-command-hook' (setting hook to nil)",
+                                symbols.pre_command_hook, true);
+}
+
+// The region stays highlighted after commands that ask for it, and while the minibuffer is used.
+static void update_region()
+{
+    Lisp_Object w = selected_window_or_nil();
+    bool elsewhere = is_window(w) && as<window>(w)->is_minibuffer() &&
+                     region_buffer_if_active() != as<window>(w)->shown_buffer;
+    if (zquill_region_stays || elsewhere)
+        region_update_if_active();
+    else
+        region_deactivate_if_active();
+}
+
+static void after_command()
+{
+    update_region();
+    run_hook_disabling_on_error("Error in `post-command-hook' (setting hook to nil)",
+                                symbols.post_command_hook, true);
+    if (follow_function_indirection(symbols.make_point_visible, false) != unbound_marker)
+        call_lisp_0(symbols.make_point_visible);
+}
+
+static void forget_forced_window_start()
+{
+    Lisp_Object object = selected_window_or_nil();
+    if (!is_window(object) || !as<window>(object)->flags.force_start)
+        return;
+    window* w = as<window>(object);
+    w->flags.force_start = false;
+    if (is<buffer>(w->shown_buffer))
+        reset_buffer_change_record(as<buffer>(w->shown_buffer));
+}
+
+static void run_command_for_event(command_builder* builder, Lisp_Object event)
+{
+    const struct event* e = as_event(event);
+    Lisp_Object console_object = builder->console;
+    gc_protect guard(event, console_object);
+    console* c = as<console>(console_object);
+    forget_key_sequence(builder);
+    current_mouse_event = e->type_code == key_press ? nil : copy_event(event);
+    keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
+    last_command_char = event_to_character(last_command_event, nil, nil, nil);
+    int committed = c->kbd_macro_committed;
+    zquill_region_stays = false;
+    forget_forced_window_start();
+    before_command();
+    if (e->type_code == misc_user)
+        call_lisp_1(e->misc_user.function, e->misc_user.object);
+    else
+        call_lisp_1(symbols.command_execute, this_command);
+    after_command();
+    if (!c->live())
+        return;
+    if (c->prefix_arg == nil) {
+        last_command = this_command;
+        reset_command_builder(c, false);
+    } else {
+        // The keys of the argument and those of the command it is for are one sequence to the user.
+        echo_keys_after_pause(builder);
+        if (c->defining_kbd_macro != nil)
+            c->kbd_macro_committed = committed;
+    }
+}
+
+// ---- Keys
+
+// A mouse button that is only bound for its release may be pressed.
+static bool drop_press_of_bound_release(command_builder* builder)
+{
+    Lisp_Object last = builder->last_event;
+    if (as_event(last)->type_code != button_press)
+        return false;
+    as_event(last)->type_code = button_release;
+    bool is_bound = lookup_builder_sequence(builder, false) != nil;
+    as_event(last)->type_code = button_press;
+    if (!is_bound)
+        return false;
+    Lisp_Object before = event_chain_previous(builder->key_events, last);
+    if (before == nil) {
+        forget_key_sequence(builder);
+    } else {
+        as_event(before)->next = nil;
+        builder->last_event = before;
+        for (Lisp_Object* start : {&builder->function_key_start, &builder->key_translation_start,
+                                   &builder->translation_restart_event})
+            if (*start == last)
+                *start = nil;
+        deallocate_event(last);
+    }
+    if (keys_may_be_echoed())
+        show_echo_text(builder);
+    return true;
+}
+
+static void reject_key_sequence(command_builder* builder)
+{
+    console* c = as<console>(builder->console);
+    if (builder->last_event == nil) { // translated to nothing
+        reset_command_builder(c, true);
+        return;
+    }
+    if (drop_press_of_bound_release(builder))
+        return;
+    c->defining_kbd_macro = c->prefix_arg = nil;
+    if (as_event(builder->last_event)->type_code == button_release) {
+        reset_command_builder(c, true);
+        return;
+    }
+    Lisp_Object keys = take_key_sequence(builder);
+    gc_protect guard(keys);
+    this_command = nil;
+    before_command();
+    signal_condition_noreturn(symbols.undefined_keystroke_sequence, list_of_one(keys));
+}
+
+static void dispatch_key(command_builder* builder, Lisp_Object event)
+{
+    Lisp_Object found = command_builder_add_event(builder, event, true);
+    if (is<keymap>(found))
+        return;
+    if (found == nil) {
+        reject_key_sequence(builder);
+        return;
+    }
+    this_command = found;
+    undo_boundary_before_command(builder, found);
+    if (builder->last_event != nil && equal(event, builder->last_event) == nil)
+        event = copy_event(builder->last_event);
+    run_command_for_event(builder, event);
+}
+
+// ---- Menus
+
+static Lisp_Object command_of_choice(const event* e)
+{
+    Lisp_Object function = e->misc_user.function, object = e->misc_user.object;
+    if (function == symbols.call_interactively && is_symbol(object))
+        return object;
+    if (function == shared.eval)
+        return prepend_two(symbols.lambda, nil, object);
+    return is_symbol(function) ? function : nil;
+}
+
+static void dispatch_choice(command_builder* builder, Lisp_Object event)
+{
+    this_command = command_of_choice(as_event(event));
+    builder->undo_countdown = 0;
+    if (as<console>(builder->console)->prefix_arg == nil && executing_kbd_macro == nil &&
+        !minibuffer_is_selected())
+        undo_boundary();
+    run_command_for_event(builder, event);
+}
+
+// (dispatch-event EVENT)
+// Act on EVENT as the command loop does: a key that completes a sequence runs its command, other
+// events are carried out.
+Lisp_Object dispatch_event(Lisp_Object event)
+{
+    ensure_live_event(event);
+    if (object_is_dead(as_event(event)->channel))
+        return nil;
+    Lisp_Object c = event_console_or_default(event);
+    if (c != selected_console_value)
+        select_console(c);
+    auto* builder = as<command_builder>(as<console>(c)->command_builder);
+    switch (as_event(event)->type_code) {
+    case key_press:
+    case button_press:
+    case button_release:
+        dispatch_key(builder, event);
+        break;
+    case misc_user:
+        dispatch_choice(builder, event);
+        break;
+    default:
+        handle_internal_event(event);
+    }
+    return nil;
+}
+
+// ---- Start-up
+
+constinit primitive dispatch_primitives[] = {
+    {"dispatch-event", dispatch_event},
+};
+
+constinit forwarded_variable dispatch_variables[] = {
+    // Functions to call before every command.
+    {"pre-command-hook", pre_command_hook},
+    // Functions to call after every command.
+    {"post-command-hook", post_command_hook},
+    // The last event that called a command. Its record is used again for the next one.
+    {"last-command-event", last_command_event},
+    // The character of `last-command-event', or nil.
+    {"last-command-char", last_command_char},
+    // The event of the mouse or of a menu that called the running command, or nil.
+    {"current-mouse-event", current_mouse_event},
+    // The command that ran before this one. A command may look whether it goes on with the same
+    // work.
+    {"last-command", last_command},
+    // The running command. It may set this to what the next one shall see in `last-command'.
+    {"this-command", this_command},
+};
+
+void define_dispatch_primitives()
+{
+    define_symbol_globals(symbols);
+    define_error_symbol(symbols.undefined_keystroke_sequence, "Undefined keystroke sequence",
+                        errors.error);
+    define_primitives(dispatch_primitives);
+}
+
+void define_dispatch_variables()
+{
+    pre_command_hook = post_command_hook = last_command_event = last_command_char =
+        current_mouse_event = last_command = this_command = command_start_buffer = nil;
+    register_static_root(&command_start_buffer);
+    define_forwarded_variables(dispatch_variables);
+}

@@ -1,0 +1,197 @@
+// Waiting for time to pass, for the output of processes, or for a condition. Meanwhile everything
+// but the user is served; what the user types stays for the command loop.
+
+#include "console/command_loop.hpp"
+#include "console/event_source.hpp"
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "display/redisplay.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "system/process.hpp"
+#include "text/buffer.hpp"
+
+using event_type_code::magic_eval;
+
+static bool nested_wait_flag;
+
+static Lisp_Object disable_timeout_unwind(Lisp_Object id)
+{
+    nested_wait_flag = false;
+    if (id != nil)
+        cancel_timeout(unbox_int(id), false);
+    return nil;
+}
+
+// The quit character is a quit here, not input.
+static void read_event(Lisp_Object event)
+{
+    quit_check();
+    next_event_from_source(event, false);
+}
+
+static void leave_for_later(Lisp_Object event)
+{
+    if (quit_flag == nil)
+        deferred_event_queue.append(copy_event(event));
+}
+
+static bool is_left_for_later(const event* e)
+{
+    return command_event_type_p(e) || e->type_code == event_type_code::eval ||
+           e->type_code == magic_eval;
+}
+
+static bool command_event_is_queued()
+{
+    for (Lisp_Object e = deferred_event_queue.head; e != nil; e = as_event(e)->next)
+        if (command_event_type_p(as_event(e)))
+            return true;
+    return false;
+}
+
+static void redisplay_when_idle(Lisp_Object nodisplay)
+{
+    if (nodisplay != nil || user_input_pending())
+        return;
+    if (!backend_input_pending(false))
+        run_pre_idle_hook_when_idle();
+    run_redisplay();
+}
+
+// (sit-for SECONDS &optional NODISPLAY)
+// Redisplay, then wait SECONDS seconds or until the user types something. SECONDS may be a float.
+// Return t if the time passed, nil if there is input. With NODISPLAY, don't redisplay.
+Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
+{
+    int64_t wait = timeout_milliseconds(seconds, true);
+    if (unread_command_events != nil || unread_command_event != nil || command_event_is_queued() ||
+        noninteractive || executing_kbd_macro != nil)
+        return nil;
+    if (nested_wait_flag) {
+        redisplay_when_idle(nodisplay);
+        return nil;
+    }
+    Lisp_Object event = make_event();
+    gc_protect guard(event);
+    int depth = binding_depth();
+    int id = schedule_timeout(wait, 0, nil, nil, false);
+    push_unwind_handler(disable_timeout_unwind, box_int(id));
+    nested_wait_flag = true;
+    Lisp_Object result;
+    for (;;) {
+        redisplay_when_idle(nodisplay);
+        if (!timeout_pending_p(id, false)) {
+            result = t;
+            break;
+        }
+        read_event(event);
+        if (command_event_type_p(as_event(event))) {
+            quit_check();
+            result = nil;
+            break;
+        }
+        if (as_event(event)->type_code == event_type_code::eval)
+            leave_for_later(event);
+        else
+            handle_internal_event(event);
+    }
+    unwind_to_depth(depth);
+    if (result == nil)
+        deferred_event_queue.append(event);
+    else
+        deallocate_event(event);
+    return result;
+}
+
+// (sleep-for SECONDS)
+// Wait SECONDS seconds, whatever the user types. SECONDS may be a float.
+static Lisp_Object sleep_for(Lisp_Object seconds)
+{
+    int64_t wait = timeout_milliseconds(seconds, true);
+    Lisp_Object event = make_event();
+    gc_protect guard(event);
+    int depth = binding_depth();
+    int id = schedule_timeout(wait, 0, nil, nil, false);
+    push_unwind_handler(disable_timeout_unwind, box_int(id));
+    nested_wait_flag = true;
+    while (timeout_pending_p(id, false)) {
+        read_event(event);
+        if (is_left_for_later(as_event(event)))
+            leave_for_later(event);
+        else
+            handle_internal_event(event);
+    }
+    unwind_to_depth(depth);
+    return deallocate_event(event);
+}
+
+// (accept-process-output &optional PROCESS TIMEOUT-SECS TIMEOUT-MSECS)
+// Wait until there is output of PROCESS, or of any process when that is nil, and let its filter or
+// buffer have it. With a time, wait no longer than that; with neither that nor PROCESS, don't wait.
+// Return t if there was output.
+static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object seconds,
+                                         Lisp_Object milliseconds)
+{
+    if (process != nil && !is<struct process>(process))
+        signal_wrong_type(intern_zstring("processp"), process);
+    int64_t wait = seconds == nil ? 0 : timeout_milliseconds(seconds, true);
+    if (milliseconds != nil) {
+        check_natnum(milliseconds);
+        wait += unbox_int(milliseconds);
+    }
+    Lisp_Object buffer = current_buffer(), event = make_event();
+    gc_protect guard(buffer, event, process);
+    int depth = binding_depth();
+    Lisp_Object id = wait == 0 ? nil : box_int(schedule_timeout(wait, 0, nil, nil, false));
+    push_unwind_handler(disable_timeout_unwind, id);
+    nested_wait_flag = true;
+    Lisp_Object result = nil;
+    while (result == nil) {
+        if (id != nil ? !timeout_pending_p(unbox_int(id), false)
+                      : process == nil && !backend_input_pending(false))
+            break;
+        read_event(event);
+        const struct event* e = as_event(event);
+        if (is_left_for_later(e)) {
+            leave_for_later(event);
+            continue;
+        }
+        if (e->type_code == event_type_code::process &&
+            (process == nil || e->process.process == process))
+            result = t;
+        handle_internal_event(event);
+    }
+    unwind_to_depth(depth);
+    deallocate_event(event);
+    set_buffer_if_live(buffer);
+    return result;
+}
+
+void wait_until_condition(bool (*predicate)(void* argument), void* argument)
+{
+    Lisp_Object event = make_event();
+    gc_protect guard(event);
+    while (!predicate(argument)) {
+        read_event(event);
+        if (is_left_for_later(as_event(event)))
+            leave_for_later(event);
+        else
+            handle_internal_event(event);
+    }
+    deallocate_event(event);
+}
+
+constinit primitive waiting_primitives[] = {
+    {"sit-for", sit_for, required(1)},
+    {"sleep-for", sleep_for},
+    {"accept-process-output", accept_process_output, required(0)},
+};
+
+void define_waiting_primitives()
+{
+    define_primitives(waiting_primitives);
+}

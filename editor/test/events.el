@@ -1,0 +1,83 @@
+;; Events: what keys and characters they stand for, what they look like, and what becomes of their records.
+
+(defun key (character &rest more) (apply 'character-to-event character nil nil more))
+(defun parts (event) (list (event-key event) (event-modifiers event)))
+
+(check "bytes are keys"
+       '((return nil) (tab nil) (linefeed nil) (escape nil) (delete nil) (space nil)
+         (?a (control)) (?@ (control)) (?\] (control)) (?a nil) (?A nil) (?a (meta)) (?a (control meta)))
+       (mapcar '(lambda (byte) (parts (key byte)))
+               '(13 9 10 27 127 32 1 0 29 ?a ?A 225 129)))
+
+(check "keys have characters, some only when asked"
+       '(1 nil 225 nil ?a 0 nil 0 13 nil)
+       (list (event-to-character (key 1))
+             (event-to-character (key 225)) (event-to-character (key 225) nil t)
+             (event-to-character (key '(super ?a))) (event-to-character (key '(super ?a)) t)
+             (event-to-character (key 0))
+             (event-to-character (key '(control ?A)))
+             (event-to-character (key '(control space)))
+             (event-to-character (key 13))
+             (event-to-character (key 'f1))))
+
+(check "a property gives function keys their characters"
+       '(nil 233)
+       (let ((character-set-property 'test-set))
+         (put 'eacute 'test-set 233)
+         (list (event-to-character (key 'eacute)) (event-to-character (key 'eacute) nil nil t))))
+
+(check "events are printed"
+       '("#<keypress-event control-meta-X>" "#<keypress-event control-shift-X>" "#<keypress-event f1>"
+         "#<empty-event>" "#<DEALLOCATED-EVENT>")
+       (mapcar 'prin1-to-string
+               (list (key '(control meta ?x)) (key '(control ?X)) (key 'f1) (make-event)
+                     (let ((event (make-event))) (deallocate-event event) event))))
+
+(check "modifiers come in order"
+       '(control meta super hyper alt shift)
+       (event-modifiers (key '(shift alt hyper super meta control f1))))
+
+(check "what an event holds"
+       '(key return modifiers (meta) timestamp 0)
+       (cdr (cdr (event-properties (key '(meta return))))))
+
+(check "equal keys are equal events"
+       '(t nil nil found)
+       (let ((table (make-hashtable 5 'equal)))
+         (puthash (key 'f1) 'found table)
+         (list (equal (key ?a) (key ?a)) (equal (key ?a) (key ?b)) (equal (key ?a) (key '(meta ?a)))
+               (gethash (key 'f1) table))))
+
+(check "a copy takes the contents, not the record"
+       '(t nil ?b)
+       (let* ((event (key ?a)) (same (copy-event event)) (other (copy-event (key ?b) event)))
+         (list (eq other event) (eq same event) (event-key event))))
+
+(check "events given back are refused"
+       '((t nil) (error "this event is already deallocated!")
+         (wrong-type-argument event-live-p) (wrong-type-argument event-live-p)
+         (wrong-type-argument eventp) (error "copy-event called with `eq' events"))
+       (let ((event (make-event)))
+         (deallocate-event event)
+         (cons (list (eventp event) (event-live-p event))
+               (mapcar '(lambda (form)
+                          (condition-case failure (eval form) (error (list (car failure) (nth 1 failure)))))
+                       (list (list 'deallocate-event event) (list 'event-key event)
+                             (list 'copy-event event) '(event-type 5)
+                             '(let ((event (make-event))) (copy-event event event)))))))
+
+(check "the wrong type of event is refused"
+       '(key-press-event-p button-event-p mouse-event-p mouse-event-p process-event-p
+         timeout-or-eval-event-p key-or-mouse-event-p)
+       (mapcar '(lambda (function)
+                  (condition-case failure (funcall function (make-event))
+                    (wrong-type-argument (nth 1 failure))))
+               '(event-key event-button event-x-pixel event-window event-process event-function
+                 event-modifiers)))
+
+(check "records of events are swept"
+       t
+       (let ((count (many 20000)) used)
+         (while (> count 0) (make-event) (setq count (1- count)))
+         (setq used (plist-get (nth 5 (garbage-collect)) 'events-used))
+         (and used (< used 200))))
