@@ -37,7 +37,6 @@ bool is_selected_on_device(window* w); // of the selected frame of its device
 bool is_inactive_minibuffer(window* w);
 bool minibuffers_are_synchronized(buffer* b); // inactive ones show their text too
 bool echo_area_shows_text();
-bool echo_area_shows_text();
 int window_middle_pixel(window* w); // of its text area
 // The line there. Of MOTION_LINES: as if the window began at START; else START and POINT do not
 // matter.
