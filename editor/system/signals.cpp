@@ -155,10 +155,13 @@ static Lisp_Object clear_input_wait_flag(Lisp_Object)
 
 static void run_due_async_timeout()
 {
-    if (!async_timer_queue)
-        return; // it was cancelled after the alarm
-    int id = timer_queue_pop(&async_timer_queue);
+    timeval left;
+    bool is_due = timer_queue_time_left(async_timer_queue, &left) && !timerisset(&left);
+    int id =
+        is_due ? timer_queue_pop(&async_timer_queue) : 0; // else it was cancelled after the alarm
     rearm_async_timer();
+    if (!is_due)
+        return;
     int depth = binding_depth();
     if (alarm_during_input_wait) {
         alarm_during_input_wait = 0;
