@@ -14,3 +14,7 @@ int in_display;
     return false;
 }
 
+
+// No syntactic context, until there is one.
+[[gnu::weak]] void adjust_syntax_cache_after_change(buffer*, int, int, int) {}
+[[gnu::weak]] void reset_syntax_cache_for_buffer(buffer*) {}
