@@ -3,6 +3,7 @@
 
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
+#include "core/symbols.hpp"
 #include "display/frame.hpp"
 #include "display/phases.hpp"
 #include "display/redisplay.hpp"
@@ -454,7 +455,8 @@ void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
         call_lisp_1(temp_buffer_show_function, buffer);
         return;
     }
-    if (selected_frame() == nil)
+    // Without frames, or before the Lisp library is loaded, there is no way to show it.
+    if (selected_frame() == nil || fboundp(symbols.display_buffer) == nil)
         return;
     Lisp_Object window = call_lisp_3(symbols.display_buffer, buffer, nil, same_frame);
     ::window* w = resolve_window_or_selected(window);
