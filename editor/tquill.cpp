@@ -52,6 +52,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_file_lock,
     register_symbols_floats,
     register_symbols_fns,
+    register_symbols_font_lock,
     register_symbols_frame,
     register_symbols_general,
     register_symbols_glyphs,

@@ -429,8 +429,10 @@ static bool validate_face_name(Lisp_Object, Lisp_Object value, errb_mode errb)
     return false;
 }
 
-static bool validate_face_data(Lisp_Object data, errb_mode errb)
+// WHOLE is (face name NAME).
+static bool validate_face_structure(Lisp_Object whole, errb_mode errb)
 {
+    Lisp_Object data = cdr(whole);
     if (data == nil) {
         signal_error_formatted_per_behavior(shared.face, errb, "No face name given");
         return false;
@@ -474,7 +476,7 @@ void register_symbols_faces()
 
 void register_structure_types_faces()
 {
-    structure_type* type = register_structure_type(shared.face, validate_face_data, instantiate_face);
+    structure_type* type = register_structure_type(shared.face, validate_face_structure, instantiate_face);
     register_structure_keyword(type, shared.name, validate_face_name);
 }
 

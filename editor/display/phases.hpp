@@ -2,6 +2,7 @@
 #pragma once
 
 void register_symbols_faces();
+void register_symbols_font_lock();
 void register_symbols_glyphs();
 void register_symbols_objects();
 void register_symbols_specifier();
