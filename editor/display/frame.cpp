@@ -97,8 +97,9 @@ bool display_object_is_dead(Lisp_Object x)
 
 static Lisp_Object selected_device()
 {
-    return is<console>(selected_console_value) ? as<console>(selected_console_value)->selected_device
-                                               : nil;
+    return is<console>(selected_console_value)
+               ? as<console>(selected_console_value)->selected_device
+               : nil;
 }
 
 Lisp_Object selected_frame()
