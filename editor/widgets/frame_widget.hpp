@@ -1,0 +1,77 @@
+// The widgets that a frame consists of: a shell, the window manager's side; in it the manager,
+// which lets the frame code lay out what it holds; and in that the frame widget, where text is
+// drawn.
+#pragma once
+
+#include "x11/x_headers.hpp"
+
+struct frame;
+
+// ---- QuillFrame
+
+enum scrollbar_placement : unsigned char {
+    placement_bottom_right,
+    placement_on_top = 1, // bits
+    placement_on_left = 2,
+};
+
+// Every field is a resource; see the table in frame_widget.cpp. Sizes of -1 were not given.
+struct frame_widget_part {
+    ::frame* frame;
+    String geometry;
+    Boolean iconic, minibuffer, unsplittable;
+    int internal_border_width;
+    int scrollbar_width, scrollbar_height;
+    int toolbar_sizes[4]; // top, bottom, left, right
+    Pixel top_toolbar_shadow_pixel, bottom_toolbar_shadow_pixel, background_toolbar_pixel;
+    Pixmap top_toolbar_shadow_pixmap, bottom_toolbar_shadow_pixmap;
+    Dimension toolbar_shadow_thickness;
+    unsigned char scrollbar_placement;
+    int interline;
+    XFontStruct* font;
+    Pixel foreground_pixel, cursor_pixel;
+    Boolean bar_cursor, visual_bell;
+    int bell_volume;
+    Boolean menubar, initially_unmapped, use_backing_store;
+    Dimension preferred_width, preferred_height;
+};
+
+struct frame_widget {
+    CorePart core;
+    XmPrimitivePart primitive;
+    frame_widget_part quill;
+};
+extern WidgetClass frame_widget_class;
+inline frame_widget_part& frame_part(Widget w)
+{
+    return reinterpret_cast<frame_widget*>(w)->quill;
+}
+
+void frame_widget_update_size_increments(Widget w); // when the default face has changed
+void frame_widget_set_char_size(Widget w, int columns, int rows);
+
+// ---- TopLevelQuillShell, TransientQuillShell
+
+// The frame's size in characters, by which the window manager lets it grow and shrink.
+struct editor_shell_part {
+    int width_cells, height_cells, min_width_cells, min_height_cells;
+};
+extern WidgetClass top_level_quill_shell_class, transient_quill_shell_class;
+
+void shell_set_initial_state(Widget shell, bool iconic);
+void shell_update_size_hints(Widget shell); // after the menubar has changed
+
+// ---- QuillManager
+
+// Its "resizeCallback" gets its size, its "queryGeometryCallback" the size that is proposed for it
+// where MASK has CWWidth and CWHeight, and puts there the one that it wants.
+struct manager_resize_data {
+    Dimension width, height;
+};
+struct manager_query_data {
+    Dimension width, height;
+    int mask;
+};
+extern WidgetClass quill_manager_class;
+
+void manager_change_size(Widget manager, Dimension width, Dimension height); // 0: as it is

@@ -1,0 +1,44 @@
+// What the widget library makes of the editor's own menu and scroll-bar widgets, and small things
+// that both of its back ends need.
+#pragma once
+
+#include "widgets/widget_library.hpp"
+
+struct wlib_creation {
+    const char* type_name;
+    Widget (*create)(wlib_instance* instance);
+};
+extern const wlib_creation xzw_creation_table[4];
+
+bool wlib_is_xzw_widget(Widget widget);
+void xzw_update_one_widget(wlib_instance* instance, Widget widget, wlib_value* item, bool deep);
+void xzw_popup_menu(Widget widget, XEvent* event);
+void xzw_destroy_instance(wlib_instance* instance);
+
+// The call data of a scrollbar's pre-activate callback.
+enum class wlib_scroll_action : int {
+    line_back,
+    line_forward,
+    page_back,
+    page_forward,
+    drag,
+    changed, // also the end of a drag
+    to_start,
+    to_end,
+};
+struct wlib_scroll_event {
+    wlib_scroll_action action;
+    int position;
+    Time time;
+};
+
+// ---- Widget trees
+
+// On every descendant, children after their own descendants.
+void wlib_apply_to_descendants(Widget widget, void (*function)(Widget widget, XtPointer argument),
+                               XtPointer argument);
+// On children before their descendants, until one result is not 0.
+int wlib_apply_until(Widget widget, int (*function)(Widget widget, XtPointer argument),
+                     XtPointer argument);
+Widget* wlib_composite_children(Widget widget, unsigned* count); // to be freed
+bool wlib_widget_being_destroyed(Widget widget);

@@ -1,0 +1,8 @@
+// Colours and fonts of an X display.
+#pragma once
+
+#include "x11/x_records.hpp"
+
+// The nearest one that there is when the map of colours is full. False: none.
+bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color);
+void intern_xlfd_property_atoms(device* d); // when a display is opened

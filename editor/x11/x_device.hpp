@@ -1,0 +1,34 @@
+// The connection to an X display, and its errors.
+#pragma once
+
+#include "x11/x_records.hpp"
+
+extern console_type_ops x_console_ops;
+extern Lisp_Object default_x_device;    // the one opened first, or nil
+extern Lisp_Object x_initial_argv_list; // arguments for the toolkit; it takes away what it knows
+extern Lisp_Object x_quill_application_class;
+
+// The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code
+// copies specifiers into these resources. Each stops while the other is at it.
+extern int frame_resource_setting_depth, frame_specifier_change_depth;
+
+device* x_device_from_display(Display* display); // ends the program for one that is not ours
+device* resolve_x_device(Lisp_Object device);    // nil: the selected one
+Display* resolve_x_display(Lisp_Object device);
+const char* x_application_class();
+template <class Function> void for_each_x_device(Function function)
+{
+    for_each_device([&](device* d) {
+        if (is_x_device(d))
+            function(d);
+    });
+}
+
+// Protocol errors between begin and end are kept instead of reported. Captures do not nest.
+void x_begin_error_capture(Display* display);
+bool x_end_error_capture(Display* display); // true: there was one
+// Signals the captured error, if there was one. True: it was signalled, and a handler let it go on.
+bool x_raise_captured_error(Display* display, bool resumable);
+
+int x_protocol_error_handler(Display* display, XErrorEvent* error);
+int x_connection_lost_handler(Display* display);

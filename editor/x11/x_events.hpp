@@ -1,0 +1,32 @@
+// Events of the X server and what the editor makes of them, and the state of keyboards.
+#pragma once
+
+#include "console/event.hpp"
+#include "x11/x_records.hpp"
+
+extern XtAppContext x_application_context; // every display is opened in it
+
+// ---- The event source (xt_event_source.cpp)
+
+void x_widget_event_handler(Widget widget, XtPointer closure, XEvent* event, Boolean* go_on);
+void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
+
+// ---- Conversion (x_events.cpp)
+
+bool x_event_to_editor_event(XEvent* from, event* to); // false: nothing for the editor
+// A magic event keeps of its X event what acting on it needs.
+void keep_x_event(const XEvent& from, event* to);
+XEvent kept_x_event(const event* e);
+const char* x_event_type_name(int type);
+
+// ---- Keys (x_keys.cpp)
+
+// A character, the symbol of a key, or nil. SIMPLE: nil for keys that have no character.
+Lisp_Object x_keysym_to_lisp(XKeyEvent* event, bool simple);
+bool x_is_modifier_key(const device* d, KeyCode key);
+KeySym x_keysym_of_key(const device* d, KeyCode key, int column);
+void x_load_keyboard_mapping(device* d);
+void x_rebuild_modifier_masks(device* d);
+void x_free_keyboard_mapping(device* d);
+void x_mapping_action(Widget widget, XEvent* event, String* parameters, Cardinal* count);
+void x_sticky_modifier_step(XEvent* event, device* d); // may add modifiers to the event

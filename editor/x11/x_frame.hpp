@@ -1,0 +1,36 @@
+// The windows of frames on an X display.
+#pragma once
+
+#include "x11/x_records.hpp"
+
+frame* resolve_x_frame(Lisp_Object frame); // nil: the selected one
+// Null: of no frame on the device.
+frame* x_frame_of_window(const device* d, Window window);     // where text is drawn
+frame* x_frame_of_any_window(const device* d, Window window); // or one of those around it
+frame* x_frame_of_widget(const device* d, Widget widget);     // or of one that it is in
+
+// For the frame widget.
+void x_shell_set_iconic(Widget shell, bool iconic);
+void x_shell_set_size_increments(Widget shell, int width, int height);
+void x_shell_set_size_in_cells(Widget shell, int columns, int rows);
+
+// ---- Properties (x_frame_properties.cpp)
+
+extern Lisp_Object default_x_frame_plist;
+Lisp_Object x_window_id(Lisp_Object frame);
+Lisp_Object x_frame_get_property(frame* f, Lisp_Object property);
+bool x_frame_internal_property_p(frame* f, Lisp_Object property);
+Lisp_Object x_frame_list_properties(frame* f);
+void x_frame_set_properties(frame* f, Lisp_Object plist);
+void define_x_frame_properties();
+
+// What a geometry specification such as "80x24-0+0" says.
+struct x_geometry {
+    int flags; // XValue, YValue, WidthValue, HeightValue, XNegative, YNegative
+    int x, y;
+    unsigned width, height;
+
+    bool has_position() const { return flags & (XValue | YValue); }
+    bool has_size() const { return flags & (WidthValue | HeightValue); }
+};
+void x_set_shell_geometry(frame* f, const x_geometry& geometry);

@@ -1,0 +1,141 @@
+// What X adds to the editor's records of devices, frames, colours, fonts and images. Each hangs on
+// its record and lives as long as the thing on the display.
+#pragma once
+
+#include "console/device.hpp"
+#include "core/shared_symbols.hpp"
+#include "display/color_font.hpp"
+#include "display/frame.hpp"
+#include "display/image.hpp"
+
+#include "x11/x_headers.hpp"
+
+struct gc_cache;
+
+// ---- Devices
+
+struct x_selection_atoms {
+    Atom CLIPBOARD, TIMESTAMP, TEXT, DELETE, MULTIPLE, INCR, QUILL_TMP, TARGETS, NULL_, ATOM_PAIR,
+        COMPOUND_TEXT;
+};
+
+// In the order of a font's full name.
+struct x_font_property_atoms {
+    Atom FOUNDRY, FAMILY_NAME, WEIGHT_NAME, SLANT, SETWIDTH_NAME, ADD_STYLE_NAME, PIXEL_SIZE,
+        POINT_SIZE, RESOLUTION_X, RESOLUTION_Y, SPACING, AVERAGE_WIDTH, CHARSET_REGISTRY,
+        CHARSET_ENCODING;
+};
+
+// What the keyboard's keys mean, and which of them the server has bound to its modifier bits.
+struct x_keyboard {
+    unsigned meta_mask, hyper_mask, super_mask, alt_mask, mode_switch_mask; // 0: there is none
+    KeySym lock_keysym;                                                     // Caps_Lock, Shift_Lock
+    XModifierKeymap* modifier_map;
+    KeySym* keysym_map; // a row for each keycode
+    int minimum_keycode, keycode_count, keysyms_per_keycode;
+};
+
+// Modifiers that were tapped, not held, and wait for the next key.
+struct x_sticky_modifiers {
+    unsigned add_mask, down_mask;
+    KeyCode last_key;
+    Time release_time;
+};
+
+struct x_device_data {
+    Display* display;
+    Widget application_shell;
+    gc_cache* gcs;
+    Pixmap gray_stipple; // made when it is first needed
+    Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;
+    x_selection_atoms selection;
+    x_font_property_atoms font_property;
+    x_keyboard keyboard;
+    x_sticky_modifiers sticky;
+    Lisp_Object wm_command_frame; // the one that tells session managers how to start the editor
+    Time mouse_timestamp;         // of the last key, button or pointer event
+    Time global_mouse_timestamp;  // of the last key or button event
+    Time last_server_timestamp;   // of the last event that has one
+};
+
+inline bool is_x_device(const device* d)
+{
+    return d->ops->console_type_symbol == shared.x;
+}
+inline x_device_data* x_data(const device* d)
+{
+    return static_cast<x_device_data*>(d->data);
+}
+inline Display* x_display(const device* d)
+{
+    return x_data(d)->display;
+}
+
+// ---- Frames
+
+struct x_toolbar_gcs {
+    GC top_shadow, bottom_shadow, background, blank;
+};
+
+struct x_frame_data {
+    Widget shell;        // the top-level window
+    Widget container;    // all that is in it
+    Widget menubar;      // null: none
+    Widget frame_widget; // where text is drawn
+    Widget children[8];  // what the container stacks above the frame widget; the first: the menubar
+    int child_count;
+    Lisp_Object reserved[2];
+    x_toolbar_gcs toolbar_gcs;
+    int toolbar_sizes[4]; // as last applied
+    char* geometry;       // the last specification that the shell was given
+    bool fully_visible;
+    bool owns_shell;
+};
+
+inline bool is_x_frame(const frame* f)
+{
+    return f->type_ops->console_type_symbol == shared.x;
+}
+inline x_frame_data* x_data(const frame* f)
+{
+    return static_cast<x_frame_data*>(f->type_data);
+}
+inline Display* x_display(const frame* f)
+{
+    return x_display(device_of(f));
+}
+inline Window x_text_window(const frame* f)
+{
+    return XtWindow(x_data(f)->frame_widget);
+}
+
+// ---- Colours, fonts, images
+
+struct x_color_data {
+    XColor color;
+};
+
+struct x_font_data {
+    Lisp_Object truename; // nil until somebody asks
+    XFontStruct* font;
+};
+
+struct x_image_data {
+    Pixmap pixmap, mask;
+    Cursor cursor;
+    unsigned long* pixels; // colours that were allocated for it alone
+    int pixel_count;
+};
+
+inline x_color_data* x_data(const color_instance* c)
+{
+    return static_cast<x_color_data*>(c->console_data);
+}
+inline x_font_data* x_data(const font_instance* f)
+{
+    return static_cast<x_font_data*>(f->console_data);
+}
+inline x_image_data* x_data(const image_instance* i)
+{
+    return static_cast<x_image_data*>(i->device_data);
+}

@@ -1,0 +1,14 @@
+// Selections: what this program offers others and gets from them.
+#pragma once
+
+#include "x11/x_records.hpp"
+
+extern int x_selection_timeout; // seconds; 0: no limit
+
+void x_init_selection_atoms(device* d); // when a display is opened
+
+// Events that concern them.
+void x_on_selection_request(XSelectionRequestEvent* event);
+void x_on_selection_clear(XSelectionClearEvent* event);
+void x_on_selection_notify(XSelectionEvent* event);
+void x_on_property_notify(XPropertyEvent* event);
