@@ -110,6 +110,7 @@ static bool is_line_start(const buffer* b, int position)
 
 static void look_at_extents(text_line& t)
 {
+    t.glyphs_shown = 0;
     t.s.face_index = update_extent_fragment(t.w, &view, t.position);
     t.display_table = noninteractive ? nil : display_table_for_face(t.w, t.s.face_index);
 }
@@ -325,17 +326,17 @@ static void add_plain_run(text_line& t)
     screen_cell* first = s.runes->data + s.runes->cur;
     const unsigned char *bytes = text_address(text, t.position),
                         *plain = plain_bytes(t.printable_from);
-    screen_cell cell{};
-    cell.face_index = s.face_index;
-    cell.pixel_width = int16_t(width);
-    cell.cursor = cursor_kind::elsewhere;
-    cell.kind = rune_kind::character;
     int i = 0, x = s.pixpos;
     for (; i < count && plain[bytes[i]]; ++i, x += width) {
+        screen_cell& cell = first[i]; // each member by itself: that is what makes it fast
+        cell.face_index = s.face_index;
         cell.x_pixel = int16_t(x);
+        cell.pixel_width = int16_t(width);
         cell.text_pos = t.position + i;
+        cell.end_text_pos = 0;
+        cell.cursor = cursor_kind::elsewhere;
+        cell.kind = rune_kind::character;
         cell.character.code = bytes[i];
-        first[i] = cell;
     }
     if (s.cursor == cursor_kind::here && s.cursor_position - t.position < i &&
         s.cursor_position >= t.position) {
@@ -377,41 +378,27 @@ static bool add_carried_items(text_line& t, const pending_items& carried)
     t.s.position = is_prompt ? 0 : t.position;
     if (!add_pending_items(t.s, carried))
         return false;
-    if (!is_prompt) {
-        t.glyphs_shown = 0;
+    if (!is_prompt)
         ++t.position;
-        if (t.position >= view.end)
-            look_at_extents(t);
-    }
     return true;
 }
 
-static line_end fill_line(text_line& t, pending_items& carried)
+static line_end fill_line(text_line& t, const pending_items& carried)
 {
     line_writer& s = t.s;
     const buffer* b = t.b;
-    bool fresh = true; // nothing is known about the extents here
     if (t.hidden_indentation && is_line_start(b, t.position))
         pass_hidden_text(t, skip_indented_lines(t, t.position));
+    look_at_extents(t);
+    if (carried.cur > 0 && !view.flags.invisible && !add_carried_items(t, carried))
+        return line_end::full;
     for (;;) {
-        bool at_change = fresh || t.position >= view.end;
-        if (at_change) {
+        if (t.position >= view.end && t.position > view.pos)
             look_at_extents(t);
-            t.glyphs_shown = 0;
-        }
         if (view.flags.invisible && t.position < b->zv_char) {
-            carried.clear();
             skip_invisible_text(t);
-            fresh = true;
             continue;
         }
-        if (fresh && carried.cur > 0) {
-            bool done = add_carried_items(t, carried);
-            carried.clear();
-            if (!done)
-                return line_end::full;
-        }
-        fresh = false;
         s.position = t.position;
         if (view.pos == t.position && !add_extent_glyphs(t))
             return line_end::full;

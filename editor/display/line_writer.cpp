@@ -78,19 +78,24 @@ static cursor_kind cursor_for_next_rune(line_writer& s)
 
 screen_cell& line_writer::append(rune_kind kind, int width)
 {
-    screen_cell cell{};
+    cursor_kind cursor = cursor_for_next_rune(*this);
+    int index = runes->cur++;
+    if (index == runes->capacity)
+        dynarr_grow_to(runes, index + 1);
+    runes->high_water = std::max(runes->high_water, runes->cur);
+    screen_cell& cell = (*runes)[index];
     cell.face_index = face_index;
     cell.x_pixel = int16_t(pixpos);
     cell.pixel_width = int16_t(width);
     cell.text_pos = position;
-    cell.cursor = cursor_for_next_rune(*this);
+    cell.end_text_pos = 0;
+    cell.cursor = cursor;
     cell.kind = kind;
-    runes->append(cell);
     pixpos += width;
-    return (*runes)[runes->cur - 1];
+    return cell;
 }
 
-bool skip_scrolled_columns(line_writer& s, int columns)
+bool skip_scrolled_columns(line_writer& s, int columns, bool of_text)
 {
     if (s.hidden_columns == 0) {
         if (s.scroll_start)
@@ -99,7 +104,7 @@ bool skip_scrolled_columns(line_writer& s, int columns)
     }
     s.hidden_columns = std::max(s.hidden_columns - columns, 0);
     if (s.hidden_columns == 0)
-        append_scroll_glyph(s, s.position);
+        append_scroll_glyph(s, of_text ? s.position : s.position - 1);
     return true;
 }
 
@@ -149,7 +154,7 @@ static bool append_measured_glyph(line_writer& s, Lisp_Object glyph, Lisp_Object
     if (s.hidden_columns > 0) {
         int columns = std::max((width + s.column_width - 1) / s.column_width, 1);
         offset = s.hidden_columns * s.column_width;
-        if (skip_scrolled_columns(s, columns) && (s.hidden_columns > 0 || width <= offset))
+        if (skip_scrolled_columns(s, columns, cursor_allowed) && (s.hidden_columns > 0 || width <= offset))
             return true;
         width -= offset;
     } else if (s.scroll_start) {
@@ -202,13 +207,13 @@ int built_in_glyph_width(window* w, built_in_glyph which)
 }
 
 // These are common enough in some texts to be measured in advance.
-bool append_built_in_glyph(line_writer& s, built_in_glyph which)
+bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_allowed)
 {
     if (noninteractive)
         return add_char_rune(s, '?');
     const glyph_cache_entry& entry = built_in_glyph_metrics(s.w, which);
     s.max_height = std::max(s.max_height, entry.ascent + entry.descent);
-    return append_measured_glyph(s, entry.glyph, nil, entry.width, true);
+    return append_measured_glyph(s, entry.glyph, nil, entry.width, cursor_allowed);
 }
 
 // The cursor is on it when it belongs to the text that the glyph stands for.
@@ -221,7 +226,7 @@ void append_scroll_glyph(line_writer& s, int end)
     if (s.cursor == cursor_kind::here && s.position <= s.cursor_position &&
         s.cursor_position <= end)
         s.cursor = cursor_kind::next_rune;
-    append_built_in_glyph(s, built_in_glyph::hscroll);
+    append_built_in_glyph(s, built_in_glyph::hscroll, s.position <= end);
     s.position = position;
     s.end_position = 0;
 }

@@ -60,13 +60,14 @@ struct line_writer {
 };
 
 // Whether the next COLUMNS columns lie left of the text that a window scrolled sideways shows. The
-// glyph that tells of such text takes the place of its last column.
-bool skip_scrolled_columns(line_writer& s, int columns);
+// glyph that tells of such text takes the place of its last column. They are not OF_TEXT when a glyph
+// of an extent takes them.
+bool skip_scrolled_columns(line_writer& s, int columns, bool of_text = true);
 
 bool add_char_rune(line_writer& s, int character);
 void append_blank_cell(line_writer& s, int width);
 bool append_glyph_cell(line_writer& s, Lisp_Object glyph, Lisp_Object extent, bool cursor_allowed);
-bool append_built_in_glyph(line_writer& s, built_in_glyph which);
+bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_allowed = true);
 bool add_control_char(line_writer& s, int character);
 bool add_octal_escape(line_writer& s, int character);
 bool add_display_table_entry(line_writer& s, Lisp_Object entry);

@@ -33,6 +33,7 @@ struct line_output {
     console_type_ops* ops;
     const screen_line* shown; // null: nothing
     screen_line* wanted;
+    const face_cache_element* changed_faces; // null: none has changed
     cursor_area cursor;
 
     void draw(int block, int first, int end, int start_pixel) const
@@ -62,9 +63,19 @@ static bool same_rune(const screen_cell& a, const screen_cell& b)
     return true;
 }
 
-static bool is_drawn_alike(const window* w, const screen_cell& shown, const screen_cell& wanted)
+static bool is_drawn_alike(const line_output& out, const screen_cell& shown,
+                           const screen_cell& wanted)
 {
-    return same_rune(shown, wanted) && !(*w->face_cache)[wanted.face_index].changed();
+    return same_rune(shown, wanted) &&
+           !(out.changed_faces && out.changed_faces[wanted.face_index].changed());
+}
+
+static const face_cache_element* faces_if_any_changed(const window* w)
+{
+    for (const face_cache_element& face : *w->face_cache)
+        if (face.changed())
+            return w->face_cache->data;
+    return nullptr;
 }
 
 static bool same_geometry(const screen_line& a, const screen_line& b)
@@ -103,12 +114,12 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
     int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
     if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted)) {
         int common = std::min(old_runes.cur, end);
-        while (first < common && is_drawn_alike(out.w, old_runes[first], runes[first]))
+        while (first < common && is_drawn_alike(out, old_runes[first], runes[first]))
             ++first;
         if (first >= end)
             return false;
         if (old_runes.cur == runes.cur)
-            while (end > first + 1 && is_drawn_alike(out.w, old_runes[end - 1], runes[end - 1]))
+            while (end > first + 1 && is_drawn_alike(out, old_runes[end - 1], runes[end - 1]))
                 --end;
     }
     out.draw(wanted_block, first, end, start_pixel);
@@ -262,7 +273,8 @@ void redraw_display_line_range(window* w, screen_lines* current, screen_lines* d
     frame* f = frame_of(w);
     screen_line* wanted = &(*desired)[index];
     const screen_line* shown = current && index < current->cur ? &(*current)[index] : nullptr;
-    line_output out{w, f, f->type_ops, shown, wanted, cursor_area_of(w, *wanted)};
+    line_output out{
+        w, f, f->type_ops, shown, wanted, faces_if_any_changed(w), cursor_area_of(w, *wanted)};
     bool forced = start >= 0 || end >= 0, drew = false;
     if (wanted->is_modeline) {
         bool has_text = wanted->block_list && wanted->block_list->cur > 0;

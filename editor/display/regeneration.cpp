@@ -42,15 +42,41 @@ bool point_in_window_lines(window* w, int point, line_kind kind)
 
 // ---- The modeline
 
+static bool has_modeline_line(window* w)
+{
+    return !w->is_minibuffer() &&
+           (w->cached[window_value::has_modeline_p] != nil || window_edge_specifier_width(w) == 0);
+}
+
 bool ensure_modeline_line(window* w, line_kind kind)
 {
-    if (w->is_minibuffer() ||
-        (w->cached[window_value::has_modeline_p] == nil && window_edge_specifier_width(w) != 0))
+    if (!has_modeline_line(w))
         return false;
     screen_lines* lines = window_lines_of_kind(w, kind);
     screen_line* line = line_to_fill(lines, 0);
     lines->cur = std::max(lines->cur, 1);
     build_modeline_line(w, line, kind);
+    return true;
+}
+
+// For a text that begins above it, only its height counts, and that is as before unless its face has
+// changed.
+static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
+{
+    if (!has_modeline_line(w))
+        return false;
+    screen_line* line = line_to_fill(lines, 0);
+    bool is_known = line->is_modeline && line->line_ascent > 0 && !w->flags.regenerate &&
+                    !(frame_of(w)->changes & change_bits(change_kind::faces));
+    if (kind == MOTION_LINES) {
+        line->is_modeline = true;
+        lines->cur = 1;
+        return true;
+    }
+    if (is_known)
+        lines->cur = 1;
+    else
+        ensure_modeline_line(w, kind);
     return true;
 }
 
@@ -124,7 +150,7 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
     put_marker(w->point_marks[kind], point, w);
     w->cursor_line_index[kind] = w->cursor_rune_index[kind] = -1;
 
-    bool has_modeline = ensure_modeline_line(w, kind);
+    bool has_modeline = reserve_modeline(w, lines, kind);
     int y = w->top_px + window_top_edge_reserve_height(w);
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     line_edges edges = compute_window_margin_bounds(w, false);
@@ -151,7 +177,7 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
     if (kind == DESIRED_LINES)
         w->max_line_chars = widest;
     w->end_pos[kind] = b->text->end_char - start;
-    if (has_modeline)
+    if (has_modeline && kind != MOTION_LINES)
         build_modeline_line(w, &(*lines)[0], kind); // now that the end is known
 }
 
