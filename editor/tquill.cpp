@@ -9,6 +9,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/phases.hpp"
 #include "system/phases.hpp"
+#include "system/signals.hpp"
 #include "text/phases.hpp"
 
 constexpr start_up_step first_steps[] = {
@@ -37,7 +38,9 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_case_tables,
     register_symbols_command_loop,
     register_symbols_basic_commands,
+    register_symbols_console,
     register_symbols_data,
+    register_symbols_device,
     register_symbols_directory,
     register_symbols_documentation,
     register_symbols_editing,
@@ -72,6 +75,7 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_profiling,
     register_symbols_ralloc,
     register_symbols_rangetab,
+    register_symbols_redisplay,
     register_symbols_search,
     register_symbols_signal,
     register_symbols_sound,
@@ -83,6 +87,12 @@ constexpr start_up_step undumped_steps[] = {
     register_symbols_window,
     register_symbols_users,
     register_symbols_vertical_motion,
+    register_symbols_tty_console,
+    register_symbols_tty_objects,
+
+    console_type_registry_create,
+    stream_console_type_create,
+    tty_console_type_create,
 
     register_specifier_types_specifier,
     register_specifier_types_glyphs,
@@ -101,7 +111,10 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_call_process,
     register_variables_command_loop,
     register_variables_basic_commands,
+    register_variables_console,
     register_variables_data,
+    register_variables_stream_console,
+    register_variables_device,
     register_variables_directory,
     register_variables_documentation,
     register_variables_editing,
@@ -115,8 +128,8 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_file_io,
     register_variables_file_lock,
     register_variables_floats,
-    register_variables_glyphs,
     register_variables_frame,
+    register_variables_glyphs,
     register_variables_indent,
     register_variables_interactive,
     register_variables_insdel,
@@ -132,6 +145,7 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_process,
     register_variables_profiling,
     register_variables_ralloc,
+    register_variables_redisplay,
     register_variables_search,
     register_variables_sound,
     register_variables_symbols,
@@ -139,8 +153,12 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_undo,
     register_variables_window,
     register_variables_users,
+    register_variables_tty_console,
+    register_variables_tty_frame,
+    register_variables_tty_objects,
 
     register_late_variables_glyphs,
+    register_late_variables_redisplay,
     register_late_variables_window,
 
     register_late_variables_event_stream,
@@ -151,6 +169,7 @@ constexpr start_up_step undumped_steps[] = {
     late_setup_case_tables,
     late_setup_syntax,
     late_setup_buffer,
+    register_local_variables_console,
     minibuffer_create_buffers,
     keymap_create_global_maps,
     late_setup_bytecode,
@@ -166,11 +185,15 @@ constexpr start_up_step last_steps[] = {
     lread_init_load_path,
     set_command_line_args,
     startup_buffer,
+    startup_redisplay,
     signal_event_pipe_create,
     tty_event_source_install,
+    install_interrupt_handlers,
     kbd_macro_init,
     startup_editing,
     process_init,
+    tty_device_init_signals,
+    create_terminal_console,
     set_invocation_names,
 };
 

@@ -23,139 +23,149 @@ struct window_scrollbar_record;
 struct wlib_scrollbar_values;
 
 struct console_type_ops {
-    const char* console_type_name;
-    Lisp_Object console_type_symbol;
-    Lisp_Object console_type_predicate;
-    Lisp_Object image_conversion_list;
+    const char* console_type_name = nullptr;
+    Lisp_Object console_type_symbol{0};
+    Lisp_Object console_type_predicate{0};
+    Lisp_Object image_conversion_list{0};
 
     // ---- Consoles
-    void (*console_open_op)(console* c, Lisp_Object props);
-    void (*console_mark_op)(console* c, mark_function mark);
-    bool (*console_wants_input_op)(console* c); // required: watch its input from the start?
-    void (*console_close_op)(console* c);
+    void (*console_open_op)(console* c, Lisp_Object props) = nullptr;
+    void (*console_mark_op)(console* c, mark_function mark) = nullptr;
+    // Required: is its input watched from the start?
+    bool (*console_wants_input_op)(console* c) = nullptr;
+    void (*console_close_op)(console* c) = nullptr;
     // Connections as they are stored, and as they are compared. The canonical forms are the unbound
     // marker for a connection that is no good, unless the error mode signals.
-    Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb);
-    Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb);
-    Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb);
-    Lisp_Object (*device_conn_canon_op)(Lisp_Object connection, errb_mode errb);
-    Lisp_Object (*device_conn_to_console_conn_op)(Lisp_Object connection, errb_mode errb);
+    Lisp_Object (*console_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
+    Lisp_Object (*device_conn_semicanon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
+    Lisp_Object (*console_conn_canon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
+    Lisp_Object (*device_conn_canon_op)(Lisp_Object connection, errb_mode errb) = nullptr;
+    Lisp_Object (*device_conn_to_console_conn_op)(Lisp_Object connection, errb_mode errb) = nullptr;
 
     // ---- Devices
-    void (*device_open_op)(device* d, Lisp_Object props);
-    void (*device_open_finish_op)(device* d, Lisp_Object props);
-    void (*device_close_op)(device* d);
-    void (*device_mark_op)(device* d, mark_function mark);
-    void (*device_async_change_op)(); // apply window-size changes to every device of the kind
+    void (*device_open_op)(device* d, Lisp_Object props) = nullptr;
+    void (*device_open_finish_op)(device* d, Lisp_Object props) = nullptr;
+    void (*device_close_op)(device* d) = nullptr;
+    void (*device_mark_op)(device* d, mark_function mark) = nullptr;
+    // Applies window-size changes to every device of the kind.
+    void (*device_async_change_op)() = nullptr;
     // 0 or less: not known.
-    int (*device_pixel_width_op)(device* d);
-    int (*device_pixel_height_op)(device* d);
-    int (*device_mm_width_op)(device* d);
-    int (*device_mm_height_op)(device* d);
-    int (*device_bitplanes_op)(device* d);
-    int (*device_color_cells_op)(device* d);
+    int (*device_pixel_width_op)(device* d) = nullptr;
+    int (*device_pixel_height_op)(device* d) = nullptr;
+    int (*device_mm_width_op)(device* d) = nullptr;
+    int (*device_mm_height_op)(device* d) = nullptr;
+    int (*device_bitplanes_op)(device* d) = nullptr;
+    int (*device_color_cells_op)(device* d) = nullptr;
 
     // ---- Frames
-    Lisp_Object* frame_plist_variable; // properties of every new frame of the kind
-    void (*frame_create_early_op)(frame* f, Lisp_Object props); // required; no windows yet
-    void (*frame_create_middle_op)(frame* f, Lisp_Object props);
-    void (*frame_create_late_op)(frame* f);
-    void (*frame_after_create_op)(frame* f, bool first_on_device, bool first_on_console);
-    void (*frame_mark_op)(frame* f, mark_function mark);
-    void (*frame_destroy_op)(frame* f);
-    void (*frame_focus_op)(frame* f);
-    void (*frame_raise_op)(frame* f);
-    void (*frame_lower_op)(frame* f);
+    Lisp_Object* frame_plist_variable = nullptr; // properties of every new frame of the kind
+    void (*frame_create_early_op)(frame* f,
+                                  Lisp_Object props) = nullptr; // required; no windows yet
+    void (*frame_create_middle_op)(frame* f, Lisp_Object props) = nullptr;
+    void (*frame_create_late_op)(frame* f) = nullptr;
+    void (*frame_after_create_op)(frame* f, bool first_on_device, bool first_on_console) = nullptr;
+    void (*frame_mark_op)(frame* f, mark_function mark) = nullptr;
+    void (*frame_destroy_op)(frame* f) = nullptr;
+    void (*frame_focus_op)(frame* f) = nullptr;
+    void (*frame_raise_op)(frame* f) = nullptr;
+    void (*frame_lower_op)(frame* f) = nullptr;
     // 1: it is there; 0: on no frame; -1: not known.
-    int (*frame_get_pointer_pos_op)(device* d, Lisp_Object* frame, int* x, int* y);
-    void (*frame_set_pointer_pos_op)(window* w, int x, int y);
-    void (*frame_show_op)(frame* f);
-    void (*frame_hide_op)(frame* f);
-    void (*frame_iconify_op)(frame* f);
-    Lisp_Object (*frame_get_property_op)(frame* f, Lisp_Object property);
-    bool (*frame_internal_property_p_op)(frame* f, Lisp_Object property);
-    Lisp_Object (*frame_list_properties_op)(frame* f);
-    void (*frame_set_properties_op)(frame* f, Lisp_Object plist);
-    void (*frame_set_char_size_op)(frame* f, int columns, int rows);
-    void (*frame_set_position_op)(frame* f, int x, int y);
-    int (*frame_visible_p_op)(frame* f); // below 0: hidden behind others
-    bool (*frame_fully_visible_p_op)(frame* f);
-    bool (*frame_iconified_p_op)(frame* f);
-    void (*frame_set_title_op)(frame* f, const char* title);
-    void (*frame_set_icon_name_op)(frame* f, const char* name);
-    void (*frame_set_pointer_op)(frame* f);
-    void (*frame_set_icon_op)(frame* f);
-    void (*frame_popup_menu_op)(Lisp_Object menu, Lisp_Object event);
-    Lisp_Object (*frame_parent_op)(frame* f);
+    int (*frame_get_pointer_pos_op)(device* d, Lisp_Object* frame, int* x, int* y) = nullptr;
+    void (*frame_set_pointer_pos_op)(window* w, int x, int y) = nullptr;
+    void (*frame_show_op)(frame* f) = nullptr;
+    void (*frame_hide_op)(frame* f) = nullptr;
+    void (*frame_iconify_op)(frame* f) = nullptr;
+    Lisp_Object (*frame_get_property_op)(frame* f, Lisp_Object property) = nullptr;
+    bool (*frame_internal_property_p_op)(frame* f, Lisp_Object property) = nullptr;
+    Lisp_Object (*frame_list_properties_op)(frame* f) = nullptr;
+    void (*frame_set_properties_op)(frame* f, Lisp_Object plist) = nullptr;
+    void (*frame_set_char_size_op)(frame* f, int columns, int rows) = nullptr;
+    void (*frame_set_position_op)(frame* f, int x, int y) = nullptr;
+    int (*frame_visible_p_op)(frame* f) = nullptr; // below 0: hidden behind others
+    bool (*frame_fully_visible_p_op)(frame* f) = nullptr;
+    bool (*frame_iconified_p_op)(frame* f) = nullptr;
+    void (*frame_set_title_op)(frame* f, const char* title) = nullptr;
+    void (*frame_set_icon_name_op)(frame* f, const char* name) = nullptr;
+    void (*frame_set_pointer_op)(frame* f) = nullptr;
+    void (*frame_set_icon_op)(frame* f) = nullptr;
+    void (*frame_popup_menu_op)(Lisp_Object menu, Lisp_Object event) = nullptr;
+    Lisp_Object (*frame_parent_op)(frame* f) = nullptr;
     // Where there is no text, a frame looks as its default face. PROPERTY: `foreground',
     // `background' or `font'.
-    void (*frame_default_face_op)(frame* f, Lisp_Object property, Lisp_Object instance);
+    void (*frame_default_face_op)(frame* f, Lisp_Object property, Lisp_Object instance) = nullptr;
 
     // ---- Drawing; required
-    int (*text_width_op)(face_cache_element* face, const unsigned char* characters, int count);
+    int (*text_width_op)(face_cache_element* face, const unsigned char* characters,
+                         int count) = nullptr;
     // Runes FIRST to END - 1 (END -1: to the block's end) of one block of LINE; no cursor rectangle
     // when CURSOR_START is 0.
     void (*output_block_op)(window* w, screen_line* line, int block, int first, int end,
-                            int start_pixel, int cursor_start, int cursor_width, int cursor_height);
-    int (*divider_width_op)();
-    int (*divider_height_op)();
-    int (*eol_cursor_width_op)();
-    void (*output_vertical_divider_op)(window* w, bool clear);
-    void (*clear_to_window_end_op)(window* w, int top, int bottom);
+                            int start_pixel, int cursor_start, int cursor_width,
+                            int cursor_height) = nullptr;
+    int (*divider_width_op)() = nullptr;
+    int (*divider_height_op)() = nullptr;
+    int (*eol_cursor_width_op)() = nullptr;
+    void (*output_vertical_divider_op)(window* w, bool clear) = nullptr;
+    void (*clear_to_window_end_op)(window* w, int top, int bottom) = nullptr;
     void (*clear_region_op)(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
-                            int height);
-    void (*clear_frame_op)(frame* f);
-    void (*output_begin_op)(device* d);
-    void (*output_end_op)(device* d);
-    bool (*flash_op)(device* d); // false: ring the bell instead
-    void (*ring_bell_op)(device* d, int volume, int pitch, int duration);
+                            int height) = nullptr;
+    void (*clear_frame_op)(frame* f) = nullptr;
+    void (*output_begin_op)(device* d) = nullptr;
+    void (*output_end_op)(device* d) = nullptr;
+    bool (*flash_op)(device* d) = nullptr; // false: ring the bell instead
+    void (*ring_bell_op)(device* d, int volume, int pitch, int duration) = nullptr;
 
     // ---- Colours, fonts, images
-    bool (*color_init_op)(color_instance* c, Lisp_Object name, Lisp_Object device, errb_mode errb);
-    void (*color_mark_op)(color_instance* c, mark_function mark);
-    void (*color_print_op)(color_instance* c, Lisp_Object stream, bool escape);
-    void (*color_finalize_op)(color_instance* c);
-    bool (*color_equal_op)(color_instance* a, color_instance* b, int depth);
-    uint32_t (*color_hash_op)(color_instance* c, int depth);
-    Lisp_Object (*color_rgb_op)(color_instance* c);
-    bool (*color_name_valid_op)(device* d, Lisp_Object name);
-    bool (*font_init_op)(font_instance* f, Lisp_Object name, Lisp_Object device, errb_mode errb);
-    void (*font_mark_op)(font_instance* f, mark_function mark);
-    void (*font_print_op)(font_instance* f, Lisp_Object stream, bool escape);
-    void (*font_finalize_op)(font_instance* f);
-    Lisp_Object (*font_truename_op)(font_instance* f, errb_mode errb);
-    Lisp_Object (*font_properties_op)(font_instance* f);
-    Lisp_Object (*font_list_op)(Lisp_Object pattern, Lisp_Object device);
-    void (*image_mark_op)(image_instance* i, mark_function mark);
-    void (*image_print_op)(image_instance* i, Lisp_Object stream, bool escape);
-    void (*image_finalize_op)(image_instance* i);
-    bool (*image_equal_op)(image_instance* a, image_instance* b, int depth);
-    uint32_t (*image_hash_op)(image_instance* i, int depth);
-    bool (*image_colorize_op)(image_instance* i, Lisp_Object foreground, Lisp_Object background);
+    bool (*color_init_op)(color_instance* c, Lisp_Object name, Lisp_Object device,
+                          errb_mode errb) = nullptr;
+    void (*color_mark_op)(color_instance* c, mark_function mark) = nullptr;
+    void (*color_print_op)(color_instance* c, Lisp_Object stream, bool escape) = nullptr;
+    void (*color_finalize_op)(color_instance* c) = nullptr;
+    bool (*color_equal_op)(color_instance* a, color_instance* b, int depth) = nullptr;
+    uint32_t (*color_hash_op)(color_instance* c, int depth) = nullptr;
+    Lisp_Object (*color_rgb_op)(color_instance* c) = nullptr;
+    bool (*color_name_valid_op)(device* d, Lisp_Object name) = nullptr;
+    bool (*font_init_op)(font_instance* f, Lisp_Object name, Lisp_Object device,
+                         errb_mode errb) = nullptr;
+    void (*font_mark_op)(font_instance* f, mark_function mark) = nullptr;
+    void (*font_print_op)(font_instance* f, Lisp_Object stream, bool escape) = nullptr;
+    void (*font_finalize_op)(font_instance* f) = nullptr;
+    Lisp_Object (*font_truename_op)(font_instance* f, errb_mode errb) = nullptr;
+    Lisp_Object (*font_properties_op)(font_instance* f) = nullptr;
+    Lisp_Object (*font_list_op)(Lisp_Object pattern, Lisp_Object device) = nullptr;
+    void (*image_mark_op)(image_instance* i, mark_function mark) = nullptr;
+    void (*image_print_op)(image_instance* i, Lisp_Object stream, bool escape) = nullptr;
+    void (*image_finalize_op)(image_instance* i) = nullptr;
+    bool (*image_equal_op)(image_instance* a, image_instance* b, int depth) = nullptr;
+    uint32_t (*image_hash_op)(image_instance* i, int depth) = nullptr;
+    bool (*image_colorize_op)(image_instance* i, Lisp_Object foreground,
+                              Lisp_Object background) = nullptr;
 
     // ---- Toolbars, scrollbars, the menubar
-    void (*toolbar_size_changed_op)(frame* f, int position, Lisp_Object old_value);
-    void (*toolbar_visible_changed_op)(frame* f, int position, Lisp_Object old_value);
-    void (*toolbar_output_frame_op)(frame* f); // there when the kind has toolbars
-    void (*toolbar_init_frame_op)(frame* f);
-    void (*toolbar_free_frame_op)(frame* f);
-    void (*toolbar_output_button_op)(frame* f, Lisp_Object button);
-    void (*toolbar_redraw_frame_op)(frame* f);
-    void (*toolbar_redraw_exposed_op)(frame* f, int x, int y, int width, int height);
-    bool (*scrollbar_keep_thumb_op)();
-    void (*scrollbar_free_op)(window_scrollbar_record* s);
-    void (*scrollbar_release_op)(window_scrollbar_record* s);
-    void (*scrollbar_create_op)(window* w, bool vertical,
-                                window_scrollbar_record* s); // there when the kind has scrollbars
-    void (*scrollbar_width_changed_op)(Lisp_Object specifier, frame* f, Lisp_Object old_value);
-    void (*scrollbar_height_changed_op)(Lisp_Object specifier, frame* f, Lisp_Object old_value);
+    void (*toolbar_size_changed_op)(frame* f, int position, Lisp_Object old_value) = nullptr;
+    void (*toolbar_visible_changed_op)(frame* f, int position, Lisp_Object old_value) = nullptr;
+    void (*toolbar_output_frame_op)(frame* f) = nullptr; // there when the kind has toolbars
+    void (*toolbar_init_frame_op)(frame* f) = nullptr;
+    void (*toolbar_free_frame_op)(frame* f) = nullptr;
+    void (*toolbar_output_button_op)(frame* f, Lisp_Object button) = nullptr;
+    void (*toolbar_redraw_frame_op)(frame* f) = nullptr;
+    void (*toolbar_redraw_exposed_op)(frame* f, int x, int y, int width, int height) = nullptr;
+    bool (*scrollbar_keep_thumb_op)() = nullptr;
+    void (*scrollbar_free_op)(window_scrollbar_record* s) = nullptr;
+    void (*scrollbar_release_op)(window_scrollbar_record* s) = nullptr;
+    // There when the kind has scrollbars.
+    void (*scrollbar_create_op)(window* w, bool vertical, window_scrollbar_record* s) = nullptr;
+    void (*scrollbar_width_changed_op)(Lisp_Object specifier, frame* f,
+                                       Lisp_Object old_value) = nullptr;
+    void (*scrollbar_height_changed_op)(Lisp_Object specifier, frame* f,
+                                        Lisp_Object old_value) = nullptr;
     void (*scrollbar_update_values_op)(window* w, window_scrollbar_record* s,
-                                       const wlib_scrollbar_values& values);
+                                       const wlib_scrollbar_values& values) = nullptr;
     void (*scrollbar_update_status_op)(window* w, bool active, int size,
-                                       window_scrollbar_record* s);
-    void (*scrollbar_pointer_changed_op)(window* w);
-    void (*menubar_update_frame_op)(frame* f);
-    void (*menubar_free_frame_op)(frame* f);
+                                       window_scrollbar_record* s) = nullptr;
+    void (*scrollbar_pointer_changed_op)(window* w) = nullptr;
+    void (*menubar_update_frame_op)(frame* f) = nullptr;
+    void (*menubar_free_frame_op)(frame* f) = nullptr;
 };
 
 extern console_type_ops dead_console_type; // of deleted consoles, devices and frames

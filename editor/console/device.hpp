@@ -35,8 +35,8 @@ struct device : lcrecord_head {
     pixel_location_cache pixel_cache;
     int32_t baud_rate;
     int32_t input_descriptor, output_descriptor;
-    int32_t saved_signal_state;
-    bool in_editor_modes;
+    bool in_editor_modes; // device_modes.hpp
+    bool input_signals;   // input raises SIGIO
     static record_type_pair type;
 
     bool live() const { return ops != &dead_console_type; }
@@ -57,7 +57,8 @@ void set_device_selected_frame_raw(device* d, Lisp_Object frame); // for frames;
 // Others to select instead, with a selected frame: terminals and displays before streams. Or nil.
 Lisp_Object find_other_device(device* d, bool on_same_console);
 Lisp_Object find_frame_off_device(device* d); // with text of its own; or nil
-void apply_async_device_changes();            // when async_device_change_count says so
+void delete_frames_without_minibuffer(device* d, bool from_io_error);
+void apply_async_device_changes(); // when async_device_change_count says so
 // Without collections or quitting; an error ends the program.
 void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil);
 

@@ -21,3 +21,20 @@ void register_late_variables_event_stream();
 void signal_event_pipe_create(); // at every start
 void tty_event_source_install(); // at every start, unless a window system's is
 void kbd_macro_init();           // at every start
+
+void console_type_registry_create();
+void stream_console_type_create();
+void tty_console_type_create();
+void register_symbols_console();
+void register_symbols_device();
+void register_symbols_tty_console();
+void register_symbols_tty_objects();
+void register_variables_console();
+void register_variables_device();
+void register_variables_stream_console();
+void register_variables_tty_console();
+void register_variables_tty_frame();
+void register_variables_tty_objects();
+void register_local_variables_console();
+void tty_device_init_signals();
+void create_terminal_console();

@@ -8,6 +8,8 @@
 #include <string_view>
 #include <termios.h>
 
+struct face_cache_element;
+
 enum class tty_meta_mode : uint8_t {
     none,       // the terminal has no meta key
     eighth_bit, // it sets the eighth bit
@@ -16,13 +18,13 @@ enum class tty_meta_mode : uint8_t {
 
 // What the terminal database says about the terminal; a string that it does not have is null.
 struct tty_capabilities {
-    const char *move_to, *up, *down, *left, *right;
-    const char *clear_screen, *clear_line_end;
-    const char *standout_on, *standout_off, *underline_on, *underline_off;
-    const char *blink_on, *bold_on, *dim_on, *all_attributes_off;
-    const char *visible_bell, *audible_bell;
-    const char *cursor_normal, *start_motion, *end_motion, *keypad_on, *keypad_off;
-    // The mode leaves blanks on the screen, so it is not used.
+    char *move_to, *up, *down, *left, *right;
+    char *clear_screen, *clear_line_end;
+    char *standout_on, *standout_off, *underline_on, *underline_off;
+    char *blink_on, *bold_on, *dim_on, *all_attributes_off;
+    char *visible_bell, *audible_bell;
+    char *cursor_normal, *start_motion, *end_motion, *keypad_on, *keypad_off;
+    // The attribute takes up room on the screen, so it is not used.
     bool standout_glitch, underline_glitch;
 };
 
@@ -33,12 +35,13 @@ struct tty_console_data {
     int cursor_x, cursor_y;           // where the next output goes
     int real_cursor_x, real_cursor_y; // where the terminal's cursor is; -1: not known
     int rows, columns;
+    speed_t speed_code;
     tty_meta_mode meta_mode;
     bool flow_control;
     bool is_controlling_terminal, is_stdio;
     termios saved_modes; // as they were before the editor changed them
+    bool has_saved_modes;
     tty_capabilities can;
-    char* capability_text;
     Dynarr<char> output; // not written yet
 };
 
@@ -54,13 +57,63 @@ inline tty_console_data* tty_data(const console* c)
     return static_cast<tty_console_data*>(c->data);
 }
 
+void tty_enter_editor_modes(const console* c);
+void tty_restore_modes(const console* c);
+
+// ---- The terminal database (tty_capabilities.cpp)
+
+enum class tty_capability_result { no_entry, no_cursor_motion, no_size, ok };
+tty_capability_result tty_read_capabilities(device* d, const char* terminal_type);
+void tty_free_capabilities(tty_console_data* tty);
+
 // ---- Output (tty_output.cpp): collected, and written when a batch of it is complete
 
-void tty_set_logical_cursor(frame* f, int row, int column);
-void tty_output_bytes(console* c, const char* bytes, int count); // at the logical cursor
-void tty_emit_capability(console* c, const char* capability);    // null: nothing
-void tty_flush_output(console* c);
+void tty_set_logical_cursor(const console* c, int row, int column);
+// At the logical cursor, which goes on behind them.
+void tty_put_characters(const console* c, const char* characters, int count);
+void tty_put_blanks(const console* c, int count);
+void tty_put_escape(const console* c, std::string_view text);       // moves no cursor
+void tty_emit_capability(const console* c, const char* capability); // null: nothing
+void tty_sync_cursor(const console* c); // the terminal's with the logical one
+void tty_flush_output(const console* c);
+// By others than redisplay; where it leaves the terminal's cursor is not known.
+void tty_write_foreign_text(const console* c, const char* text, int length);
+void tty_send_init_strings(const console* c);
+void tty_send_reset_strings(const console* c);
+
+// ---- Drawing (tty_redisplay.cpp); one cell of the screen is one pixel
+
+void tty_park_cursor_at_bottom(const console* c);
+int tty_text_width(face_cache_element* face, const unsigned char* characters, int count);
+int tty_line_width(); // of dividers and cursors
+void tty_draw_block(window* w, screen_line* line, int block, int first, int end, int start_pixel,
+                    int cursor_start, int cursor_width, int cursor_height);
+void tty_draw_vertical_divider(window* w, bool clear);
+void tty_blank_window_bottom(window* w, int top, int bottom);
+void tty_blank_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
+                         int height);
+void tty_erase_screen(frame* f);
 void tty_finish_output(device* d); // the terminal's cursor goes where it belongs
-void tty_send_init_strings(console* c);
-void tty_send_reset_strings(console* c);
-void tty_park_cursor_at_bottom(console* c);
+bool tty_visible_bell(device* d);
+void tty_audible_bell(device* d, int volume, int pitch, int duration);
+
+// ---- Frames, colours and fonts (tty_frame.cpp, tty_colors.cpp)
+
+extern Lisp_Object default_tty_frame_plist;
+void tty_frame_create(frame* f, Lisp_Object props);
+void tty_frame_after_create(frame* f, bool first_on_device, bool first_on_console);
+void tty_frame_show(frame* f);
+void tty_frame_hide(frame* f);
+int tty_frame_visible(frame* f);
+
+struct tty_color_strings {
+    Lisp_Object foreground, background; // what selects the colour; nil: it is not registered
+};
+tty_color_strings tty_color_of(Lisp_Object color_instance);
+bool tty_color_init(color_instance* c, Lisp_Object name, Lisp_Object device, errb_mode errb);
+void tty_color_mark(color_instance* c, mark_function mark);
+bool tty_color_equal(color_instance* a, color_instance* b, int depth);
+uint32_t tty_color_hash(color_instance* c, int depth);
+bool tty_color_name_valid(device* d, Lisp_Object name);
+bool tty_font_init(font_instance* f, Lisp_Object name, Lisp_Object device, errb_mode errb);
+Lisp_Object tty_font_list(Lisp_Object pattern, Lisp_Object device);

@@ -22,8 +22,8 @@ struct window;
 
 console* selected_console_or_null(); // null before start-up has finished
 bool is_console(Lisp_Object x);
-FILE* device_output_file(Lisp_Object device,
-                         bool standard_output); // of a terminal or stream device
+// To a terminal or stream device, at once.
+void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);
 extern Lisp_Object command_start_buffer;        // where the running command began
 extern int command_start_point;
 extern int next_event_count;

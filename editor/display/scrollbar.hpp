@@ -20,3 +20,7 @@ void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active, bo
 void release_mirror_scrollbars(window_shadow* mirror); // for other windows of its frame
 void setup_frame_scrollbar_state(frame* f);            // of a new frame
 void release_frame_scrollbar_pools(frame* f);          // before it is deleted
+// What the Lisp library does about the scrollbars of a new device, and of the first one on a window
+// system.
+void init_device_scrollbars(device* d);
+void init_global_scrollbars(device* d);

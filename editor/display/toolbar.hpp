@@ -2,6 +2,7 @@
 
 #include "core/object.hpp"
 
+struct device;
 struct frame;
 
 enum class toolbar_position { top, bottom, left, right };
@@ -29,3 +30,7 @@ void refresh_frame_toolbars(frame* f, bool initial);
 void output_frame_toolbars(frame* f);
 void setup_frame_toolbar_state(frame* f);   // of a new frame
 void release_frame_toolbar_state(frame* f); // before it is deleted
+// What the Lisp library does about the toolbars of a new device, and of the first one on a window
+// system.
+void init_device_toolbars(device* d);
+void init_global_toolbars(device* d);

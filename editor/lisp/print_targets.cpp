@@ -42,23 +42,21 @@ static constinit struct {
 
 // ---- Standard output and error
 
-// Everything written there is copied to the termscript.
-static void note_terminal_output(const char* text, int length)
+void copy_to_termscript(const char* text, int length)
 {
-    if (length <= 0)
+    if (!termscript_file)
         return;
-    stdout_line_unfinished = text[length - 1] != '\n';
-    if (termscript_file) {
-        os_fwrite_all(text, 1, size_t(length), termscript_file);
-        std::fflush(termscript_file);
-    }
+    os_fwrite_all(text, 1, size_t(length), termscript_file);
+    std::fflush(termscript_file);
 }
 
 void print_bytes_to_stdio(FILE* file, const char* text, int length)
 {
     os_fwrite_all(text, 1, size_t(length), file);
-    if (file == stdout || file == stderr)
-        note_terminal_output(text, length);
+    if (length > 0 && (file == stdout || file == stderr)) {
+        stdout_line_unfinished = text[length - 1] != '\n';
+        copy_to_termscript(text, length);
+    }
     if (debug_print_active)
         std::fflush(file);
 }
@@ -155,7 +153,9 @@ Lisp_Object resolve_print_target(Lisp_Object stream)
 {
     if (stream == nil)
         stream = standard_output;
-    return stream == t || stream == nil ? selected_frame() : stream;
+    if (stream != t && stream != nil)
+        return stream;
+    return noninteractive ? nil : selected_frame(); // in batch mode nobody looks at frames
 }
 
 Lisp_Object print_stream_open(Lisp_Object target)
@@ -210,13 +210,17 @@ static Lisp_Object alternate_debugging_output(Lisp_Object character)
 static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object stdout_p,
                                              Lisp_Object device)
 {
-    FILE* file = device != nil ? device_output_file(device, stdout_p != nil)
-                               : stdout_p != nil ? stdout : stderr;
+    auto write = [&](const char* text, int length) {
+        if (device != nil)
+            write_to_device(device, stdout_p != nil, text, length);
+        else
+            print_bytes_to_stdio(stdout_p != nil ? stdout : stderr, text, length);
+    };
     if (is_string(object)) {
-        print_bytes_to_stdio(file, as_string(object).data, as_string(object).size);
+        write(as_string(object).data, as_string(object).size);
     } else {
         char byte = character_argument(&object);
-        print_bytes_to_stdio(file, &byte, 1);
+        write(&byte, 1);
     }
     return object;
 }

@@ -11,6 +11,7 @@ void print_stream_emit(Lisp_Object target, const char* text, Lisp_Object string,
                        int length);
 void print_c_text(const char* text, Lisp_Object target);
 void print_bytes(const char* text, int length, Lisp_Object target);
+void print_bytes_to_stdio(FILE* file, const char* text, int length);
 void print_error_object(Lisp_Object error, Lisp_Object target);
 // A record without read syntax: "#<INTERNAL QUILL BUG ...>".
 void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
@@ -23,6 +24,7 @@ extern bool print_readably;
 extern Lisp_Object standard_output;
 extern Lisp_Object print_scratch_buffer; // " prin1", for text that is put together
 extern int print_nesting;
+extern int stdout_line_unfinished; // the last output there did not end a line
 
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream);
 Lisp_Object print(Lisp_Object object, Lisp_Object stream);

@@ -1,24 +1,20 @@
-// The modes that a terminal is in while the editor uses it, and what it was in before.
+// The modes of a terminal: as the user's programs leave them, and as the editor wants them.
 #pragma once
 
-struct console;
-struct device;
+#include <termios.h>
 
-void device_enter_editor_modes(device* d);
-void console_enter_editor_modes(console* c);
-void device_restore_modes(device* d);
-void console_restore_modes(console* c); // all_consoles_restore_modes is in core/services.hpp
+struct editor_terminal_modes {
+    int interrupt_character; // raises SIGINT; -1: none does
+    bool flow_control;       // C-s and C-q are the terminal's
+    bool eight_bits;
+};
 
-// Of the terminal that controls the editor's process group, if the editor uses it.
-bool controlling_console_is_live();
-void controlling_console_enter_editor_modes();
-void controlling_console_restore_modes();
-void controlling_console_redraw(); // at the next redisplay
+// FOUND gets the modes for restore_terminal_modes. False: the descriptor is no terminal any more.
+bool set_editor_terminal_modes(int descriptor, const editor_terminal_modes& wanted, termios* found);
+void restore_terminal_modes(int descriptor, const termios& modes);
 
-// SIGPOLL when there is input.
-void devices_enable_input_signals();
-void devices_disable_input_signals();
-
-void device_init_baud_rate(device* d);
-void tty_window_size(device* d, int* columns, int* rows); // 0 0: not known
-bool tty_eight_bit_p(device* d);
+bool terminal_has_eight_bits(int descriptor);
+speed_t terminal_speed_code(int descriptor); // as cfgetospeed tells it
+int bits_per_second(speed_t code);
+void terminal_window_size(int descriptor, int* columns, int* rows); // 0: not known
+bool set_descriptor_window_size(int descriptor, int rows, int columns);

@@ -68,6 +68,7 @@
 (check "the table of bindings joins characters in a row"
        "\na .. c          self-insert-command\nf1              << Prefix Command >>\n\nf1 f2           x\n"
        (in-text ""
+         (setq indent-tabs-mode nil)
          (describe-bindings-internal (new-map "a" 'self-insert-command "b" 'self-insert-command
                                               "c" 'self-insert-command [f1 f2] 'x))
          (buffer-substring)))

@@ -79,7 +79,7 @@ class CompiledFiles(unittest.TestCase):
         self.assertEqual(self.value(f"""(load "{path}c" nil t t)
             (prin1 (list (consp (compiled-function-instructions (symbol-function 'count-up)))
                          (count-up 1 '(a)) (consp (compiled-function-instructions (symbol-function 'count-up)))
-                         (documentation 'count-up)))"""), b'(t 3 nil "Documentation of count-up.")')
+                         (documentation 'count-up)))"""), b'(t 3 nil "Documentation of count-up.")\n')
 
     def test_mistakes_are_told_and_nothing_is_lost(self):
         for text, message in [
@@ -132,7 +132,7 @@ constinit forwarded_variable variables[] = {
                          '("Return the first\nelement of LIST.\n\n(car LIST)" '
                          '"Return the rest.\n\n(cdr &optional LIST)" '
                          '"Documentation of count-up." "Do it twice." nil)'
-                         '(("*How deep." t) ("*An option." t) ("With ^A, ^_ and ^@: \x01 \x1f \0." nil))')
+                         '(("*How deep." t) ("*An option." t) ("With ^A, ^_ and ^@: \x01 \x1f \0." nil))\n')
 
         bare = self.write("bare.cpp", 'constinit primitive table[] = {{"car", car}};\n')
         result = subprocess.run(["python3", tool, text, bare], capture_output=True, text=True)

@@ -63,7 +63,7 @@ class Dumping(unittest.TestCase):
         form = "(princ (list (condition-case e (car 1) (error (car e))) (car process-environment) (invocation-name)))"
         result = subprocess.run([copy, "-batch", "-eval", form], env={"HERE": "now"},
                                 capture_output=True, cwd="/", timeout=20, check=True)
-        self.assertEqual(result.stdout, b"(wrong-type-argument HERE=now copy)")
+        self.assertEqual(result.stdout, b"(wrong-type-argument HERE=now copy)\n")
 
     def test_collections_over_the_dumped_heap(self):
         result = run("tessel-tty", "-batch", "-eval", """
@@ -73,7 +73,7 @@ class Dumping(unittest.TestCase):
                 (garbage-collect)
                 (setq i (1+ i)))
               (prin1 (equal kept command-line-options)))""")
-        self.assertEqual(result.stdout, b"t", result.stderr)
+        self.assertEqual(result.stdout, b"t\n", result.stderr)
 
     def test_a_file_without_bss(self):
         other = self.path("other", file_without_bss())

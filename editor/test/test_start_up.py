@@ -30,13 +30,13 @@ class StartUp(unittest.TestCase):
 
     def test_an_error_is_told(self):
         result = self.lisp("(princ 1)\n(car 5)")
-        self.assertEqual(result.stdout, b"1")
+        self.assertEqual(result.stdout, b"1\n")
         self.assertIn(b"Wrong type argument: listp, 5\n", result.stderr)
 
     def test_options_come_by_priority(self):
         result = self.lisp("(prin1 (cdr (cdr (cdr command-line-args))))", "file", "-kill", "--", "-q",
                            "-batch")
-        self.assertEqual(result.stdout, b'("file" "--" "-q" "-batch" "-kill")')
+        self.assertEqual(result.stdout, b'("file" "--" "-q" "-batch" "-kill")\n')
 
     def test_options_that_need_something(self):
         for arguments, message in [(["-t"], b"Option `-t' requires an argument"),

@@ -1,0 +1,76 @@
+// Variables that every console has a value of its own of.
+
+#include "console/console_parts.hpp"
+
+#include "console/phases.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/services.hpp"
+#include "core/variables.hpp"
+
+#include <algorithm>
+
+console* console_defaults;
+slot_family console_slot_family;
+static Lisp_Object defaults_root; // keeps them alive
+
+// A console has its own value from the start, without a default; or it follows the default until it
+// is set there, which the slot's bit in console.local_flags tells.
+constexpr Lisp_Object always_local = box_int(-1), follows_default = box_int(1);
+
+constinit console console_local_slot_modes = [] {
+    console modes{};
+    modes.overriding_terminal_local_map = modes.prefix_arg = always_local;
+    modes.defining_kbd_macro = modes.last_kbd_macro = always_local;
+    modes.default_minibuffer_frame = always_local;
+    modes.function_key_map = follows_default;
+    return modes;
+}();
+
+static constexpr auto in_console = value_kind::selected_console;
+static constexpr console& slots = console_local_slot_modes;
+
+constinit forwarded_variable console_slot_variables[] = {
+    // A keymap that takes the place of all but the global one on this console, or nil.
+    {"overriding-terminal-local-map", in_console, &slots.overriding_terminal_local_map},
+    // The prefix argument for the next command, as typed: nil, a number, `-', or a list of a number
+    // for C-u's.
+    {"prefix-arg", in_console, &slots.prefix_arg},
+    // Non-nil while a keyboard macro is being recorded on this console.
+    {"defining-kbd-macro", in_console, &slots.defining_kbd_macro},
+    // The keyboard macro that was recorded last on this console: a vector of events, or nil.
+    {"last-kbd-macro", in_console, &slots.last_kbd_macro},
+    // The frame whose minibuffer serves the frames of this console that have none.
+    {"default-minibuffer-frame", in_console, &slots.default_minibuffer_frame},
+    // A keymap from what the terminal sends for its function keys to the keys themselves. It holds
+    // for this console, as long as no other binding begins with the same keys.
+    {"function-key-map", in_console, &slots.function_key_map},
+    // The `function-key-map' of consoles that have none of their own.
+    {"default-function-key-map", value_kind::default_console, &slots.function_key_map},
+};
+
+// There are variables before there is a console, and after the last one.
+console* selected_console_or_null()
+{
+    return selected_console_value == nil ? console_defaults : as<console>(selected_console_value);
+}
+
+static void for_each_live_console(void (*function)(void* record, void* data), void* data)
+{
+    for_each_console([=](console* c) { function(c, data); });
+}
+
+void register_local_variables_console()
+{
+    console_defaults = new_lcrecord_of<console>();
+    std::ranges::fill(slots_of(console_defaults), nil);
+    console_defaults->ops = &dead_console_type;
+    defaults_root = to_lisp(console_defaults);
+    register_static_root(&defaults_root);
+
+    console* modes = &console_local_slot_modes;
+    int flags_offset =
+        int(reinterpret_cast<char*>(&modes->local_flags) - reinterpret_cast<char*>(modes));
+    console_slot_family = {modes, console_defaults, flags_offset, for_each_live_console};
+    define_forwarded_variables(console_slot_variables);
+}

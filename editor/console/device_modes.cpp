@@ -1,0 +1,112 @@
+#include "console/device_modes.hpp"
+
+#include "console/stream_console.hpp"
+#include "console/tty_console.hpp"
+#include "display/change_flags.hpp"
+#include "display/frame.hpp"
+#include "system/terminal_modes.hpp"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+void device_init_baud_rate(device* d)
+{
+    const console* c = as<console>(d->console);
+    d->baud_rate = is_tty_console(c) ? bits_per_second(tty_data(c)->speed_code) : 38400;
+}
+
+// ---- Input signals. Window systems have no interrupt character: SIGIO has the editor look for
+// C-g.
+
+static void set_input_signals(device* d, bool on)
+{
+    bool on_window_system = d->ops != &stream_console_type && d->ops != &tty_console_type;
+    if (!on_window_system || d->input_signals == on)
+        return;
+    int flags = fcntl(d->input_descriptor, F_GETFL);
+    if (flags < 0)
+        return;
+    if (on)
+        fcntl(d->input_descriptor, F_SETOWN, getpid());
+    fcntl(d->input_descriptor, F_SETFL, on ? flags | O_ASYNC : flags & ~O_ASYNC);
+    d->input_signals = on;
+}
+
+void devices_enable_input_signals()
+{
+    for_each_device([](device* d) { set_input_signals(d, true); });
+}
+void devices_disable_input_signals()
+{
+    for_each_device([](device* d) { set_input_signals(d, false); });
+}
+
+// ---- Modes
+
+// Those that a terminal has now are what it gets back, so they must not be the editor's own.
+void device_enter_editor_modes(device* d)
+{
+    if (d->in_editor_modes)
+        return;
+    d->in_editor_modes = true;
+    if (d->ops == &tty_console_type)
+        tty_enter_editor_modes(as<console>(d->console));
+    set_input_signals(d, true);
+}
+
+void device_restore_modes(device* d)
+{
+    if (!d->in_editor_modes)
+        return;
+    d->in_editor_modes = false;
+    const console* c = as<console>(d->console);
+    if (d->ops == &tty_console_type)
+        tty_restore_modes(as<console>(d->console));
+    else if (d->ops == &stream_console_type)
+        std::fflush(stream_data(c)->output);
+    set_input_signals(d, false);
+}
+
+template <class Function> static void for_each_device_of(const console* c, Function function)
+{
+    for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
+        function(as<device>(car_of(d)));
+}
+
+void console_enter_editor_modes(console* c)
+{
+    for_each_device_of(c, device_enter_editor_modes);
+}
+void console_restore_modes(console* c)
+{
+    for_each_device_of(c, device_restore_modes);
+}
+void all_consoles_restore_modes()
+{
+    for_each_device(device_restore_modes);
+}
+
+bool controlling_console_is_live()
+{
+    return controlling_terminal_console != nil && as<console>(controlling_terminal_console)->live();
+}
+void controlling_console_enter_editor_modes()
+{
+    if (controlling_console_is_live())
+        console_enter_editor_modes(as<console>(controlling_terminal_console));
+}
+void controlling_console_restore_modes()
+{
+    if (controlling_console_is_live())
+        console_restore_modes(as<console>(controlling_terminal_console));
+}
+void controlling_console_redraw()
+{
+    const console* c = as<console>(controlling_terminal_console);
+    Lisp_Object frame =
+        c->selected_device == nil ? nil : as<device>(c->selected_device)->selected_frame;
+    if (frame == nil)
+        return;
+    as<::frame>(frame)->clear = true; // others have written on the terminal
+    mark_frame_changed(as<::frame>(frame), change_kind::frame);
+}

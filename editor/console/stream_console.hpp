@@ -1,0 +1,22 @@
+// The editor on plain streams: its own standard ones, or a file that is read and written.
+#pragma once
+
+#include "console/console.hpp"
+
+#include <cstdio>
+
+// New in each run.
+struct stream_console_data {
+    FILE *input, *output, *error;
+};
+
+inline stream_console_data* stream_data(const console* c)
+{
+    return static_cast<stream_console_data*>(c->data);
+}
+
+// How terminals are named too: nil and "stdio" are the standard streams, any other string is a
+// file.
+Lisp_Object stream_connection_semicanonical(Lisp_Object connection, errb_mode errb);
+Lisp_Object stream_connection_canonical(Lisp_Object connection, errb_mode errb);
+bool is_stdio_connection(Lisp_Object connection);

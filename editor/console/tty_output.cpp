@@ -1,0 +1,225 @@
+// What is written to terminals. There are two cursors: the logical one, where the next output
+// belongs, and the terminal's own, which is moved only when output is about to come elsewhere.
+
+#include "console/tty_console.hpp"
+#include "core/errors.hpp"
+#include "lisp/print_targets.hpp"
+
+#include <cerrno>
+#include <cstring>
+#include <poll.h>
+#include <termcap.h>
+#include <unistd.h>
+
+static tty_console_data* current_tty; // where tputs puts its characters
+
+// ---- Writing
+
+// A terminal that is gone is noticed by the end of its input.
+static void write_to_terminal(int descriptor, const char* bytes, int count)
+{
+    while (count > 0) {
+        ssize_t written = write(descriptor, bytes, size_t(count));
+        if (written >= 0) {
+            bytes += written;
+            count -= int(written);
+        } else if (errno == EAGAIN) { // others may have made it non-blocking
+            pollfd wait{descriptor, POLLOUT, 0};
+            poll(&wait, 1, -1);
+        } else if (errno != EINTR) {
+            return;
+        }
+    }
+}
+
+static void flush(tty_console_data* tty)
+{
+    if (tty->output.cur == 0)
+        return;
+    write_to_terminal(tty->outfd, tty->output.data, tty->output.cur);
+    copy_to_termscript(tty->output.data, tty->output.cur);
+    tty->output.clear();
+}
+
+void tty_flush_output(const console* c)
+{
+    flush(tty_data(c));
+}
+
+static void append(tty_console_data* tty, std::string_view text)
+{
+    tty->output.append(text.data(), int(text.size()));
+}
+
+static int put_collected(int character)
+{
+    current_tty->output.append(char(character));
+    return character;
+}
+
+// Some capabilities hold pauses; few do, and the others are plain text.
+static void append_capability(tty_console_data* tty, const char* capability)
+{
+    if (!std::strstr(capability, "$<")) {
+        append(tty, capability);
+        return;
+    }
+    current_tty = tty;
+    ospeed = short(tty->speed_code);
+    tputs(capability, 1, put_collected);
+}
+
+// ---- The cursors
+
+static void repeat(tty_console_data* tty, const char* capability, int count)
+{
+    while (count-- > 0)
+        append_capability(tty, capability);
+}
+
+static void move_terminal_cursor(tty_console_data* tty, int x, int y)
+{
+    const tty_capabilities& can = tty->can;
+    if (can.move_to) {
+        append_capability(tty, tgoto(can.move_to, x, y));
+        return;
+    }
+    repeat(tty, can.down, y - tty->real_cursor_y);
+    repeat(tty, can.up, tty->real_cursor_y - y);
+    repeat(tty, can.right, x - tty->real_cursor_x);
+    repeat(tty, can.left, tty->real_cursor_x - x);
+}
+
+static void sync_cursor(tty_console_data* tty)
+{
+    if (tty->real_cursor_x == tty->cursor_x && tty->real_cursor_y == tty->cursor_y)
+        return;
+    move_terminal_cursor(tty, tty->cursor_x, tty->cursor_y);
+    tty->real_cursor_x = tty->cursor_x;
+    tty->real_cursor_y = tty->cursor_y;
+}
+
+void tty_sync_cursor(const console* c)
+{
+    sync_cursor(tty_data(c));
+}
+
+void tty_set_logical_cursor(const console* c, int row, int column)
+{
+    tty_data(c)->cursor_x = column;
+    tty_data(c)->cursor_y = row;
+}
+
+// ---- Text and capabilities
+
+static void advance(tty_console_data* tty, int count)
+{
+    tty->cursor_x += count;
+    tty->real_cursor_x = tty->cursor_x;
+}
+
+void tty_put_characters(const console* c, const char* characters, int count)
+{
+    if (count <= 0)
+        return;
+    tty_console_data* tty = tty_data(c);
+    sync_cursor(tty);
+    tty->output.append(characters, count);
+    advance(tty, count);
+}
+
+void tty_put_blanks(const console* c, int count)
+{
+    if (count <= 0)
+        return;
+    tty_console_data* tty = tty_data(c);
+    sync_cursor(tty);
+    for (int i = 0; i < count; ++i)
+        tty->output.append(' ');
+    advance(tty, count);
+}
+
+void tty_put_escape(const console* c, std::string_view text)
+{
+    sync_cursor(tty_data(c));
+    append(tty_data(c), text);
+}
+
+void tty_emit_capability(const console* c, const char* capability)
+{
+    if (!capability)
+        return;
+    sync_cursor(tty_data(c));
+    append_capability(tty_data(c), capability);
+}
+
+static void forget_cursor(tty_console_data* tty)
+{
+    tty->real_cursor_x = tty->real_cursor_y = tty->can.move_to ? -1 : 0;
+}
+
+void tty_write_foreign_text(const console* c, const char* text, int length)
+{
+    tty_console_data* tty = tty_data(c);
+    tty->output.append(text, length);
+    forget_cursor(tty);
+    flush(tty);
+}
+
+// ---- Taking the terminal and giving it back
+
+static void send(tty_console_data* tty, const char* capability)
+{
+    if (capability)
+        append_capability(tty, capability);
+}
+
+void tty_send_init_strings(const console* c)
+{
+    tty_console_data* tty = tty_data(c);
+    for (const char* capability :
+         {tty->can.start_motion, tty->can.cursor_normal, tty->can.keypad_on})
+        send(tty, capability);
+    forget_cursor(tty);
+    flush(tty);
+}
+
+void tty_send_reset_strings(const console* c)
+{
+    tty_console_data* tty = tty_data(c);
+    for (const char* capability :
+         {tty->can.keypad_off, tty->can.cursor_normal, tty->can.end_motion})
+        send(tty, capability);
+    forget_cursor(tty);
+    flush(tty);
+}
+
+// ---- Bells
+
+static int put_at_once(int character)
+{
+    put_collected(character);
+    flush(current_tty);
+    return character;
+}
+
+bool tty_visible_bell(device* d)
+{
+    tty_console_data* tty = tty_data(as<console>(d->console));
+    if (!tty->can.visible_bell)
+        return false;
+    flush(tty);
+    current_tty = tty;
+    ospeed = short(tty->speed_code);
+    tputs(tty->can.visible_bell, 1, put_at_once); // it waits between turning the screen on and off
+    return true;
+}
+
+void tty_audible_bell(device* d, int volume, int, int)
+{
+    if (volume == 0)
+        return;
+    const console* c = as<console>(d->console);
+    tty_emit_capability(c, tty_data(c)->can.audible_bell);
+    tty_flush_output(c);
+}

@@ -1,0 +1,307 @@
+// Drawing lines on a terminal. One cell of the screen is one pixel, and a line's row is above its
+// baseline.
+
+#include "console/tty_console.hpp"
+#include "core/errors.hpp"
+#include "core/start_up.hpp"
+#include "display/color_font.hpp"
+#include "display/face.hpp"
+#include "display/frame.hpp"
+#include "display/glyph.hpp"
+#include "display/image.hpp"
+
+#include <string_view>
+#include <utility>
+
+static const console* console_of(const window* w)
+{
+    return console_of(frame_of(w));
+}
+
+int tty_text_width(face_cache_element*, const unsigned char*, int count)
+{
+    return count;
+}
+int tty_line_width()
+{
+    return 1;
+}
+
+// ---- Faces. They are on only while text is written in them.
+
+namespace {
+struct look {
+    uint8_t attributes = 0; // face_attribute
+    Lisp_Object foreground = null_color_instance, background = null_color_instance;
+
+    bool has(face_attribute attribute) const { return attributes & attribute; }
+};
+} // namespace
+
+static bool is_color(Lisp_Object x)
+{
+    return is<color_instance>(x) && x != null_color_instance;
+}
+
+static void select_color(const console* c, Lisp_Object color, Lisp_Object tty_color_strings::*which)
+{
+    if (!is_color(color))
+        return;
+    Lisp_Object text = tty_color_of(color).*which;
+    if (is_string(text))
+        tty_put_escape(c, {as_string(text).data, size_t(as_string(text).size)});
+}
+
+static void turn_on(const console* c, look face)
+{
+    const tty_capabilities& can = tty_data(c)->can;
+    if (face.has(attribute_highlight))
+        tty_emit_capability(c, can.bold_on);
+    if (face.has(attribute_blinking))
+        tty_emit_capability(c, can.blink_on);
+    if (face.has(attribute_dim))
+        tty_emit_capability(c, can.dim_on);
+    if (face.has(attribute_underline) && !can.underline_glitch)
+        tty_emit_capability(c, can.underline_on);
+    if (face.has(attribute_reverse) && !can.standout_glitch) {
+        tty_emit_capability(c, can.standout_on);
+        std::swap(face.foreground, face.background);
+    }
+    select_color(c, face.foreground, &tty_color_strings::foreground);
+    select_color(c, face.background, &tty_color_strings::background);
+}
+
+static void turn_off(const console* c, const look& face)
+{
+    const tty_capabilities& can = tty_data(c)->can;
+    if (face.has(attribute_reverse) && !can.standout_glitch)
+        tty_emit_capability(c, can.standout_off);
+    if (face.has(attribute_underline) && !can.underline_glitch)
+        tty_emit_capability(c, can.underline_off);
+    if (face.has(attribute_highlight) || face.has(attribute_dim) || face.has(attribute_blinking) ||
+        is_color(face.foreground) || is_color(face.background))
+        tty_emit_capability(c, can.all_attributes_off);
+}
+
+static look look_of(const window* w, int face_index)
+{
+    const face_cache_element& element = (*w->face_cache)[face_index];
+    return {element.attribute_bits, element.fg_color, element.bg_color};
+}
+
+static look default_look_of(frame* f)
+{
+    auto value = [f](face_property property) {
+        return instantiate_face_property(default_face_object, property, unbound_marker, to_lisp(f),
+                                         errb_mode::quiet, false, 0);
+    };
+    look result{0, value(face_property::foreground), value(face_property::background)};
+    for (face_property property :
+         {face_property::reverse, face_property::underline, face_property::dim,
+          face_property::blinking, face_property::highlight}) {
+        Lisp_Object on = value(property);
+        if (on != nil && on != unbound_marker)
+            result.attributes |= attribute_of(property);
+    }
+    return result;
+}
+
+// ---- Text
+
+static void draw_text(window* w, int row, int column, int face_index, std::string_view text)
+{
+    if (text.empty())
+        return;
+    const console* c = console_of(w);
+    look face = look_of(w, face_index);
+    tty_set_logical_cursor(c, row, column);
+    turn_on(c, face);
+    tty_put_characters(c, text.data(), int(text.size()));
+    turn_off(c, face);
+}
+
+static Dynarr<char> run_text;
+
+namespace {
+// Neighbouring characters of one face, written together.
+struct character_run {
+    window* w;
+    int row, column, face_index;
+
+    void add(const screen_cell& rune)
+    {
+        if (run_text.cur == 0)
+            column = rune.x_pixel;
+        run_text.append(char(rune.character.code));
+    }
+    void add_repeated(char character, int count)
+    {
+        for (int i = 0; i < count; ++i)
+            run_text.append(character);
+    }
+    void draw()
+    {
+        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)});
+        run_text.clear();
+    }
+};
+} // namespace
+
+static void append_glyph_text(window* w, const screen_cell& rune)
+{
+    Lisp_Object image =
+        glyph_instance_in_window(rune.glyph.glyph, to_lisp(w), true, errb_mode::quiet);
+    if (!is<image_instance>(image) || as<image_instance>(image)->instance_type != image_type::text)
+        return;
+    const lisp_string& text = as_string(as<image_instance>(image)->text.text_string);
+    int hidden = rune.glyph.offset;
+    if (hidden < text.size)
+        run_text.append(text.data + hidden, text.size - hidden);
+}
+
+static bool shows_cursor(window* w, const screen_cell& rune)
+{
+    return rune.cursor == cursor_kind::here &&
+           w->cached[window_value::text_cursor_visible_p] != nil;
+}
+
+// The logical cursor stays on RUNE, so that the terminal's ends up there when nothing else is
+// drawn.
+static void draw_character_alone(character_run& run, const screen_cell& rune)
+{
+    char character = char(rune.character.code);
+    bool line_end = character == '\n';
+    draw_text(run.w, run.row, rune.x_pixel, line_end ? default_face_index : run.face_index,
+              {line_end ? " " : &character, 1});
+    tty_set_logical_cursor(console_of(run.w), run.row, rune.x_pixel);
+}
+
+static void draw_wide_rune(character_run& run, const screen_cell& rune, int cursor_column)
+{
+    run.column = rune.x_pixel;
+    if (rune.kind == rune_kind::glyph)
+        append_glyph_text(run.w, rune);
+    else
+        run.add_repeated(rune.kind == rune_kind::blank ? ' ' : '-', rune.pixel_width);
+    int end = run.column + run_text.cur;
+    run.draw();
+    if (cursor_column <= rune.x_pixel && cursor_column < end)
+        tty_set_logical_cursor(console_of(run.w), run.row, cursor_column);
+}
+
+void tty_draw_block(window* w, screen_line* line, int block, int first, int end, int start_pixel,
+                    int cursor_start, int, int)
+{
+    const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
+    if (end < 0)
+        end = runes.cur;
+    while (first < end && runes[first].x_pixel < start_pixel)
+        ++first;
+    if (first >= end)
+        return;
+    character_run run{w, line->baseline_y - 1, 0, runes[first].face_index};
+    for (int i = first; i < end; ++i) {
+        const screen_cell& rune = runes[i];
+        bool is_character = rune.kind == rune_kind::character;
+        bool alone = is_character && (rune.character.code == '\n' || shows_cursor(w, rune));
+        if (!is_character || alone || rune.face_index != run.face_index)
+            run.draw();
+        if (is_character)
+            run.face_index = rune.face_index;
+        if (alone)
+            draw_character_alone(run, rune);
+        else if (is_character)
+            run.add(rune);
+        else
+            draw_wide_rune(run, rune, cursor_start);
+    }
+    run.draw();
+}
+
+void tty_draw_vertical_divider(window* w, bool)
+{
+    int column = w->left_px + window_left_edge_reserve_width(w, false) - 1;
+    int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
+    for (int row = w->top_px + window_top_edge_reserve_height(w); row < bottom; ++row)
+        draw_text(w, row, column, default_face_index, "|");
+    draw_text(w, bottom, column, modeline_face_index, "|");
+}
+
+// ---- Blanks
+
+static void blank_rows(const console* c, const look& face, int x, int y, int width, int height,
+                       bool to_line_end)
+{
+    if (width <= 0 || height <= 0)
+        return;
+    const char* clear = to_line_end ? tty_data(c)->can.clear_line_end : nullptr;
+    tty_set_logical_cursor(c, y, x);
+    turn_on(c, face);
+    for (int row = y; row < y + height; ++row) {
+        tty_set_logical_cursor(c, row, x);
+        if (clear)
+            tty_emit_capability(c, clear);
+        else
+            tty_put_blanks(c, width);
+    }
+    turn_off(c, face);
+    tty_set_logical_cursor(c, y, x);
+}
+
+void tty_blank_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
+                         int height)
+{
+    if (is_frame(window_or_frame))
+        window_or_frame = as<frame>(window_or_frame)->selected_win;
+    window* w = as<window>(window_or_frame);
+    bool to_line_end = window_touches_left_edge(w) && window_touches_right_edge(w) &&
+                       x + width >= frame_of(w)->cols;
+    blank_rows(console_of(w), look_of(w, face_index), x, y, width, height, to_line_end);
+}
+
+void tty_blank_window_bottom(window* w, int top, int bottom)
+{
+    int left = w->left_px + window_left_edge_reserve_width(w, false);
+    int right = w->left_px + w->width_px - window_right_edge_reserve_width(w, false);
+    blank_rows(console_of(w), look_of(w, default_face_index), left, top, right - left, bottom - top,
+               window_touches_right_edge(w));
+}
+
+void tty_erase_screen(frame* f)
+{
+    const console* c = console_of(f);
+    tty_console_data* tty = tty_data(c);
+    if (!tty->can.clear_screen) {
+        print_to_stderr("Not yet.\n");
+        return;
+    }
+    look face = default_look_of(f);
+    turn_on(c, face);
+    tty_emit_capability(c, tty->can.clear_screen);
+    tty->cursor_x = tty->cursor_y = tty->real_cursor_x = tty->real_cursor_y = 0;
+    turn_off(c, face);
+}
+
+// ---- The end of a batch, and of everything
+
+void tty_finish_output(device* d)
+{
+    const console* c = as<console>(d->console);
+    tty_sync_cursor(c);
+    tty_flush_output(c);
+}
+
+void tty_park_cursor_at_bottom(const console* c)
+{
+    Lisp_Object frame =
+        c->selected_device == nil ? nil : as<device>(c->selected_device)->selected_frame;
+    if (frame == nil)
+        return;
+    const ::frame* f = as<::frame>(frame);
+    // The terminal takes the row below the last one for the last one.
+    if (f->cols != 0 && f->minibuf_win != nil)
+        tty_blank_rectangle(f->minibuf_win, default_face_index, 0, f->rows, f->cols, 1);
+    tty_set_logical_cursor(c, f->rows, 0);
+    tty_sync_cursor(c);
+    tty_flush_output(c);
+}

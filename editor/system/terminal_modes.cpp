@@ -1,0 +1,91 @@
+#include "system/terminal_modes.hpp"
+
+#include <cerrno>
+#include <cstring>
+#include <iterator>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+static bool same_modes(const termios& a, const termios& b)
+{
+    return a.c_iflag == b.c_iflag && a.c_oflag == b.c_oflag && a.c_cflag == b.c_cflag &&
+           a.c_lflag == b.c_lflag && std::memcmp(a.c_cc, b.c_cc, sizeof a.c_cc) == 0;
+}
+
+// A driver may take over only some of the modes at a time.
+void restore_terminal_modes(int descriptor, const termios& modes)
+{
+    for (int attempt = 0; attempt < 10; ++attempt) {
+        if (tcsetattr(descriptor, TCSADRAIN, &modes) < 0) {
+            if (errno != EINTR)
+                return;
+            continue;
+        }
+        termios now;
+        if (tcgetattr(descriptor, &now) == 0 && same_modes(now, modes))
+            return;
+    }
+}
+
+bool set_editor_terminal_modes(int descriptor, const editor_terminal_modes& wanted, termios* found)
+{
+    if (tcgetattr(descriptor, found) < 0)
+        return false;
+    termios modes = *found;
+    modes.c_iflag = (modes.c_iflag | IGNBRK) & ~tcflag_t(ICRNL | ISTRIP | IXON);
+    if (wanted.flow_control)
+        modes.c_iflag = (modes.c_iflag | IXON) & ~tcflag_t(IXANY);
+    modes.c_oflag &= ~tcflag_t(ONLCR | TABDLY);
+    if (wanted.eight_bits)
+        modes.c_cflag = (modes.c_cflag | CS8) & ~tcflag_t(PARENB);
+    modes.c_lflag = (modes.c_lflag | ISIG) & ~tcflag_t(ICANON | ECHO | IEXTEN);
+
+    cc_t interrupt =
+        wanted.interrupt_character < 0 ? cc_t(_POSIX_VDISABLE) : cc_t(wanted.interrupt_character);
+    modes.c_cc[VINTR] = modes.c_cc[VQUIT] = interrupt;
+    modes.c_cc[VMIN] = 1;
+    modes.c_cc[VTIME] = 0;
+    for (int unwanted : {VSWTC, VSUSP, VREPRINT})
+        modes.c_cc[unwanted] = _POSIX_VDISABLE;
+    restore_terminal_modes(descriptor, modes);
+    if (!wanted.flow_control)
+        tcflow(descriptor, TCOON); // or a C-s typed earlier would hold up everything
+    return true;
+}
+
+bool terminal_has_eight_bits(int descriptor)
+{
+    termios modes;
+    return tcgetattr(descriptor, &modes) == 0 && (modes.c_cflag & CSIZE) == CS8;
+}
+
+speed_t terminal_speed_code(int descriptor)
+{
+    termios modes;
+    return tcgetattr(descriptor, &modes) == 0 ? cfgetospeed(&modes) : B9600;
+}
+
+int bits_per_second(speed_t code)
+{
+    static constexpr int speeds[] = {0,   50,   75,   110,  135,  150,  200,   300,
+                                     600, 1200, 1800, 2400, 4800, 9600, 19200, 38400};
+    int speed = code < std::size(speeds) ? speeds[code] : 9600;
+    return speed == 0 ? 1200 : speed;
+}
+
+void terminal_window_size(int descriptor, int* columns, int* rows)
+{
+    winsize size{};
+    if (ioctl(descriptor, TIOCGWINSZ, &size) < 0)
+        size = {};
+    *columns = size.ws_col;
+    *rows = size.ws_row;
+}
+
+bool set_descriptor_window_size(int descriptor, int rows, int columns)
+{
+    winsize size{};
+    size.ws_row = (unsigned short)rows;
+    size.ws_col = (unsigned short)columns;
+    return ioctl(descriptor, TIOCSWINSZ, &size) == 0;
+}
