@@ -1,0 +1,71 @@
+// tessel: the editor for X displays and terminals. It starts as the terminal program does, with the
+// steps of the X side put in among the others.
+
+#include "x11/phases.hpp"
+
+#include <algorithm>
+#include <array>
+
+#define main terminal_main
+#include "tquill.cpp"
+#undef main
+
+// The steps of the X side that follow a step of the terminal program.
+struct inserted_steps {
+    start_up_step after;
+    std::span<const start_up_step> steps;
+};
+
+constexpr start_up_step x_symbols[] = {
+    register_symbols_x_device,  register_symbols_x_dialog,    register_symbols_x_event,
+    register_symbols_x_frame,   register_symbols_x_glyphs,    register_symbols_x_objects,
+    register_symbols_x_menubar, register_symbols_x_selection, register_symbols_x_gui,
+};
+constexpr start_up_step x_console_type[] = {
+    x_console_type_create,   x_device_set_methods,    x_frame_set_methods,
+    x_glyphs_set_methods,    x_menubar_set_methods,   x_objects_set_methods,
+    x_redisplay_set_methods, x_scrollbar_set_methods, x_toolbar_set_methods,
+};
+constexpr start_up_step x_image_formats[] = {x_glyphs_create_image_formats};
+constexpr start_up_step x_variables[] = {
+    register_variables_x_device,  register_variables_x_dialog,    register_variables_x_event,
+    register_variables_x_frame,   register_variables_x_glyphs,    register_variables_x_menubar,
+    register_variables_x_objects, register_variables_x_selection, register_variables_x_scrollbar,
+    register_variables_x_gui,
+};
+constexpr start_up_step x_late_variables[] = {register_late_variables_x_glyphs};
+constexpr start_up_step x_event_source[] = {x_event_init_toolkit};
+
+constexpr inserted_steps x_steps[] = {
+    {register_symbols_tty_objects, x_symbols},
+    {tty_console_type_create, x_console_type},
+    {register_image_formats_glyphs, x_image_formats},
+    {register_variables_tty_objects, x_variables},
+    {late_setup_glyphs, x_late_variables},
+    {tty_event_source_install, x_event_source},
+};
+
+template <size_t N> constexpr auto with_x_steps(const start_up_step (&steps)[N])
+{
+    std::array<start_up_step, N + 40> result{};
+    size_t count = 0;
+    for (start_up_step step : steps) {
+        result[count++] = step;
+        for (const inserted_steps& inserted : x_steps)
+            if (inserted.after == step)
+                for (start_up_step x_step : inserted.steps)
+                    result[count++] = x_step;
+    }
+    // What is left over does nothing.
+    std::fill(result.begin() + count, result.end(), [] {});
+    return result;
+}
+
+constexpr auto undumped_with_x = with_x_steps(undumped_steps);
+constexpr auto last_with_x = with_x_steps(last_steps);
+constexpr start_up_table x_table{first_steps, undumped_with_x, dumped_steps, last_with_x};
+
+int main(int argc, char** argv)
+{
+    run_editor(x_table, argc, argv);
+}
