@@ -15,20 +15,50 @@ MESSAGE may also be an error: a list of its name and data."
                   (concat "(" (prin1-to-string class) "/" (prin1-to-string (if level level 'warning)) ") "
                           message)))
 
+;; Messages are shown one over the other: when one goes, the one below it comes back. MESSAGE-STACK holds them as
+;; (LABEL . TEXT), the one that shows first.
+(defvar message-stack nil
+  "The messages that are shown or hidden by others: ((LABEL . TEXT) ...).")
+
 (defun append-message (label text &optional frame stdout-p)
-  "Show TEXT after the message that is there. LABEL, a symbol, names the kind of message.
-With STDOUT-P, TEXT is output that was printed, and goes to standard output without a line end."
-  (external-debugging-output text stdout-p)
-  (if stdout-p nil (external-debugging-output "\n")))
+  "Show TEXT behind the message of the kind LABEL, a symbol, if that is what shows, else as a new message.
+With STDOUT-P, TEXT is output that was printed; in batch mode it goes to standard output without a line end."
+  (cond ((noninteractive)
+         (external-debugging-output text stdout-p)
+         (if stdout-p nil (external-debugging-output "\n")))
+        ((eq label (car (car message-stack)))
+         (setcdr (car message-stack) (concat (cdr (car message-stack)) text))
+         (show-message-text text nil))
+        (t (setq message-stack (cons (cons label text) message-stack))
+           (show-message-text text t))))
 
 (defun clear-message (&optional label frame stdout-p no-restore)
   "Remove the messages of the kind LABEL, or all when it is nil.
 With NO-RESTORE, a message that was hidden by them does not come back."
-  nil)
+  (if (noninteractive)
+      nil
+    (let ((shown (car message-stack)) (rest message-stack) (kept nil))
+      (while (and label rest)
+        (if (eq label (car (car rest))) nil (setq kept (cons (car rest) kept)))
+        (setq rest (cdr rest)))
+      (setq message-stack (if no-restore nil (nreverse kept)))
+      (if (and shown (eq shown (car message-stack)))
+          nil
+        (show-message-text (if message-stack (cdr (car message-stack)) "") t)))))
+
+(defun show-message-text (text erase)
+  "Put TEXT at the end of the echo area, with ERASE in place of what is there."
+  (save-excursion
+    (set-buffer " *Echo Area*")
+    (let ((inhibit-read-only t))
+      (if erase (erase-buffer))
+      (goto-char (point-max))
+      (insert text)))
+  (redisplay-echo-area))
 
 (defun current-message-label (&optional frame)
   "Return the kind of the message that FRAME shows, or nil."
-  (if (noninteractive) 'print))
+  (if (noninteractive) 'print (car (car message-stack))))
 
 (defun message (format &rest arguments)
   "Show a message: FORMAT with the ARGUMENTS put in, as `format' does. Return its text.

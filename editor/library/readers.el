@@ -7,7 +7,9 @@
   "Show PROMPT and return the line that the user enters; with READ return it as a Lisp object.
 The line starts as INITIAL and is edited with the keys of KEYMAP; HISTORY names the variable that remembers
 earlier lines."
-  (let ((line (read-batch-line prompt)))
+  (let ((line (if (noninteractive)
+                  (read-batch-line prompt)
+                (read-in-minibuffer-window prompt initial keymap history))))
     (if read (car (read-from-string line)) line)))
 
 (defun read-string (prompt &optional initial history)
@@ -16,12 +18,15 @@ earlier lines."
 
 (defun completing-read (prompt table &optional predicate require-match initial history)
   "Show PROMPT and return a name that the user enters, with completion.
-TABLE is a list whose elements start with the names, an obarray, or a function of the text, PREDICATE and
-t. Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name must be one of them or
-empty."
-  (let (name)
+TABLE is a list whose elements start with the names, an obarray, or a function of a text, PREDICATE and what is
+wanted: nil for the completion of the text, t for a list of all, `known' for whether it is a name.
+Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name must be one of them or empty."
+  (let ((minibuffer-completion-table table)
+        (minibuffer-completion-predicate predicate)
+        (keymap (if require-match minibuffer-local-must-match-map minibuffer-local-completion-map))
+        name)
     (while (progn
-             (setq name (read-from-minibuffer prompt initial nil nil history))
+             (setq name (read-from-minibuffer prompt initial keymap nil history))
              (and require-match
                   (not (string= name ""))
                   (not (completion-known-p name table predicate))))
@@ -32,7 +37,7 @@ empty."
   "Say whether NAME is an element of TABLE for which PREDICATE is true, as `completing-read' has them."
   (let ((element (cond ((vectorp table) (intern-soft name table))
                        ((and (listp table) (not (eq (car table) 'lambda))) (assoc name table))
-                       (t (member name (funcall table name predicate t))))))
+                       (t (funcall table name predicate 'known)))))
     (and element
          (or (null predicate) (not (or (vectorp table) (listp table))) (funcall predicate element)))))
 
@@ -85,11 +90,14 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
 
 (defun read-name-of-file (prompt directory default must-match initial history known-p)
   "Do the work of `read-file-name' and `read-directory-name'; KNOWN-P says whether a name exists."
-  (let ((directory (or directory default-directory))
-        answer name)
+  (let* ((directory (or directory default-directory))
+         (initial (if (noninteractive) initial (concat directory initial)))
+         (minibuffer-completion-table 'read-file-name-internal)
+         (minibuffer-completion-predicate nil)
+         answer name)
     (while (progn
-             (setq answer (read-from-minibuffer prompt initial nil nil history)
-                   name (if (and default (string= answer ""))
+             (setq answer (read-from-minibuffer prompt initial minibuffer-local-completion-map nil history)
+                   name (if (and default (member answer (list "" initial)))
                             default
                           (expand-file-name (substitute-in-file-name answer) directory)))
              (and must-match (not (funcall known-p name))))

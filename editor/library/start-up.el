@@ -8,19 +8,33 @@
     (0 command-line-version "-V" "-version" "--version")
     (0 command-line-help "-h" "-?" "-help" "--help" "-flags" "--flags")
     (0 kill-quill "-kill" "--kill")
-    (0 ignore-option "-q" "-no-init-file" "--no-init-file" "-no-site-file" "--no-site-file"
-       "-debug-init" "--debug-init" "-nl" "--no-shared-memory")
-    (1 ignore-option "-u" "-user" "--user"))
+    (0 command-line-no-init-file "-q" "-no-init-file" "--no-init-file")
+    (0 command-line-no-site-file "-no-site-file" "--no-site-file")
+    (0 command-line-debug-init "-debug-init" "--debug-init")
+    (1 command-line-user "-u" "-user" "--user")
+    (1 command-line-insert "-insert" "--insert")
+    (0 ignore-option "-nl" "--no-shared-memory"))
   "The options that Lisp code carries out: (ARGUMENTS FUNCTION NAMES...).
 ARGUMENTS is the number of words that belong to the option; FUNCTION is called with them.")
 
 (defvar command-line-args-left nil
   "The words of the command line that are still to be carried out.")
 
+(defvar init-file-user ""
+  "The user whose init file is loaded: \"\" for the one at the keyboard, nil for none.")
+(defvar site-start-file "site-start"
+  "The Lisp file that is loaded for everybody on this machine before the init file, if there is one; nil: none.")
+(defvar init-file-debug nil
+  "Non-nil means enter the debugger for an error in the init file.")
+
 (defun normal-top-level ()
   "Start the editor: carry out the command line. The variable `top-level' names this function."
   (find-shared-files)
   (setq command-line-args-left (cdr command-line-args))
+  (unless (noninteractive)
+    (setq command-line-args-left (command-line-early-options command-line-args-left))
+    (open-first-frame)
+    (load-init-files))
   (while command-line-args-left
     (let ((word (pop command-line-args-left)))
       (cond ((string= word "--")
@@ -28,7 +42,62 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
                (command-line-file (pop command-line-args-left))))
             ((and (> (length word) 1) (eq (aref word 0) ?-))
              (command-line-option word))
-            (t (command-line-file word))))))
+            (t (command-line-file word)))))
+  (unless (noninteractive)
+    (if (equal (buffer-name) "*scratch*") (command-line-greet))))
+
+(defun command-line-early-options (words)
+  "Carry out those of WORDS that concern the init files, and return the others."
+  (let (rest)
+    (while words
+      (let* ((word (pop words))
+             (option (if (and (> (length word) 1) (eq (aref word 0) ?-)) (command-line-find-option word))))
+        (cond ((string= word "--") (setq rest (nconc (nreverse words) (cons word rest)) words nil))
+              ((memq (cadr option) '(command-line-no-init-file command-line-no-site-file command-line-debug-init))
+               (funcall (cadr option)))
+              ((eq (cadr option) 'command-line-user) (command-line-user (pop words)))
+              (t (push word rest)))))
+    (nreverse rest)))
+
+(defun open-first-frame ()
+  "Open the terminal or display that the editor was started on, with one frame."
+  (let ((device (make-device initial-window-system nil)))
+    (select-frame (make-frame nil device))
+    (set-buffer (window-buffer (selected-window)))
+    (if (eq major-mode 'fundamental-mode) (lisp-interaction-mode))))
+
+(defun load-init-files ()
+  "Load the site's and the user's init file. An error in one is told, and the editor starts all the same."
+  (if site-start-file (load-init-file site-start-file))
+  (if init-file-user
+      (load-init-file (concat "~" init-file-user "/.tessel"))))
+
+(defun load-init-file (name)
+  "Load the Lisp file NAME if it exists."
+  (if init-file-debug
+      (let ((debug-on-error t)) (load name t t))
+    (condition-case problem
+        (load name t t)
+      (error (message "Error in %s: %s" name (error-message-string problem))
+             (sit-for 2)))))
+
+(defun command-line-greet ()
+  "Tell somebody who starts without a file how to go on."
+  (message "%s" (substitute-command-keys
+                 "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends.")))
+
+(defun command-error (condition)
+  "Tell the user about the error CONDITION, which ended a command."
+  (discard-input)
+  (ding nil 'command-error)
+  (zquill-deactivate-region)
+  (setq standard-output t
+        standard-input t
+        executing-kbd-macro nil)
+  (let ((inhibit-quit t))
+    (message "%s" (condition-case nil
+                      (error-message-string condition)
+                    (error "An error whose data can't be printed")))))
 
 (defun find-shared-files ()
   "Find the files that come with the editor next to its program, unless the environment tells where they are."
@@ -77,8 +146,30 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 ;; ---- The options
 
 (defun command-line-file (name)
-  "Load the file NAME."
-  (load (expand-file-name name) nil t))
+  "Visit the file NAME; in batch mode, load it."
+  (if (noninteractive)
+      (load (expand-file-name name) nil t)
+    (find-file name)))
+
+(defun command-line-no-init-file ()
+  "Load no init file."
+  (setq init-file-user nil))
+
+(defun command-line-no-site-file ()
+  "Do not load what the site has for everybody."
+  (setq site-start-file nil))
+
+(defun command-line-debug-init ()
+  "Enter the debugger for an error in the init file."
+  (setq init-file-debug t))
+
+(defun command-line-user (name)
+  "Load the init file of the user NAME."
+  (setq init-file-user name))
+
+(defun command-line-insert (name)
+  "Insert the file NAME into the current buffer."
+  (insert-file-contents (expand-file-name name)))
 
 (defun command-line-load (name)
   "Load the Lisp file NAME; one of the current directory comes before one of `load-path'."

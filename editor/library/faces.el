@@ -1,0 +1,287 @@
+;;; faces.el --- the faces that there are from the start, and changing faces
+
+;; ---- Properties of faces
+
+(defun face-property (face property &optional locale tag-set exact-p)
+  "Return PROPERTY of FACE: its specifications when it is a specifier, as `built-in-face-specifiers' are.
+The other arguments choose some of them, as for `specifier-specs'."
+  (let ((value (get (get-face face) property)))
+    (if (specifierp value) (specifier-specs value locale tag-set exact-p) value)))
+
+(defun face-property-instance (face property &optional domain default no-fallback)
+  "Return the value that PROPERTY of FACE has in DOMAIN, a window, frame or device.
+The other arguments are as for `specifier-instance'."
+  (let ((value (get (get-face face) property default)))
+    (if (specifierp value) (specifier-instance value domain default no-fallback) value)))
+
+(defun set-face-property (face property value &optional locale tag-set how-to-add)
+  "Set PROPERTY of FACE to VALUE.
+If it is one of `built-in-face-specifiers', VALUE holds in LOCALE, on devices that match TAG-SET; these and
+HOW-TO-ADD are as for `set-specifier'."
+  (let ((specifier (get (get-face face) property)))
+    (if (specifierp specifier)
+        (set-specifier specifier value locale tag-set how-to-add)
+      (put (get-face face) property value))))
+
+(defun remove-face-property (face property &optional locale tag-set exact-p)
+  "Remove PROPERTY from FACE.
+If it is one of `built-in-face-specifiers', the other arguments choose the specifications that go, as for
+`remove-specifier'."
+  (let ((specifier (get (get-face face) property)))
+    (if (specifierp specifier)
+        (remove-specifier specifier locale tag-set exact-p)
+      (remprop (get-face face) property))))
+
+(defun face-doc-string (face)
+  "Return what FACE is for, a string or nil."
+  (face-property face 'doc-string))
+
+(defun set-face-doc-string (face doc-string)
+  "Let DOC-STRING tell what FACE is for."
+  (set-face-property face 'doc-string doc-string))
+
+(defun read-face-name (prompt)
+  "Read the name of a face, with PROMPT and completion."
+  (let (name)
+    (while (equal "" (setq name (completing-read prompt obarray 'find-face t))))
+    (intern name)))
+
+(defun read-face-value (what)
+  "Read a face, and a string for its property WHAT."
+  (let ((face (read-face-name (format "Set %s of face: " what))))
+    (list face (read-string (format "Set %s of face %s to: " what face)))))
+
+(defun read-face-switch (what)
+  "Read a face, and whether it is to be WHAT."
+  (let ((face (read-face-name (format "Face to be %s or not: " what))))
+    (list face (y-or-n-p (format "Should face %s be %s? " face what)))))
+
+(defun face-foreground (face &optional locale tag-set exact-p)
+  "Return the specifications of the foreground colour of FACE. See `face-property'."
+  (face-property face 'foreground locale tag-set exact-p))
+
+(defun face-foreground-instance (face &optional domain default no-fallback)
+  "Return the foreground colour of FACE in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'foreground domain default no-fallback))
+
+(defun face-foreground-name (face &optional domain default no-fallback)
+  "Return the name of the foreground colour of FACE in DOMAIN. See `face-property-instance'."
+  (color-instance-name (face-foreground-instance face domain default no-fallback)))
+
+(defun set-face-foreground (face color &optional locale tag-set how-to-add)
+  "Make COLOR the foreground colour of FACE. See `set-face-property'."
+  (interactive (read-face-value "foreground colour"))
+  (set-face-property face 'foreground color locale tag-set how-to-add))
+
+(defun face-background (face &optional locale tag-set exact-p)
+  "Return the specifications of the background colour of FACE. See `face-property'."
+  (face-property face 'background locale tag-set exact-p))
+
+(defun face-background-instance (face &optional domain default no-fallback)
+  "Return the background colour of FACE in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'background domain default no-fallback))
+
+(defun face-background-name (face &optional domain default no-fallback)
+  "Return the name of the background colour of FACE in DOMAIN. See `face-property-instance'."
+  (color-instance-name (face-background-instance face domain default no-fallback)))
+
+(defun set-face-background (face color &optional locale tag-set how-to-add)
+  "Make COLOR the background colour of FACE. See `set-face-property'."
+  (interactive (read-face-value "background colour"))
+  (set-face-property face 'background color locale tag-set how-to-add))
+
+(defun face-font (face &optional locale tag-set exact-p)
+  "Return the specifications of the font of FACE. See `face-property'."
+  (face-property face 'font locale tag-set exact-p))
+
+(defun face-font-instance (face &optional domain)
+  "Return the font of FACE in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'font domain))
+
+(defun face-font-name (face &optional domain)
+  "Return the name of the font of FACE in DOMAIN. See `face-property-instance'."
+  (font-instance-name (face-font-instance face domain)))
+
+(defun set-face-font (face font &optional locale tag-set how-to-add)
+  "Make FONT the font of FACE. See `set-face-property'."
+  (interactive (read-face-value "font"))
+  (set-face-property face 'font font locale tag-set how-to-add))
+
+(defun face-background-pixmap (face &optional locale tag-set exact-p)
+  "Return the specifications of the picture behind text in FACE. See `face-property'."
+  (face-property face 'background-pixmap locale tag-set exact-p))
+
+(defun set-face-background-pixmap (face pixmap &optional locale tag-set how-to-add)
+  "Make PIXMAP the picture behind text in FACE. See `set-face-property'."
+  (interactive (read-face-value "background pixmap"))
+  (set-face-property face 'background-pixmap pixmap locale tag-set how-to-add))
+
+(defun face-display-table (face &optional locale tag-set exact-p)
+  "Return the specifications of the display table of FACE. See `face-property'."
+  (face-property face 'display-table locale tag-set exact-p))
+
+(defun set-face-display-table (face display-table &optional locale tag-set how-to-add)
+  "Make DISPLAY-TABLE the display table of FACE. See `set-face-property'."
+  (set-face-property face 'display-table display-table locale tag-set how-to-add))
+
+(defun face-underline-p (face &optional domain default no-fallback)
+  "Return t if text in FACE is underlined in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'underline domain default no-fallback))
+
+(defun set-face-underline-p (face underlined &optional locale tag-set how-to-add)
+  "Let text in FACE be underlined or not, as UNDERLINED tells. See `set-face-property'."
+  (interactive (read-face-switch "underlined"))
+  (set-face-property face 'underline underlined locale tag-set how-to-add))
+
+(defun face-strikethru-p (face &optional domain default no-fallback)
+  "Return t if text in FACE is struck through in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'strikethru domain default no-fallback))
+
+(defun set-face-strikethru-p (face struck &optional locale tag-set how-to-add)
+  "Let text in FACE be struck through or not, as STRUCK tells. See `set-face-property'."
+  (interactive (read-face-switch "struck through"))
+  (set-face-property face 'strikethru struck locale tag-set how-to-add))
+
+(defun face-highlight-p (face &optional domain default no-fallback)
+  "Return t if terminals show text in FACE in bold in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'highlight domain default no-fallback))
+
+(defun set-face-highlight-p (face highlighted &optional locale tag-set how-to-add)
+  "Let terminals show text in FACE in bold or not, as HIGHLIGHTED tells. See `set-face-property'."
+  (interactive (read-face-switch "highlighted"))
+  (set-face-property face 'highlight highlighted locale tag-set how-to-add))
+
+(defun face-dim-p (face &optional domain default no-fallback)
+  "Return t if text in FACE is dimmed in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'dim domain default no-fallback))
+
+(defun set-face-dim-p (face dimmed &optional locale tag-set how-to-add)
+  "Let text in FACE be dimmed or not, as DIMMED tells. See `set-face-property'."
+  (interactive (read-face-switch "dimmed"))
+  (set-face-property face 'dim dimmed locale tag-set how-to-add))
+
+(defun face-blinking-p (face &optional domain default no-fallback)
+  "Return t if text in FACE blinks in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'blinking domain default no-fallback))
+
+(defun set-face-blinking-p (face blinking &optional locale tag-set how-to-add)
+  "Let text in FACE blink or not, as BLINKING tells. See `set-face-property'."
+  (interactive (read-face-switch "blinking"))
+  (set-face-property face 'blinking blinking locale tag-set how-to-add))
+
+(defun face-reverse-p (face &optional domain default no-fallback)
+  "Return t if text in FACE is reversed in DOMAIN. See `face-property-instance'."
+  (face-property-instance face 'reverse domain default no-fallback))
+
+(defun set-face-reverse-p (face reversed &optional locale tag-set how-to-add)
+  "Let the colours of text in FACE be exchanged or not, as REVERSED tells. See `set-face-property'."
+  (interactive (read-face-switch "reversed"))
+  (set-face-property face 'reverse reversed locale tag-set how-to-add))
+
+;; ---- The faces that there are from the start
+
+(defconst initial-faces
+  '((default nil)
+    (modeline nil
+     (background-pixmap ((x) . [nothing]) ((tty) . [nothing]) ((stream) . [nothing]))
+     (reverse ((tty) . t)))
+    (text-cursor nil
+     (reverse ((tty) . t)))
+    (bold "bold text"
+     (font ((x) . "-*-courier-bold-r-*-*-*-120-*-*-*-*-iso8859-*"))
+     (highlight ((tty) . t)))
+    (italic "italic text"
+     (font ((x) . "-*-courier-medium-o-*-*-*-120-*-*-*-*-iso8859-*"))
+     (underline ((tty) . t)))
+    (bold-italic "bold italic text"
+     (font ((x) . "-*-courier-bold-o-*-*-*-120-*-*-*-*-iso8859-*"))
+     (highlight ((tty) . t))
+     (underline ((tty) . t)))
+    (underline "underlined text"
+     (underline (nil . t)))
+    (highlight "text under the mouse pointer"
+     (background ((x color) . "lightgreen"))
+     (reverse ((tty) . t) ((x mono) . t) ((x grayscale) . t)))
+    (primary-selection "the text selected for other programs"
+     (background ((x color) . "gray80") ((x grayscale) . "gray80"))
+     (reverse ((tty) . t) ((x mono) . t)))
+    (secondary-selection "the text selected second"
+     (background ((x color) . "paleturquoise") ((x grayscale) . "gray90"))
+     (highlight ((tty) . t))
+     (underline ((x mono) . t)))
+    (zquill-region "the active region"
+     (background ((x color) . "gray75") ((x grayscale) . "gray75"))
+     (reverse ((tty) . t) ((x mono) . t)))
+    (isearch "what an incremental search has found"
+     (background ((x color) . "khaki") ((x grayscale) . "gray70"))
+     (reverse ((tty) . t) ((x mono) . t)))
+    (modeline-buffer-id "the name of the buffer in modelines"
+     (foreground ((x color) . "navy") (nil . [modeline]))
+     (background (nil . [modeline]))
+     (reverse (nil . [modeline])))
+    (modeline-mousable "what can be clicked on in modelines"
+     (foreground ((x color) . "firebrick") (nil . [modeline]))
+     (background (nil . [modeline]))
+     (reverse (nil . [modeline])))
+    (modeline-mousable-minor-mode "the minor modes in modelines"
+     (foreground ((x color) . "darkgreen") (nil . [modeline]))
+     (background (nil . [modeline]))
+     (reverse (nil . [modeline])))
+    (gui-button-face "buttons in text"
+     (background ((x color) . "gray75") ((x grayscale) . "gray75"))
+     (reverse ((tty) . t) ((x mono) . t)))
+    (list-mode-item-selected "the selected item of a list"
+     (background ((x color) . "gray70") ((x grayscale) . "gray70"))
+     (reverse ((tty) . t) ((x mono) . t)))
+    (red "red text" (foreground (nil . "red")))
+    (green "green text" (foreground (nil . "green")))
+    (blue "blue text" (foreground (nil . "blue")))
+    (yellow "yellow text" (foreground (nil . "yellow"))))
+  "The faces that there are from the start.
+Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
+
+(dolist (entry initial-faces)
+  (let ((face (make-face (car entry) (nth 1 entry))))
+    (dolist (property (nthcdr 2 entry))
+      (dolist (pair (cdr property))
+        (if (valid-specifier-tag-set-p (car pair)) ; not all programs have all kinds of consoles
+            (set-face-property face (car property) (cdr pair) nil (car pair) 'append))))))
+
+;; ---- Faces and the resources of the window system
+
+(defconst face-resources
+  '((foreground "attributeForeground" "AttributeForeground" string)
+    (background "attributeBackground" "AttributeBackground" string)
+    (font "attributeFont" "AttributeFont" string)
+    (background-pixmap "attributeBackgroundPixmap" "AttributeBackgroundPixmap" string)
+    (underline "attributeUnderline" "AttributeUnderline" boolean)
+    (strikethru "attributeStrikethru" "AttributeStrikethru" boolean)
+    (reverse "attributeReverse" "AttributeReverse" boolean))
+  "The resources that set properties of faces.
+Each element is (PROPERTY NAME CLASS TYPE); the name and the class follow those of the face.")
+
+(defun init-face-from-resources (face &optional locale)
+  "Set the properties of FACE that the window system's resources tell for LOCALE."
+  (when (fboundp 'x-get-resource)
+    (dolist (resource face-resources)
+      (let ((value (x-get-resource (format "%s.%s" face (nth 1 resource))
+                                   (concat "Face." (nth 2 resource))
+                                   (nth 3 resource) locale nil 'warn)))
+        (if value
+            (set-face-property face (car resource) (if (consp value) (car value) value) locale 'x))))))
+
+(defun init-global-faces ()
+  "Set up the faces for the first device of a window system."
+  (mapcar 'init-face-from-resources (face-list)))
+
+(defun init-device-faces (device)
+  "Set up the faces for DEVICE, a new one."
+  (when (device-on-window-system-p device)
+    (dolist (face (face-list))
+      (init-face-from-resources face device))))
+
+(defun init-frame-faces (frame)
+  "Set up the faces for FRAME, a new one."
+  (when (device-on-window-system-p (frame-device frame))
+    (dolist (face (face-list))
+      (init-face-from-resources face frame))))
