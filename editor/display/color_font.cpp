@@ -1,5 +1,5 @@
-// Colours and fonts of devices, and the specifiers that faces keep them in. A console type knows how to
-// make them; each device remembers by name what it has, and what it could not give.
+// Colours and fonts of devices, and the specifiers that faces keep them in. A console type knows
+// how to make them; each device remembers by name what it has, and what it could not give.
 
 #include "display/color_font.hpp"
 
@@ -35,8 +35,9 @@ void refuse_dump_of_window_system_object(Lisp_Object object)
 }
 
 template <class Instance>
-static void print_instance(const char* kind, Instance* i, void (*print_data)(Instance*, Lisp_Object, bool),
-                           Lisp_Object target, bool escape_name)
+static void print_instance(const char* kind, Instance* i,
+                           void (*print_data)(Instance*, Lisp_Object, bool), Lisp_Object target,
+                           bool escape_name)
 {
     if (print_readably)
         signal_error_formatted("printing unreadable object #<%s 0x%x>", kind, int(i->uid));
@@ -136,8 +137,8 @@ Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode 
 
 // (make-color-instance NAME &optional DEVICE NO-ERROR)
 // Return the colour called NAME as it is on DEVICE, by default the selected one.
-// Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as warnings; then the
-// result is nil.
+// Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as warnings;
+// then the result is nil.
 static Lisp_Object make_color(Lisp_Object name, Lisp_Object device, Lisp_Object no_error)
 {
     check_string(name);
@@ -262,8 +263,8 @@ Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode e
 
 // (make-font-instance NAME &optional DEVICE NO-ERROR)
 // Return the font called NAME as it is on DEVICE, by default the selected one.
-// Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as warnings; then the
-// result is nil.
+// Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as warnings;
+// then the result is nil.
 static Lisp_Object make_font(Lisp_Object name, Lisp_Object device, Lisp_Object no_error)
 {
     if (no_error != nil && !is_string(name))
@@ -356,11 +357,13 @@ static void tell_face(Lisp_Object x, Lisp_Object locale)
 {
     const Lisp_Object* attachment = as<specifier>(x)->type_data;
     if (attachment[attached_face] != nil)
-        note_face_property_changed(attachment[attached_face], attachment[attached_property], locale);
+        note_face_property_changed(attachment[attached_face], attachment[attached_property],
+                                   locale);
 }
 
 // The instantiator [FACE PROPERTY], or [FACE] for the property that the specifier itself is.
-static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator, const char* unattached)
+static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
+                                      const char* unattached)
 {
     const lisp_vector& parts = as_vector(instantiator);
     Lisp_Object property =
@@ -376,8 +379,8 @@ static Lisp_Object inherited_instance(Lisp_Object property, Lisp_Object domain, 
                                  depth);
 }
 
-// The instance called NAME from the cache of a device, made when it is asked for first. Failures are
-// remembered too.
+// The instance called NAME from the cache of a device, made when it is asked for first. Failures
+// are remembered too.
 static Lisp_Object cached_instance(Lisp_Object name, Lisp_Object device, Lisp_Object cache,
                                    Lisp_Object (*make)(Lisp_Object name, Lisp_Object device,
                                                        errb_mode errb))
@@ -405,8 +408,8 @@ static void validate_color(Lisp_Object x)
     if (parts.size > 1) {
         face_property property = face_property_of(parts.contents[1]);
         if (property != face_property::foreground && property != face_property::background)
-            signal_error_with_object(
-                "Inheritance field must be `foreground' or `background'", parts.contents[1]);
+            signal_error_with_object("Inheritance field must be `foreground' or `background'",
+                                     parts.contents[1]);
     }
 }
 
@@ -487,12 +490,12 @@ static Lisp_Object instantiate_face_boolean(Lisp_Object x, Lisp_Object, Lisp_Obj
     return negate && value != unbound_marker ? box_bool(value == nil) : value;
 }
 
-static constinit specifier_type_methods
-    color_type{.specifier_type_name = "color",
-               .specifier_type_extra_data_size = attachment_size,
-               .specifier_type_validate = validate_color,
-               .specifier_type_instantiate = instantiate_color,
-               .specifier_type_after_change = tell_face},
+static constinit specifier_type_methods color_type{.specifier_type_name = "color",
+                                                   .specifier_type_extra_data_size =
+                                                       attachment_size,
+                                                   .specifier_type_validate = validate_color,
+                                                   .specifier_type_instantiate = instantiate_color,
+                                                   .specifier_type_after_change = tell_face},
     font_type{.specifier_type_name = "font",
               .specifier_type_extra_data_size = attachment_size,
               .specifier_type_validate = validate_font,
@@ -506,8 +509,8 @@ static constinit specifier_type_methods
 
 // (color-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are colours.
-// Its instantiators are names, colour instances, [] for the colour that a terminal uses by itself, and
-// [FACE] or [FACE PROPERTY] for that of a face, where PROPERTY is `foreground' or `background'.
+// Its instantiators are names, colour instances, [] for the colour that a terminal uses by itself,
+// and [FACE] or [FACE PROPERTY] for that of a face, where PROPERTY is `foreground' or `background'.
 static Lisp_Object color_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, color_type));
@@ -522,9 +525,9 @@ static Lisp_Object font_specifier_p(Lisp_Object object)
 }
 
 // (face-boolean-specifier-p OBJECT)
-// Return t if OBJECT is a specifier that tells whether a face has some attribute, such as `underline'.
-// Its instantiators are t, nil, and [FACE], [FACE ATTRIBUTE] or [FACE ATTRIBUTE NEGATE] for what another
-// face has, or with NEGATE the opposite.
+// Return t if OBJECT is a specifier that tells whether a face has some attribute, such as
+// `underline'. Its instantiators are t, nil, and [FACE], [FACE ATTRIBUTE] or [FACE ATTRIBUTE
+// NEGATE] for what another face has, or with NEGATE the opposite.
 static Lisp_Object face_boolean_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, face_boolean_type));

@@ -170,7 +170,8 @@ Lisp_Object find_face(Lisp_Object face_or_name)
 }
 
 // (get-face FACE-OR-NAME)
-// Return the face called FACE-OR-NAME; it is an error if there is none. A face is returned as it is.
+// Return the face called FACE-OR-NAME; it is an error if there is none. A face is returned as it
+// is.
 Lisp_Object get_face(Lisp_Object face_or_name)
 {
     Lisp_Object found = find_face(face_or_name);
@@ -200,8 +201,8 @@ template <class Function> static void for_each_face(Function function)
 {
     for (Lisp_Object table : {permanent_faces, temporary_faces})
         hashtable_map_c(
-            [](Lisp_Object, Lisp_Object x, void* data) { (*static_cast<Function*>(data))(x); }, table,
-            &function);
+            [](Lisp_Object, Lisp_Object x, void* data) { (*static_cast<Function*>(data))(x); },
+            table, &function);
 }
 
 // (face-list &optional TEMPORARY)
@@ -231,9 +232,9 @@ static Lisp_Object new_property_specifier(Lisp_Object x, face_property property)
 {
     Lisp_Object name = name_of(property);
     bool is_color = property == face_property::foreground || property == face_property::background;
-    Lisp_Object type = is_color                                     ? shared.color
-                       : property == face_property::font            ? shared.font
-                       : property == face_property::display_table   ? shared.generic
+    Lisp_Object type = is_color                                       ? shared.color
+                       : property == face_property::font              ? shared.font
+                       : property == face_property::display_table     ? shared.generic
                        : property == face_property::background_pixmap ? shared.image
                                                                       : symbols.face_boolean;
     Lisp_Object specifier = make_specifier(type);
@@ -246,8 +247,8 @@ static Lisp_Object new_property_specifier(Lisp_Object x, face_property property)
 
 // (make-face NAME &optional DOC-STRING TEMPORARY)
 // Return the face called NAME, a symbol; it is made if there is none.
-// DOC-STRING tells what the new face is for. With TEMPORARY it lives only as long as something refers to
-// it.
+// DOC-STRING tells what the new face is for. With TEMPORARY it lives only as long as something
+// refers to it.
 Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 {
     check_symbol(name);
@@ -278,8 +279,8 @@ Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 
 // (copy-face OLD-FACE NEW-NAME &optional LOCALE TAG-SET EXACT-P HOW-TO-ADD)
 // Give the face called NEW-NAME the properties of OLD-FACE, and return NEW-NAME.
-// The face is made if there is none, a temporary one if OLD-FACE is one. The other arguments choose what is
-// copied and how, as for `copy-specifier'.
+// The face is made if there is none, a temporary one if OLD-FACE is one. The other arguments choose
+// what is copied and how, as for `copy-specifier'.
 static Lisp_Object copy_face(Lisp_Object old_face, Lisp_Object new_name, Lisp_Object locale,
                              Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {
@@ -476,7 +477,8 @@ void register_symbols_faces()
 
 void register_structure_types_faces()
 {
-    structure_type* type = register_structure_type(shared.face, validate_face_structure, instantiate_face);
+    structure_type* type =
+        register_structure_type(shared.face, validate_face_structure, instantiate_face);
     register_structure_keyword(type, shared.name, validate_face_name);
 }
 
@@ -528,9 +530,9 @@ static void set_default_color(face_property property, const char* window_system_
 {
     Lisp_Object color = string_from_zstring(window_system_color);
     Lisp_Object own_color = new_vector_filled(0, nil);
-    set_default_fallback(property,
-                         add_for_console_type(shared.tty, own_color,
-                                              add_for_console_type(shared.x, color, nil)));
+    set_default_fallback(
+        property,
+        add_for_console_type(shared.tty, own_color, add_for_console_type(shared.x, color, nil)));
 }
 
 static void make_default_face()
@@ -557,6 +559,5 @@ void late_setup_faces()
     left_margin_face_object = make("left-margin", "left margin face");
     right_margin_face_object = make("right-margin", "right margin face");
     text_cursor_face_object = make("text-cursor", "face for text cursor");
-    pointer_face_object =
-        make("pointer", "face for foreground/background colors of mouse pointer");
+    pointer_face_object = make("pointer", "face for foreground/background colors of mouse pointer");
 }

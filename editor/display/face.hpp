@@ -49,15 +49,15 @@ enum face_attribute : uint8_t {
     attribute_reverse = attribute_of(face_property::reverse),
 };
 
-// How text looks that is drawn in a face, or in several merged. The values are instances, or the unbound
-// marker.
+// How text looks that is drawn in a face, or in several merged. The values are instances, or the
+// unbound marker.
 struct face_cache_element {
     Lisp_Object cached_face; // the unbound marker when several faces are merged
     Lisp_Object fg_color, bg_color, font_inst, display_table_instance, bg_pixmap_instance;
     Dynarr<int> merged_indices; // of the elements merged here, those that win first
-    uint16_t specified_bits; // property_bit of those that the face has itself, not by a fallback
-    uint8_t attribute_bits;  // face_attribute
-    bool is_changed;         // since the window was last drawn
+    uint16_t specified_bits;    // property_bit of those that the face has itself, not by a fallback
+    uint8_t attribute_bits;     // face_attribute
+    bool is_changed;            // since the window was last drawn
     bool is_updated, font_current; // in this pass of redisplay
 
     // What the drawing code wants to know.
@@ -69,8 +69,8 @@ using face_cache = Dynarr<face_cache_element>;
 
 constexpr int default_face_index = 0, modeline_face_index = 1;
 
-extern Lisp_Object default_face_object, modeline_face_object,
-    left_margin_face_object, right_margin_face_object, text_cursor_face_object, pointer_face_object;
+extern Lisp_Object default_face_object, modeline_face_object, left_margin_face_object,
+    right_margin_face_object, text_cursor_face_object, pointer_face_object;
 
 Lisp_Object find_face(Lisp_Object face_or_name);
 Lisp_Object get_face(Lisp_Object face_or_name);

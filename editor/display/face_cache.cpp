@@ -1,5 +1,6 @@
-// How faces look in a window. Redisplay merges the faces of all extents over a piece of text; each window
-// remembers what the faces in it and their merges come to, and runes carry the index of that.
+// How faces look in a window. Redisplay merges the faces of all extents over a piece of text; each
+// window remembers what the faces in it and their merges come to, and runes carry the index of
+// that.
 
 #include "core/allocate.hpp"
 #include "core/lists.hpp"

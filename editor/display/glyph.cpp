@@ -1,5 +1,5 @@
-// Glyphs: pictures, or texts in their place, that may look different wherever they are shown. Each has a
-// specifier for its image and two that tell how it sits on a line.
+// Glyphs: pictures, or texts in their place, that may look different wherever they are shown. Each
+// has a specifier for its image and two that tell how it sits on a line.
 
 #include "display/glyph.hpp"
 
@@ -33,8 +33,8 @@ static Lisp_Object glyph_kind_symbol(glyph_kind kind)
 
 // ---- Specifiers of images
 //
-// Their type data: the mask of the types that their images may have, nil for all; the glyph or face that
-// they belong to; and the property that they are of it.
+// Their type data: the mask of the types that their images may have, nil for all; the glyph or face
+// that they belong to; and the property that they are of it.
 
 enum { allowed_mask, attachee, attachee_property, image_data_size };
 
@@ -66,10 +66,9 @@ static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object ta
     gc_protect guard(wanted, added, tag_set, instantiator);
     for (; is_cons(wanted); wanted = cdr_of(wanted)) {
         Lisp_Object type = car_of(wanted);
-        Lisp_Object canonical =
-            call_suppressing_errors(nil, shared.image, errb_mode::quiet, [&] {
-                return canonicalize_image_instantiator(instantiator, type, image_specifier_mask(x));
-            });
+        Lisp_Object canonical = call_suppressing_errors(nil, shared.image, errb_mode::quiet, [&] {
+            return canonicalize_image_instantiator(instantiator, type, image_specifier_mask(x));
+        });
         if (canonical == nil)
             continue;
         Lisp_Object tags = memq_unchecked(type, tag_set) != nil ? tag_set : cons(type, tag_set);
@@ -147,7 +146,7 @@ static uint32_t hash_glyph(Lisp_Object x, int depth)
 static Lisp_Object property_specifier(Lisp_Object x, Lisp_Object property)
 {
     const glyph* g = as<glyph>(x);
-    return property == shared.image       ? g->image_specifier
+    return property == shared.image        ? g->image_specifier
            : property == symbols.contrib_p ? g->contrib_p_specifier
            : property == symbols.baseline  ? g->baseline_specifier
                                            : nil;
@@ -308,15 +307,17 @@ static Lisp_Object glyph_type_list()
 
 // ---- Values
 
-Lisp_Object glyph_instance_in_window(Lisp_Object x, Lisp_Object domain, bool no_quit, errb_mode errb)
+Lisp_Object glyph_instance_in_window(Lisp_Object x, Lisp_Object domain, bool no_quit,
+                                     errb_mode errb)
 {
-    return instantiate_specifier(as<glyph>(x)->image_specifier, unbound_marker, domain, errb, no_quit,
-                                 false, 0);
+    return instantiate_specifier(as<glyph>(x)->image_specifier, unbound_marker, domain, errb,
+                                 no_quit, false, 0);
 }
 
 static Lisp_Object quiet_instance(Lisp_Object specifier, Lisp_Object domain)
 {
-    return instantiate_specifier(specifier, unbound_marker, domain, errb_mode::quiet, true, false, 0);
+    return instantiate_specifier(specifier, unbound_marker, domain, errb_mode::quiet, true, false,
+                                 0);
 }
 
 Lisp_Object glyph_baseline_instance(Lisp_Object x, Lisp_Object domain)
@@ -342,7 +343,8 @@ static Lisp_Object glyph_width(Lisp_Object x, Lisp_Object window)
 }
 
 // (glyph-ascent GLYPH &optional WINDOW)
-// Return how far GLYPH reaches above the baseline in WINDOW, by default the selected one, in pixels.
+// Return how far GLYPH reaches above the baseline in WINDOW, by default the selected one, in
+// pixels.
 static Lisp_Object glyph_ascent(Lisp_Object x, Lisp_Object window)
 {
     return box_int(glyph_pixel_ascent(glyph_argument(x), default_face_index,
@@ -350,7 +352,8 @@ static Lisp_Object glyph_ascent(Lisp_Object x, Lisp_Object window)
 }
 
 // (glyph-descent GLYPH &optional WINDOW)
-// Return how far GLYPH reaches below the baseline in WINDOW, by default the selected one, in pixels.
+// Return how far GLYPH reaches below the baseline in WINDOW, by default the selected one, in
+// pixels.
 static Lisp_Object glyph_descent(Lisp_Object x, Lisp_Object window)
 {
     return box_int(glyph_pixel_descent(glyph_argument(x), default_face_index,
@@ -418,7 +421,8 @@ constinit forwarded_variable late_glyph_variables[] = {
 
 constinit forwarded_variable display_table_variables[] = {
     // How characters are shown: a vector of 256 elements, or nil.
-    // An element that is a string, a glyph or a vector of these takes the place of the character; nil
+    // An element that is a string, a glyph or a vector of these takes the place of the character;
+    // nil
     // leaves it as it is.
     // This is a specifier; use `set-specifier' to change it.
     {"current-display-table", value_kind::const_specifier, &current_display_table},

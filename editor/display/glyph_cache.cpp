@@ -125,7 +125,8 @@ void mark_glyph_cache(glyph_cache* cache, mark_function mark)
 void display_change_callback(Lisp_Object, Lisp_Object, Lisp_Object)
 {
     // To be measured again.
-    for_every_frame([](frame* f) { for_each_window(f, [](window* w) { w->glyph_cache->clear(); }); });
+    for_every_frame(
+        [](frame* f) { for_each_window(f, [](window* w) { w->glyph_cache->clear(); }); });
     mark_changed_everywhere(change_kind::clip);
 }
 

@@ -1,5 +1,5 @@
-// Images as a device shows them. An image is described by an instantiator (image_formats.cpp); each device
-// remembers the instances that it made, and what it could not make.
+// Images as a device shows them. An image is described by an instantiator (image_formats.cpp); each
+// device remembers the instances that it made, and what it could not make.
 
 #include "display/image.hpp"
 
@@ -281,11 +281,11 @@ static Lisp_Object instantiate(Lisp_Object device, Lisp_Object instantiator, Lis
 
 // (make-image-instance DATA &optional DEVICE DEST-TYPES NO-ERROR)
 // Return a new image made from DATA for DEVICE, by default the selected one.
-// DATA is an instantiator: a vector [FORMAT :KEYWORD VALUE...], or a string that stands for one as the
-// conversion list of the console's type tells. DEST-TYPES is a type that the image may have, or a list of
-// them; nil allows all. Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as
-// warnings; then the result is nil.
-// Images are shared between windows if they are made from glyphs instead.
+// DATA is an instantiator: a vector [FORMAT :KEYWORD VALUE...], or a string that stands for one as
+// the conversion list of the console's type tells. DEST-TYPES is a type that the image may have, or
+// a list of them; nil allows all. Errors are signalled, with NO-ERROR t ignored, and with another
+// value of it shown as warnings; then the result is nil. Images are shared between windows if they
+// are made from glyphs instead.
 static Lisp_Object make_image_instance(Lisp_Object data, Lisp_Object device, Lisp_Object dest_types,
                                        Lisp_Object no_error)
 {
@@ -306,14 +306,14 @@ static Lisp_Object make_image_instance(Lisp_Object data, Lisp_Object device, Lis
 
 static Lisp_Object pointer_color(face_property property, Lisp_Object domain)
 {
-    Lisp_Object color = instantiate_specifier(face_spec(pointer_face_object, property),
-                                              unbound_marker, domain, errb_mode::quiet, true, false,
-                                              0);
+    Lisp_Object color =
+        instantiate_specifier(face_spec(pointer_face_object, property), unbound_marker, domain,
+                              errb_mode::quiet, true, false, 0);
     return color == unbound_marker ? nil : color;
 }
 
-// The instances made for one mask of types, by their instantiators. Pointers have colours, so theirs are
-// kept by (INSTANTIATOR FOREGROUND BACKGROUND).
+// The instances made for one mask of types, by their instantiators. Pointers have colours, so
+// theirs are kept by (INSTANTIATOR FOREGROUND BACKGROUND).
 static Lisp_Object instances_for_mask(device* d, int mask, bool with_colors)
 {
     Lisp_Object key = box_int(mask);

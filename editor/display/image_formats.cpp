@@ -1,5 +1,5 @@
-// The formats that images are described in, as vectors [FORMAT :KEYWORD VALUE...], and the strings that
-// each type of console takes for such vectors. The formats here need no window system.
+// The formats that images are described in, as vectors [FORMAT :KEYWORD VALUE...], and the strings
+// that each type of console takes for such vectors. The formats here need no window system.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -151,7 +151,8 @@ void validate_image_instantiator(Lisp_Object instantiator)
         const image_format_keyword& keyword = find_keyword(format, parts.contents[i]);
         for (int earlier = 1; earlier < i; earlier += 2)
             if (parts.contents[earlier] == parts.contents[i])
-                signal_error_with_object("Keyword may not appear more than once", parts.contents[i]);
+                signal_error_with_object("Keyword may not appear more than once",
+                                         parts.contents[i]);
         keyword.validator(parts.contents[i + 1]);
     }
     if (format->image_format_validate)
@@ -182,16 +183,15 @@ static Lisp_Object filled_template(Lisp_Object element, Lisp_Object string)
 static bool conversion_applies(Lisp_Object element, Lisp_Object string, int mask)
 {
     Lisp_Object format = as_vector(car_of(cdr_of(element))).contents[0];
-    auto possible = lookup_image_format(format, errb_mode::signal)->image_format_possible_dest_types;
-    return (possible() & mask) &&
-           match_regexp_in_text(car_of(element), nullptr, string, 0, -1, false, errb_mode::signal,
-                                false) >= 0;
+    auto possible =
+        lookup_image_format(format, errb_mode::signal)->image_format_possible_dest_types;
+    return (possible() & mask) && match_regexp_in_text(car_of(element), nullptr, string, 0, -1,
+                                                       false, errb_mode::signal, false) >= 0;
 }
 
 static Lisp_Object convert_string(Lisp_Object string, Lisp_Object console_type, int mask)
 {
-    Lisp_Object rest =
-        lookup_console_type(console_type, errb_mode::signal)->image_conversion_list;
+    Lisp_Object rest = lookup_console_type(console_type, errb_mode::signal)->image_conversion_list;
     gc_protect guard(rest);
     for (; is_cons(rest); rest = cdr_of(rest))
         if (conversion_applies(car_of(rest), string, mask))
@@ -207,9 +207,8 @@ Lisp_Object canonicalize_image_instantiator(Lisp_Object instantiator, Lisp_Objec
     if (is_string(instantiator))
         instantiator = convert_string(instantiator, console_type, mask);
     gc_protect guard(instantiator);
-    auto normalize =
-        lookup_image_format(as_vector(instantiator).contents[0], errb_mode::signal)
-            ->image_format_normalize;
+    auto normalize = lookup_image_format(as_vector(instantiator).contents[0], errb_mode::signal)
+                         ->image_format_normalize;
     return normalize ? normalize(instantiator, console_type) : instantiator;
 }
 
@@ -231,10 +230,11 @@ static void check_conversion(Lisp_Object element)
 
 // (set-console-type-image-conversion-list CONSOLE-TYPE LIST)
 // Tell how strings become images on consoles of type CONSOLE-TYPE.
-// LIST has elements (REGEXP INSTANTIATOR) or (REGEXP INSTANTIATOR INDEX). The first one counts whose REGEXP
-// matches the string and whose INSTANTIATOR, a vector, can give an image of the type wanted. With INDEX, the
-// string takes the place of that element of the vector. Return LIST.
-static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_type, Lisp_Object list)
+// LIST has elements (REGEXP INSTANTIATOR) or (REGEXP INSTANTIATOR INDEX). The first one counts
+// whose REGEXP matches the string and whose INSTANTIATOR, a vector, can give an image of the type
+// wanted. With INDEX, the string takes the place of that element of the vector. Return LIST.
+static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_type,
+                                                          Lisp_Object list)
 {
     console_type_ops* type = lookup_console_type(console_type, errb_mode::signal);
     Lisp_Object rest = list;
@@ -252,7 +252,8 @@ static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_ty
 // See `set-console-type-image-conversion-list'.
 static Lisp_Object console_type_image_conversion_list(Lisp_Object console_type)
 {
-    return copy_tree(lookup_console_type(console_type, errb_mode::signal)->image_conversion_list, t);
+    return copy_tree(lookup_console_type(console_type, errb_mode::signal)->image_conversion_list,
+                     t);
 }
 
 // ---- Reading files
@@ -308,9 +309,8 @@ static void validate_inherit(Lisp_Object instantiator)
 static Lisp_Object normalize_inherit(Lisp_Object instantiator, Lisp_Object)
 {
     Lisp_Object face = instantiator_keyword_value(instantiator, image_keywords.face);
-    return is<::face>(face)
-               ? instantiator
-               : vector_of_three(shared.inherit, image_keywords.face, get_face(face));
+    return is<::face>(face) ? instantiator
+                            : vector_of_three(shared.inherit, image_keywords.face, get_face(face));
 }
 
 static int gives_bitmap()
@@ -362,13 +362,13 @@ static void instantiate_formatted_string(Lisp_Object instance, Lisp_Object insta
 static constinit image_format_keyword string_keywords[] = {{":data", check_string_value}};
 static constinit image_format_keyword formatted_string_keywords[] = {{":data", check_string_value}};
 
-static constinit image_instantiator_format_methods
-    string_format{.image_format_symbol = "string",
-                  .image_format_keywords = string_keywords,
-                  .keyword_count = 1,
-                  .image_format_validate = instantiator_data,
-                  .image_format_possible_dest_types = gives_text,
-                  .image_format_instantiate = instantiate_string_image},
+static constinit image_instantiator_format_methods string_format{
+    .image_format_symbol = "string",
+    .image_format_keywords = string_keywords,
+    .keyword_count = 1,
+    .image_format_validate = instantiator_data,
+    .image_format_possible_dest_types = gives_text,
+    .image_format_instantiate = instantiate_string_image},
     formatted_string_format{.image_format_symbol = "formatted-string",
                             .image_format_keywords = formatted_string_keywords,
                             .keyword_count = 1,

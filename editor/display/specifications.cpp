@@ -88,8 +88,8 @@ static Lisp_Object locales_of_type(specifier* s, locale_type type)
     return nreverse(locales);
 }
 
-// Calls FUNCTION(LOCALE, TYPE) for all that the argument LOCALES names; LOCALE is nil where it names
-// every locale of a type.
+// Calls FUNCTION(LOCALE, TYPE) for all that the argument LOCALES names; LOCALE is nil where it
+// names every locale of a type.
 template <class Function> static void for_each_named_locale(Lisp_Object locales, Function function)
 {
     locales = resolve_locale_list_arg(locales);
@@ -142,9 +142,9 @@ static void remove_from_type(Lisp_Object x, locale_type type, Lisp_Object tag_se
 
 // (remove-specifier SPECIFIER &optional LOCALE TAG-SET EXACT-P)
 // Remove specifications of SPECIFIER.
-// LOCALE, a locale, a type of locales or a list of them, tells where; nil and `all' mean everywhere.
-// Only instantiators tagged with all tags of TAG-SET are removed, with EXACT-P only those tagged with just
-// these.
+// LOCALE, a locale, a type of locales or a list of them, tells where; nil and `all' mean
+// everywhere. Only instantiators tagged with all tags of TAG-SET are removed, with EXACT-P only
+// those tagged with just these.
 Lisp_Object remove_specifier(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                              Lisp_Object exact_p)
 {
@@ -192,7 +192,8 @@ static Lisp_Object* make_locale_instantiators(specifier* s, Lisp_Object locale)
     return &cdr_of(entry);
 }
 
-static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object inst_list, how_to_add how)
+static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object inst_list,
+                              how_to_add how)
 {
     Lisp_Object added = prepare_inst_list_for_add(x, locale, inst_list);
     gc_protect guard(x, locale, added);
@@ -219,9 +220,9 @@ static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object ins
 
 // (add-spec-to-specifier SPECIFIER INSTANTIATOR &optional LOCALE TAG-SET HOW-TO-ADD)
 // Add a specification to SPECIFIER: that in LOCALE its value comes from INSTANTIATOR.
-// LOCALE is `global', the default, or a device, frame, window or buffer. With TAG-SET, a tag or a list of
-// them, it holds only on devices to which all of them apply.
-// HOW-TO-ADD tells what becomes of other specifications:
+// LOCALE is `global', the default, or a device, frame, window or buffer. With TAG-SET, a tag or a
+// list of them, it holds only on devices to which all of them apply. HOW-TO-ADD tells what becomes
+// of other specifications:
 //   `prepend', `append'      they stay; this one comes before or after those of the same locale
 //   `remove-tag-set-prepend' the same, but those with the same tags go; this is the default
 //   `remove-tag-set-append'
@@ -289,9 +290,9 @@ static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_O
 }
 
 // (specifier-specs SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Return the specifications of SPECIFIER like `specifier-spec-list', but shorter for a single locale.
-// Then the result is a list of instantiators, those that have tags as (TAG-SET . INSTANTIATOR), or the only
-// element of that list.
+// Return the specifications of SPECIFIER like `specifier-spec-list', but shorter for a single
+// locale. Then the result is a list of instantiators, those that have tags as (TAG-SET .
+// INSTANTIATOR), or the only element of that list.
 Lisp_Object specifier_specs(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                             Lisp_Object exact_p)
 {
@@ -330,8 +331,8 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 // (copy-specifier SPECIFIER &optional DEST LOCALE TAG-SET EXACT-P HOW-TO-ADD)
 // Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return that.
 // Without DEST it is a new one. LOCALE, TAG-SET and EXACT-P choose what is copied, as for
-// `remove-specifier'; HOW-TO-ADD is as for `add-spec-to-specifier', but by default the specifications take
-// the place of those that DEST has for the same locales.
+// `remove-specifier'; HOW-TO-ADD is as for `add-spec-to-specifier', but by default the
+// specifications take the place of those that DEST has for the same locales.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -99,8 +99,8 @@ static bool specifiers_equal(Lisp_Object a, Lisp_Object b, int depth)
     bind_dynamically(symbols.inhibit_quit, t);
     bool same = equal_recursive(first->global_inst_list, second->global_inst_list, depth + 1);
     for (locale_type type : local_types)
-        same = same && equal_recursive(locale_alist(first, type), locale_alist(second, type),
-                                       depth + 1);
+        same = same &&
+               equal_recursive(locale_alist(first, type), locale_alist(second, type), depth + 1);
     unwind_to_depth(bindings);
     return same;
 }
@@ -319,15 +319,16 @@ bool is_locale_type(Lisp_Object symbol, locale_type* type)
 }
 
 // (valid-specifier-locale-p OBJECT)
-// Return t if OBJECT is a locale, a place that specifications can be made for: the symbol `global', a
-// device, frame, window or buffer.
+// Return t if OBJECT is a locale, a place that specifications can be made for: the symbol `global',
+// a device, frame, window or buffer.
 static Lisp_Object valid_specifier_locale_p(Lisp_Object object)
 {
     return box_bool(is_valid_locale(object));
 }
 
 // (valid-specifier-domain-p OBJECT)
-// Return t if OBJECT is a domain, a place that specifiers have a value in: a device, frame or window.
+// Return t if OBJECT is a domain, a place that specifiers have a value in: a device, frame or
+// window.
 static Lisp_Object valid_specifier_domain_p(Lisp_Object object)
 {
     return box_bool(is_valid_domain(object));

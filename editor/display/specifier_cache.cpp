@@ -1,5 +1,5 @@
-// Values of specifiers that every window or frame keeps at hand for redisplay. They are brought up to
-// date as soon as a specification changes.
+// Values of specifiers that every window or frame keeps at hand for redisplay. They are brought up
+// to date as soon as a specification changes.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -15,8 +15,8 @@ static void recompute(Lisp_Object x, Place* place, Slot slot, Changed changed)
 {
     if (slot == Slot::none)
         return;
-    Lisp_Object value = instantiate_specifier(x, unbound_marker, to_lisp(place), errb_mode::warn,
-                                              false, false, 0);
+    Lisp_Object value =
+        instantiate_specifier(x, unbound_marker, to_lisp(place), errb_mode::warn, false, false, 0);
     Lisp_Object old_value = place->cached[slot];
     if (value == old_value)
         return;
@@ -56,9 +56,8 @@ void recompute_cached_specifier_everywhere(Lisp_Object x)
     if (!slots)
         return;
     if (slots->window_slot != window_value::none)
-        for_every_frame([&](frame* f) {
-            for_each_window(f, [&](window* w) { recompute_in_window(x, w); });
-        });
+        for_every_frame(
+            [&](frame* f) { for_each_window(f, [&](window* w) { recompute_in_window(x, w); }); });
     if (slots->frame_slot != frame_value::none)
         for_every_frame([&](frame* f) { recompute_in_frame(x, f); });
 }

@@ -49,10 +49,9 @@ static Lisp_Object instantiate_from_inst_list(const instance_request& r, Lisp_Ob
         if (!instantiate)
             instance = instantiator;
         else
-            instance =
-                call_suppressing_errors(unbound_marker, shared.specifier, r.errb, [&] {
-                    return instantiate(r.specifier, r.matchspec, r.domain, instantiator, r.depth);
-                });
+            instance = call_suppressing_errors(unbound_marker, shared.specifier, r.errb, [&] {
+                return instantiate(r.specifier, r.matchspec, r.domain, instantiator, r.depth);
+            });
     }
     return unwind_to_depth(depth, instance);
 }
@@ -165,8 +164,8 @@ static Lisp_Object specifier_instance_from_inst_list(Lisp_Object x, Lisp_Object 
     return instance_from_inst_list(x, unbound_marker, domain, inst_list, default_value);
 }
 
-// (specifier-matching-instance-from-inst-list SPECIFIER MATCHSPEC DOMAIN INST-LIST &optional DEFAULT)
-// Return the value matching MATCHSPEC that SPECIFIER would have in DOMAIN with INST-LIST.
+// (specifier-matching-instance-from-inst-list SPECIFIER MATCHSPEC DOMAIN INST-LIST &optional
+// DEFAULT) Return the value matching MATCHSPEC that SPECIFIER would have in DOMAIN with INST-LIST.
 // See `specifier-instance-from-inst-list' and `specifier-matching-instance'.
 static Lisp_Object specifier_matching_instance_from_inst_list(Lisp_Object x, Lisp_Object matchspec,
                                                               Lisp_Object domain,

@@ -1,5 +1,5 @@
-// Where specifiers keep their specifications: one instantiator list for the global locale, and one for
-// each device, frame, window and buffer that has some.
+// Where specifiers keep their specifications: one instantiator list for the global locale, and one
+// for each device, frame, window and buffer that has some.
 #pragma once
 
 #include "core/weak_lists.hpp"
@@ -11,16 +11,20 @@ constexpr locale_type local_types[] = {locale_type::buffer, locale_type::window,
 
 bool is_valid_locale(Lisp_Object x);
 bool is_valid_domain(Lisp_Object x);
-locale_type type_of_locale(Lisp_Object locale);         // which is valid
+locale_type type_of_locale(Lisp_Object locale);             // which is valid
 bool is_locale_type(Lisp_Object symbol, locale_type* type); // TYPE may be null
 
 inline Lisp_Object& locale_alist(specifier* s, locale_type type)
 {
     switch (type) {
-    case locale_type::device: return s->device_locale_alist;
-    case locale_type::frame: return s->frame_locale_alist;
-    case locale_type::buffer: return s->buffer_locale_alist;
-    default: return as<weak_list>(s->window_locale_list)->list;
+    case locale_type::device:
+        return s->device_locale_alist;
+    case locale_type::frame:
+        return s->frame_locale_alist;
+    case locale_type::buffer:
+        return s->buffer_locale_alist;
+    default:
+        return as<weak_list>(s->window_locale_list)->list;
     }
 }
 // The instantiator list of a locale; null when it has none.

@@ -1,6 +1,6 @@
-// Whether text lies in a string or a comment, and how deep in parentheses, for code that highlights text
-// and asks about one place after the other. The last scan is remembered and goes on from there; changes of
-// the text move what is remembered along or cut it back.
+// Whether text lies in a string or a comment, and how deep in parentheses, for code that highlights
+// text and asks about one place after the other. The last scan is remembered and goes on from
+// there; changes of the text move what is remembered along or cut it back.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -22,7 +22,12 @@ static constinit struct {
         beginning_of_defun{"beginning-of-defun"}, scan_lists{"scan-lists"};
 } symbols;
 
-enum class text_context { none, string, comment, block_comment }; // the last: two-character delimiters
+enum class text_context {
+    none,
+    string,
+    comment,
+    block_comment
+}; // the last: two-character delimiters
 enum class delimiter { none, starter_begun, starter_complete, ender_begun };
 
 struct syntax_scan_state {
@@ -56,7 +61,7 @@ static int own_style(int flags)
 // The style that both characters of a delimiter have, 0 if there is none.
 static int common_style(int first, int second)
 {
-    return (first & style_a) && (second & style_a) ? style_a
+    return (first & style_a) && (second & style_a)   ? style_a
            : (first & style_b) && (second & style_b) ? style_b
                                                      : 0;
 }
@@ -202,10 +207,9 @@ static void pass_class(syntax_entry entry, unsigned char character)
         }
         break;
     case syntax_class::comment_end:
-        if (style == s.comment_style &&
-            (s.context == text_context::comment ||
-             (s.context == text_context::block_comment &&
-              s.delimiter_seen >= delimiter::starter_complete))) {
+        if (style == s.comment_style && (s.context == text_context::comment ||
+                                         (s.context == text_context::block_comment &&
+                                          s.delimiter_seen >= delimiter::starter_complete))) {
             s.context = text_context::none;
             s.delimiter_seen = delimiter::none;
             s.comment_style = 0;
@@ -220,13 +224,13 @@ static void pass_class(syntax_entry entry, unsigned char character)
 template <class Next> static void pass_delimiter(int previous, int flags, Next next)
 {
     syntax_scan_state& s = state;
-    bool outside = s.context == text_context::none, in_block = s.context == text_context::block_comment;
+    bool outside = s.context == text_context::none,
+         in_block = s.context == text_context::block_comment;
     if ((flags & starter_second) && outside && s.delimiter_seen == delimiter::starter_begun &&
         (previous & starter_first)) {
         s.delimiter_seen = delimiter::starter_complete;
         s.comment_style = common_style(previous & starter_first, flags & starter_second);
-    } else if ((flags & starter_first) && outside &&
-               s.delimiter_seen <= delimiter::starter_begun) {
+    } else if ((flags & starter_first) && outside && s.delimiter_seen <= delimiter::starter_begun) {
         s.delimiter_seen = delimiter::starter_begun;
         s.comment_style = 0;
     } else if ((flags & ender_second) && in_block && s.delimiter_seen == delimiter::ender_begun &&
@@ -255,7 +259,9 @@ static void scan_syntax_to(buffer* b, int position)
 {
     prepare_syntax_scan(b, position);
     syntax_scan_state& s = state;
-    auto entry_at = [b](int place) { return syntax_of(b->syntax_table, (unsigned char)text_byte(b, place)); };
+    auto entry_at = [b](int place) {
+        return syntax_of(b->syntax_table, (unsigned char)text_byte(b, place));
+    };
     unsigned char previous =
         s.scanned_to <= b->begv_char ? '\n' : (unsigned char)text_byte(b, s.scanned_to - 1);
     while (s.scanned_to < position) {
@@ -302,8 +308,8 @@ static Lisp_Object context_symbol(text_context context)
 }
 
 // (buffer-syntactic-context &optional BUFFER)
-// Return what point of BUFFER, by default the current one, lies in: `string', `comment', `block-comment'
-// for a comment whose delimiters have two characters, or nil.
+// Return what point of BUFFER, by default the current one, lies in: `string', `comment',
+// `block-comment' for a comment whose delimiters have two characters, or nil.
 static Lisp_Object buffer_syntactic_context(Lisp_Object x)
 {
     buffer* b = buffer_from_arg(x, false);
@@ -322,8 +328,8 @@ static Lisp_Object buffer_syntactic_context_depth(Lisp_Object x)
 
 // (syntactically-sectionize FUNCTION START END &optional BUFFER)
 // Call FUNCTION for each string and each comment between START and END.
-// Its arguments are the start and the end of the text, `string', `comment' or `block-comment', and the depth
-// in parentheses; BUFFER, by default the current one, is current then.
+// Its arguments are the start and the end of the text, `string', `comment' or `block-comment', and
+// the depth in parentheses; BUFFER, by default the current one, is current then.
 static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object from, Lisp_Object to,
                                             Lisp_Object x)
 {
@@ -341,7 +347,8 @@ static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object fr
             break;
         text_context context = state.context;
         int depth = state.depth, first = position;
-        if (context == text_context::block_comment && state.delimiter_seen == delimiter::starter_complete)
+        if (context == text_context::block_comment &&
+            state.delimiter_seen == delimiter::starter_complete)
             first -= 2;
         if (context == text_context::comment)
             first -= 1;

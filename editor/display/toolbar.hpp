@@ -1,9 +1,11 @@
+// Toolbars at the four sides of a frame.
 #pragma once
 
 #include "core/object.hpp"
 
 struct device;
 struct frame;
+struct window;
 
 enum class toolbar_position { top, bottom, left, right };
 
@@ -25,7 +27,14 @@ struct toolbar_data : lcrecord_head {
     static record_type_pair type;
 };
 
-Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);
+struct toolbar_rectangle {
+    int x, y, width, height; // in pixels of the frame
+    bool vertical;
+};
+// WITH_BORDER: without the line between the toolbar and the text.
+toolbar_rectangle frame_toolbar_rectangle(frame* f, toolbar_position position, bool with_border);
+Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);          // nil: none
+Lisp_Object toolbar_button_glyph(window* w, const toolbar_button* b); // what it shows now
 void refresh_frame_toolbars(frame* f, bool initial);
 void output_frame_toolbars(frame* f);
 void setup_frame_toolbar_state(frame* f);   // of a new frame

@@ -1,0 +1,10 @@
+#include "display/gui_items.hpp"
+
+#include "display/phases.hpp"
+
+constinit struct gui_item_symbols gui_item_symbols;
+
+void register_symbols_gui()
+{
+    define_symbol_globals(gui_item_symbols);
+}

@@ -1,0 +1,668 @@
+// Toolbars: what buttons each side of a frame has, where they are, and when they have to be drawn.
+// The window system draws them; where there is none, nothing here does anything.
+
+#include "display/toolbar.hpp"
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/features.hpp"
+#include "core/lists.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/symbols.hpp"
+#include "core/variables.hpp"
+#include "display/change_flags.hpp"
+#include "display/frame.hpp"
+#include "display/phases.hpp"
+#include "display/toolbar_descriptors.hpp"
+#include "lisp/calls.hpp"
+#include "text/buffer.hpp"
+
+#include <algorithm>
+
+constexpr toolbar_position all_positions[] = {toolbar_position::top, toolbar_position::bottom,
+                                              toolbar_position::left, toolbar_position::right};
+
+static constinit struct {
+    symbol_global toolbar_button_p{"toolbar-button-p"},
+        init_toolbar_from_resources{"init-toolbar-from-resources"}, natnum{"natnum"};
+} symbols;
+
+static Lisp_Object position_symbol(toolbar_position position)
+{
+    const symbol_global* names[] = {&shared.top, &shared.bottom, &shared.left, &shared.right};
+    return *names[int(position)];
+}
+
+static toolbar_position position_argument(Lisp_Object symbol)
+{
+    for (toolbar_position position : all_positions)
+        if (position_symbol(position) == symbol)
+            return position;
+    signal_error_with_object("Invalid toolbar position", symbol);
+}
+
+// ---- The record types
+
+static Lisp_Object mark_toolbar_button(Lisp_Object x, mark_function mark)
+{
+    const toolbar_button* b = as<toolbar_button>(x);
+    for (Lisp_Object field :
+         {b->next, b->frame, b->up_glyph, b->down_glyph, b->disabled_glyph, b->cap_up_glyph,
+          b->cap_down_glyph, b->cap_disabled_glyph, b->callback, b->enabled_p})
+        mark(field);
+    return b->help_string;
+}
+
+constinit record_type_pair toolbar_button::type{{.type_name = "toolbar-button",
+                                                 .mark_method = mark_toolbar_button,
+                                                 .fixed_size = sizeof(toolbar_button)}};
+
+static Lisp_Object mark_toolbar_data(Lisp_Object x, mark_function mark)
+{
+    mark(as<toolbar_data>(x)->last_buffer);
+    return as<toolbar_data>(x)->buttons;
+}
+
+constinit record_type_pair toolbar_data::type{{.type_name = "toolbar-data",
+                                               .mark_method = mark_toolbar_data,
+                                               .fixed_size = sizeof(toolbar_data)}};
+
+// ---- Buttons from their descriptors
+
+static Lisp_Object new_button(frame* f, bool pushright)
+{
+    toolbar_button* b = new_lcrecord_of<toolbar_button>();
+    for (Lisp_Object* field :
+         {&b->next, &b->up_glyph, &b->down_glyph, &b->disabled_glyph, &b->cap_up_glyph,
+          &b->cap_down_glyph, &b->cap_disabled_glyph, &b->callback, &b->enabled_p, &b->help_string})
+        *field = nil;
+    b->frame = to_lisp(f);
+    b->pushright = pushright;
+    b->x = b->y = b->width = b->height = -1;
+    b->dirty = true;
+    return to_lisp(b);
+}
+
+// Changes what is drawn.
+template <class T> static void draw_with(toolbar_button* b, T* field, T value)
+{
+    if (*field != value) {
+        *field = value;
+        b->dirty = true;
+    }
+}
+
+static void make_blank(toolbar_button* b, Lisp_Object descriptor)
+{
+    toolbar_blank blank = toolbar_blank_of(descriptor);
+    draw_with(b, &b->blank, true);
+    draw_with(b, &b->up_glyph, box_bool(blank.raised));
+    draw_with(b, &b->disabled_glyph, box_bool(!blank.raised));
+    draw_with(b, &b->down_glyph, blank.size);
+    for (Lisp_Object* field : {&b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph,
+                               &b->callback, &b->enabled_p, &b->help_string})
+        draw_with(b, field, nil);
+}
+
+static bool is_enabled(Lisp_Object form, buffer* b)
+{
+    if (form == nil || form == t)
+        return form == t;
+    Lisp_Object value = eval_in_buffer_trapping_errors("Error in toolbar enabled-p form", b, form);
+    return value != nil && value != unbound_marker;
+}
+
+static buffer* buffer_of_toolbars(frame* f)
+{
+    return as<buffer>(as<window>(f->last_nonmini_win)->shown_buffer);
+}
+
+static void update_button(frame* f, Lisp_Object x, Lisp_Object descriptor, bool pushright)
+{
+    toolbar_button* b = as<toolbar_button>(x);
+    buffer* text = buffer_of_toolbars(f);
+    Lisp_Object* parts = as_vector(descriptor).contents;
+    Lisp_Object glyphs = parts[0];
+    if (!is_cons(glyphs))
+        glyphs = symbol_value_seen_from_buffer(glyphs, to_lisp(text));
+    if (!is_cons(glyphs)) {
+        make_blank(b, descriptor);
+    } else {
+        draw_with(b, &b->blank, false);
+        for (Lisp_Object* field : {&b->up_glyph, &b->down_glyph, &b->disabled_glyph,
+                                   &b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph}) {
+            draw_with(b, field, is_cons(glyphs) ? car_of(glyphs) : nil);
+            glyphs = is_cons(glyphs) ? cdr_of(glyphs) : nil;
+        }
+        b->callback = parts[1];
+        draw_with(b, &b->enabled_p, parts[2]);
+        b->help_string = parts[3];
+        draw_with(b, &b->enabled, is_enabled(parts[2], text));
+    }
+    draw_with(b, &b->pushright, pushright);
+}
+
+// The chain of buttons for DESCRIPTORS. Those that there are serve again, in their order, so that
+// only what has changed is drawn.
+static Lisp_Object button_chain(frame* f, Lisp_Object descriptors, Lisp_Object old)
+{
+    if (!is_list(descriptors))
+        signal_error_with_object("toolbar description must be a list", descriptors);
+    Lisp_Object first = nil, last = nil, rest = descriptors;
+    gc_protect guard(first, old, rest);
+    bool pushright = false;
+    for (; is_cons(rest); rest = cdr_of(rest)) {
+        if (car_of(rest) == nil) {
+            if (pushright)
+                signal_error_with_object("more than one partition (nil) in toolbar description",
+                                         descriptors);
+            pushright = true;
+            continue;
+        }
+        Lisp_Object button = old == nil ? new_button(f, pushright) : old;
+        old = as<toolbar_button>(button)->next;
+        (first == nil ? first : as<toolbar_button>(last)->next) = button;
+        last = button;
+        update_button(f, button, car_of(rest), pushright);
+    }
+    if (last != nil)
+        as<toolbar_button>(last)->next = nil;
+    return first;
+}
+
+// ---- The toolbars of a frame
+
+static Lisp_Object& cached_of(window* w, window_value top, toolbar_position position)
+{
+    return w->cached[int(top) + int(position)];
+}
+
+static bool is_up_to_date(frame* f, toolbar_position position)
+{
+    Lisp_Object data = f->toolbar_state[int(position)];
+    return data != nil &&
+           as<toolbar_data>(data)->last_buffer == as<window>(f->last_nonmini_win)->shown_buffer;
+}
+
+static bool shows_buttons(frame* f, toolbar_position position)
+{
+    Lisp_Object data = f->toolbar_state[int(position)];
+    return data != nil && as<toolbar_data>(data)->buttons != nil;
+}
+
+static int size_of_toolbar(frame* f, toolbar_position position)
+{
+    Lisp_Object size = f->cached[int(frame_value::top_toolbar_size) + int(position)];
+    bool visible = f->cached[int(frame_value::top_toolbar_visible_p) + int(position)] != nil;
+    return visible && is_integer(size) ? unbox_int(size) : 0;
+}
+
+static void refresh_toolbar(frame* f, toolbar_position position)
+{
+    window* w = as<window>(f->last_nonmini_win);
+    Lisp_Object& state = f->toolbar_state[int(position)];
+    if (state == nil) {
+        toolbar_data* data = new_lcrecord_of<toolbar_data>();
+        data->last_buffer = data->buttons = nil;
+        state = to_lisp(data);
+    }
+    bool has_size = size_of_toolbar(f, position) != 0;
+    toolbar_data* data = as<toolbar_data>(state);
+    Lisp_Object buttons =
+        has_size ? button_chain(f, cached_of(w, window_value::top_toolbar, position), data->buttons)
+                 : nil;
+    data->last_buffer = w->shown_buffer;
+    data->buttons = buttons;
+}
+
+void refresh_frame_toolbars(frame* f, bool initial)
+{
+    bool changed = f->changes & change_bits(change_kind::toolbar), size_changed = false;
+    for (toolbar_position position : all_positions)
+        if (changed || !is_up_to_date(f, position)) {
+            bool was_shown = shows_buttons(f, position);
+            refresh_toolbar(f, position);
+            size_changed |= shows_buttons(f, position) != was_shown;
+        }
+    if (size_changed && !initial)
+        request_frame_size(f, f->rows, f->cols, false);
+}
+
+static bool has_toolbars(const device* d)
+{
+    return d->ops->toolbar_output_frame_op;
+}
+
+void output_frame_toolbars(frame* f)
+{
+    if (has_toolbars(device_of(f))) {
+        bool up_to_date = !(f->changes & change_bits(change_kind::toolbar)) &&
+                          std::all_of(std::begin(all_positions), std::end(all_positions),
+                                      [f](toolbar_position p) { return is_up_to_date(f, p); });
+        if (!up_to_date) {
+            refresh_frame_toolbars(f, false);
+            f->type_ops->toolbar_output_frame_op(f);
+        }
+    }
+    f->changes &= ~change_bits(change_kind::toolbar);
+}
+
+static void init_from_resources(device* d, Lisp_Object locale)
+{
+    if (has_toolbars(d))
+        run_device_init_function(d, symbols.init_toolbar_from_resources, locale);
+}
+
+void init_global_toolbars(device* d)
+{
+    init_from_resources(d, shared.global);
+}
+
+void init_device_toolbars(device* d)
+{
+    init_from_resources(d, to_lisp(d));
+}
+
+void setup_frame_toolbar_state(frame* f)
+{
+    if (!has_toolbars(device_of(f)))
+        return;
+    refresh_frame_toolbars(f, true);
+    init_from_resources(device_of(f), to_lisp(f));
+    if (f->type_ops->toolbar_init_frame_op)
+        f->type_ops->toolbar_init_frame_op(f);
+}
+
+void release_frame_toolbar_state(frame* f)
+{
+    if (f->type_ops->toolbar_free_frame_op)
+        f->type_ops->toolbar_free_frame_op(f);
+}
+
+// ---- Places
+
+toolbar_rectangle frame_toolbar_rectangle(frame* f, toolbar_position position, bool with_border)
+{
+    auto size = [w = as<window>(f->last_nonmini_win)](toolbar_position p) {
+        return shown_toolbar_size(w, p);
+    };
+    int own = size(position), thickness = own - with_border;
+    int above = size(toolbar_position::top), below = size(toolbar_position::bottom);
+    int height = f->px_height - above - below;
+    switch (position) {
+    case toolbar_position::top:
+        return {1, 0, f->px_width - 2, thickness, false};
+    case toolbar_position::bottom:
+        return {1, f->px_height - own, f->px_width - 2, thickness, false};
+    case toolbar_position::left:
+        return {1, above, thickness, height - 1, true};
+    default:
+        return {f->px_width - own, above, thickness, height, true};
+    }
+}
+
+static bool contains(int left, int top, int width, int height, int x, int y)
+{
+    return left <= x && x < left + width && top <= y && y < top + height;
+}
+
+Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y)
+{
+    for (toolbar_position position : all_positions) {
+        if (shown_toolbar_size(as<window>(f->last_nonmini_win), position) < 1 ||
+            !shows_buttons(f, position))
+            continue;
+        toolbar_rectangle r = frame_toolbar_rectangle(f, position, false);
+        if (!contains(r.x, r.y, r.width, r.height, x, y))
+            continue;
+        Lisp_Object button = as<toolbar_data>(f->toolbar_state[int(position)])->buttons;
+        for (; button != nil; button = as<toolbar_button>(button)->next) {
+            const toolbar_button* b = as<toolbar_button>(button);
+            if (contains(b->x, b->y, b->width, b->height, x, y))
+                return b->blank ? nil : button;
+        }
+        return nil;
+    }
+    return nil;
+}
+
+Lisp_Object toolbar_button_glyph(window* w, const toolbar_button* b)
+{
+    auto choose = [b](Lisp_Object up, Lisp_Object down, Lisp_Object disabled) {
+        Lisp_Object special = !b->enabled ? disabled : b->down ? down : nil;
+        return special != nil ? special : up;
+    };
+    Lisp_Object glyph = nil;
+    if (w->cached[window_value::toolbar_buttons_captioned_p] != nil)
+        glyph = choose(b->cap_up_glyph, b->cap_down_glyph, b->cap_disabled_glyph);
+    return glyph != nil ? glyph : choose(b->up_glyph, b->down_glyph, b->disabled_glyph);
+}
+
+// ---- Buttons as Lisp sees them
+
+static toolbar_button* button_argument(Lisp_Object x)
+{
+    if (!is<toolbar_button>(x))
+        signal_wrong_type(symbols.toolbar_button_p, x);
+    return as<toolbar_button>(x);
+}
+
+// (toolbar-button-p OBJECT)
+// Return t if OBJECT is a button of a toolbar.
+static Lisp_Object toolbar_button_p(Lisp_Object object)
+{
+    return box_bool(is<toolbar_button>(object));
+}
+
+// (toolbar-button-callback BUTTON)
+// Return what BUTTON does: a command or a form.
+static Lisp_Object toolbar_button_callback(Lisp_Object x)
+{
+    return button_argument(x)->callback;
+}
+
+// (toolbar-button-help-string BUTTON)
+// Return what BUTTON says about itself, a string or nil.
+static Lisp_Object toolbar_button_help_string(Lisp_Object x)
+{
+    return button_argument(x)->help_string;
+}
+
+// (toolbar-button-enabled-p BUTTON)
+// Return t if BUTTON can be pressed.
+static Lisp_Object toolbar_button_enabled_p(Lisp_Object x)
+{
+    return box_bool(button_argument(x)->enabled);
+}
+
+// (set-toolbar-button-down-flag BUTTON FLAG)
+// Show BUTTON as pressed if FLAG is non-nil, else as released. Disabled buttons do not move.
+static Lisp_Object set_toolbar_button_down_flag(Lisp_Object x, Lisp_Object flag)
+{
+    toolbar_button* b = button_argument(x);
+    bool down = flag != nil;
+    if (!b->enabled || b->down == down)
+        return nil;
+    b->down = down;
+    frame* f = as<frame>(b->frame);
+    if (f->live() && device_of(f)->live()) {
+        b->dirty = true;
+        if (f->type_ops->toolbar_output_button_op)
+            f->type_ops->toolbar_output_button_op(f, x);
+    }
+    return nil;
+}
+
+// ---- Specifiers
+
+static void toolbars_changed(Lisp_Object, Lisp_Object)
+{
+    mark_changed_everywhere(change_kind::toolbar);
+}
+
+static constinit specifier_type_methods toolbar_type{
+    .specifier_type_name = "toolbar",
+    .specifier_type_validate = check_toolbar_description,
+    .specifier_type_after_change = toolbars_changed};
+
+// (toolbar-specifier-p OBJECT)
+// Return t if OBJECT is a specifier of toolbars.
+static Lisp_Object toolbar_specifier_p(Lisp_Object object)
+{
+    return box_bool(is_specifier_of_type(object, toolbar_type));
+}
+
+// Those of each side; they fall back on the default ones where the default toolbar is.
+struct toolbar_specifiers {
+    Lisp_Object toolbar, size, visible_p;
+};
+static toolbar_specifiers toolbars[4];
+static Lisp_Object default_toolbar, default_toolbar_height, default_toolbar_width,
+    default_toolbar_visible_p, toolbar_buttons_captioned_p;
+static toolbar_position default_position;
+
+constinit forwarded_variable toolbar_variables[] = {
+    // The toolbar that is shown at `default-toolbar-position'; a list of descriptors of buttons.
+    // A button is [GLYPHS COMMAND ENABLED-P HELP]: GLYPHS a list of one to six glyphs for a button
+    // that is
+    // released, pressed or disabled, and then the same with captions, or a symbol with such a
+    // value; ENABLED-P
+    // a form that tells whether the button can be pressed; HELP a string or nil. Space between
+    // buttons is
+    // [:style STYLE :size PIXELS] with the STYLE `2D' or `3D'; the size may be left out. What
+    // follows nil
+    // stands at the other end.
+    // This is a specifier; use `set-specifier' to change it.
+    {"default-toolbar", value_kind::const_specifier, &default_toolbar},
+    // The toolbar at the top of frames; see `default-toolbar'.
+    {"top-toolbar", value_kind::const_specifier, &toolbars[0].toolbar},
+    // The toolbar at the bottom of frames; see `default-toolbar'.
+    {"bottom-toolbar", value_kind::const_specifier, &toolbars[1].toolbar},
+    // The toolbar at the left side of frames; see `default-toolbar'.
+    {"left-toolbar", value_kind::const_specifier, &toolbars[2].toolbar},
+    // The toolbar at the right side of frames; see `default-toolbar'.
+    {"right-toolbar", value_kind::const_specifier, &toolbars[3].toolbar},
+    // How high the default toolbar is when it is at the top or the bottom, in pixels.
+    {"default-toolbar-height", value_kind::const_specifier, &default_toolbar_height},
+    // How wide the default toolbar is when it is at the left or the right, in pixels.
+    {"default-toolbar-width", value_kind::const_specifier, &default_toolbar_width},
+    // How high the toolbar at the top is, in pixels.
+    {"top-toolbar-height", value_kind::const_specifier, &toolbars[0].size},
+    // How high the toolbar at the bottom is, in pixels.
+    {"bottom-toolbar-height", value_kind::const_specifier, &toolbars[1].size},
+    // How wide the toolbar at the left is, in pixels.
+    {"left-toolbar-width", value_kind::const_specifier, &toolbars[2].size},
+    // How wide the toolbar at the right is, in pixels.
+    {"right-toolbar-width", value_kind::const_specifier, &toolbars[3].size},
+    // Whether the default toolbar is shown.
+    {"default-toolbar-visible-p", value_kind::const_specifier, &default_toolbar_visible_p},
+    // Whether the toolbar at the top is shown.
+    {"top-toolbar-visible-p", value_kind::const_specifier, &toolbars[0].visible_p},
+    // Whether the toolbar at the bottom is shown.
+    {"bottom-toolbar-visible-p", value_kind::const_specifier, &toolbars[1].visible_p},
+    // Whether the toolbar at the left is shown.
+    {"left-toolbar-visible-p", value_kind::const_specifier, &toolbars[2].visible_p},
+    // Whether the toolbar at the right is shown.
+    {"right-toolbar-visible-p", value_kind::const_specifier, &toolbars[3].visible_p},
+    // Whether buttons of toolbars have captions.
+    {"toolbar-buttons-captioned-p", value_kind::const_specifier, &toolbar_buttons_captioned_p},
+};
+
+static toolbar_specifiers& at_default_position()
+{
+    return toolbars[int(default_position)];
+}
+
+static bool is_horizontal(toolbar_position position)
+{
+    return position == toolbar_position::top || position == toolbar_position::bottom;
+}
+
+static Lisp_Object for_every_device(Lisp_Object instantiator)
+{
+    return list_of_one(cons(nil, instantiator));
+}
+
+static void fall_back_on_defaults(toolbar_position position)
+{
+    const toolbar_specifiers& side = toolbars[int(position)];
+    set_specifier_fallback(side.toolbar, default_toolbar);
+    set_specifier_fallback(side.size, is_horizontal(position) ? default_toolbar_height
+                                                              : default_toolbar_width);
+    set_specifier_fallback(side.visible_p, default_toolbar_visible_p);
+}
+
+static void fall_back_on_nothing(toolbar_position position)
+{
+    const toolbar_specifiers& side = toolbars[int(position)];
+    set_specifier_fallback(side.toolbar, for_every_device(nil));
+    set_specifier_fallback(side.size, for_every_device(box_int(0)));
+    set_specifier_fallback(side.visible_p, for_every_device(t));
+}
+
+// (set-default-toolbar-position POSITION)
+// Show the default toolbar at POSITION: `top', `bottom', `left' or `right'. Return POSITION.
+static Lisp_Object set_default_toolbar_position(Lisp_Object symbol)
+{
+    toolbar_position position = position_argument(symbol);
+    if (position == default_position)
+        return symbol;
+    begin_frame_display(); // the size of frames changes once
+    fall_back_on_nothing(default_position);
+    fall_back_on_defaults(position);
+    default_position = position;
+    end_all_frame_displays();
+    return symbol;
+}
+
+// (default-toolbar-position)
+// Return where the default toolbar is shown: `top', `bottom', `left' or `right'.
+static Lisp_Object default_toolbar_position()
+{
+    return position_symbol(default_position);
+}
+
+// ---- Changes of cached values
+
+static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
+{
+    mark_changed_everywhere(change_kind::toolbar);
+}
+
+static void default_toolbar_changed(Lisp_Object, window*, Lisp_Object)
+{
+    recompute_cached_specifier_everywhere(at_default_position().toolbar);
+}
+
+static void default_size_changed(Lisp_Object, frame*, Lisp_Object)
+{
+    recompute_cached_specifier_everywhere(at_default_position().size);
+    mark_changed_everywhere(change_kind::toolbar);
+}
+
+static void default_visible_p_changed(Lisp_Object, frame*, Lisp_Object)
+{
+    recompute_cached_specifier_everywhere(at_default_position().visible_p);
+    mark_changed_everywhere(change_kind::toolbar);
+}
+
+template <int position> static void size_changed(Lisp_Object, frame* f, Lisp_Object old_value)
+{
+    if (f->type_ops->toolbar_size_changed_op)
+        f->type_ops->toolbar_size_changed_op(f, position, old_value);
+    mark_changed_everywhere(change_kind::toolbar);
+}
+
+template <int position> static void visible_p_changed(Lisp_Object, frame* f, Lisp_Object old_value)
+{
+    if (f->type_ops->toolbar_visible_changed_op)
+        f->type_ops->toolbar_visible_changed_op(f, position, old_value);
+    mark_changed_everywhere(change_kind::toolbar);
+}
+
+template <int position> static void cache_side()
+{
+    auto in_window = [](window_value top) { return window_value(int(top) + position); };
+    auto in_frame = [](frame_value top) { return frame_value(int(top) + position); };
+    const toolbar_specifiers& side = toolbars[position];
+    register_specifier_cache_slots(
+        side.toolbar,
+        {in_window(window_value::top_toolbar), window_toolbar_changed, frame_value::none, nullptr});
+    register_specifier_cache_slots(
+        side.size, {in_window(window_value::top_toolbar_height), window_cached_spec_changed,
+                    in_frame(frame_value::top_toolbar_size), size_changed<position>});
+    register_specifier_cache_slots(side.visible_p, {in_window(window_value::top_toolbar_visible_p),
+                                                    window_cached_spec_changed,
+                                                    in_frame(frame_value::top_toolbar_visible_p),
+                                                    visible_p_changed<position>});
+}
+
+static void cache_defaults()
+{
+    register_specifier_cache_slots(
+        default_toolbar,
+        {window_value::default_toolbar, default_toolbar_changed, frame_value::none, nullptr});
+    register_specifier_cache_slots(
+        default_toolbar_height, {window_value::default_toolbar_height, window_cached_spec_changed,
+                                 frame_value::default_toolbar_height, default_size_changed});
+    register_specifier_cache_slots(default_toolbar_width,
+                                   {window_value::default_toolbar_width, window_cached_spec_changed,
+                                    frame_value::default_toolbar_width, default_size_changed});
+    register_specifier_cache_slots(
+        default_toolbar_visible_p,
+        {window_value::default_toolbar_visible_p, window_cached_spec_changed,
+         frame_value::default_toolbar_visible_p, default_visible_p_changed});
+    register_specifier_cache_slots(toolbar_buttons_captioned_p,
+                                   {window_value::toolbar_buttons_captioned_p,
+                                    window_toolbar_changed, frame_value::none, nullptr});
+}
+
+// ---- Start-up
+
+constinit primitive toolbar_primitives[] = {
+    {"toolbar-button-p", toolbar_button_p},
+    {"toolbar-button-callback", toolbar_button_callback},
+    {"toolbar-button-help-string", toolbar_button_help_string},
+    {"toolbar-button-enabled-p", toolbar_button_enabled_p},
+    {"set-toolbar-button-down-flag", set_toolbar_button_down_flag},
+    {"set-default-toolbar-position", set_default_toolbar_position},
+    {"default-toolbar-position", default_toolbar_position},
+    {"toolbar-specifier-p", toolbar_specifier_p},
+};
+
+void register_symbols_toolbar()
+{
+    define_symbol_globals(symbols);
+    define_primitives(toolbar_primitives);
+    define_toolbar_descriptor_primitives();
+}
+
+void register_specifier_types_toolbar()
+{
+    register_specifier_type(&toolbar_type);
+}
+
+void register_variables_toolbar()
+{
+    default_position = toolbar_position::top;
+    provide(shared.toolbar);
+}
+
+// SIZE pixels on window systems, none on terminals.
+static Lisp_Object size_by_console_type(int size)
+{
+    Lisp_Object sizes = nil;
+    if (valid_console_type_p(shared.tty))
+        sizes = cons(cons(list_of_one(shared.tty), box_int(0)), sizes);
+    if (valid_console_type_p(shared.x))
+        sizes = cons(cons(list_of_one(shared.x), box_int(size)), sizes);
+    return sizes;
+}
+
+static Lisp_Object new_specifier_with(Lisp_Object type, Lisp_Object fallback)
+{
+    Lisp_Object specifier = make_specifier(type);
+    set_specifier_fallback(specifier, fallback);
+    return specifier;
+}
+
+void register_late_variables_toolbar()
+{
+    define_forwarded_variables(toolbar_variables);
+    default_toolbar = new_specifier_with(shared.toolbar, for_every_device(nil));
+    default_toolbar_height = new_specifier_with(symbols.natnum, size_by_console_type(37));
+    default_toolbar_width = new_specifier_with(symbols.natnum, size_by_console_type(40));
+    default_toolbar_visible_p = new_specifier_with(shared.boolean, for_every_device(t));
+    toolbar_buttons_captioned_p = new_specifier_with(shared.boolean, for_every_device(t));
+    for (toolbar_position position : all_positions) {
+        toolbars[int(position)] = {make_specifier(shared.toolbar), make_specifier(symbols.natnum),
+                                   make_specifier(shared.boolean)};
+        fall_back_on_nothing(position);
+    }
+    fall_back_on_defaults(default_position);
+    cache_defaults();
+    cache_side<0>();
+    cache_side<1>();
+    cache_side<2>();
+    cache_side<3>();
+}

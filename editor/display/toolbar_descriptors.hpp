@@ -1,0 +1,15 @@
+// How Lisp describes toolbars: a list of vectors, one for each button or blank.
+#pragma once
+
+#include "core/object.hpp"
+
+// A descriptor [:style STYLE], perhaps with :size.
+struct toolbar_blank {
+    bool raised = true; // the style `3D'
+    Lisp_Object size;   // a number of pixels, or nil
+};
+toolbar_blank toolbar_blank_of(Lisp_Object descriptor);
+
+void check_toolbar_description(Lisp_Object list); // signals what is wrong
+
+void define_toolbar_descriptor_primitives();
