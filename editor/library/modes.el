@@ -61,6 +61,19 @@
                     'lisp-mode-hook)
   (setq indent-line-function 'lisp-indent-line))
 
+;; ---- The modeline
+
+(defvar minor-mode-alist
+  '((abbrev-mode " Abbrev")
+    (overwrite-mode " Ovwrt")
+    (auto-fill-function " Fill")
+    (defining-kbd-macro " Def"))
+  "What the modeline tells of minor modes: ((VARIABLE TEXT) ...), TEXT where VARIABLE is non-nil.")
+
+(setq-default modeline-format
+              '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]--L%l--C%c--"
+                (-4 . ("%p")) "%-"))
+
 ;; ---- Indentation
 
 (defun indent-according-to-mode ()

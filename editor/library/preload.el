@@ -30,10 +30,12 @@
           "replace"
           "help"
           "modes"
+          "terminals"
           "keys"
           "specifiers"
           "faces"
           "glyphs"
+          "terminals"
           "debugger"
           "start-up"))
 
