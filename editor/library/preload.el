@@ -30,7 +30,6 @@
           "replace"
           "help"
           "modes"
-          "terminals"
           "keys"
           "specifiers"
           "faces"
@@ -38,6 +37,8 @@
           "terminals"
           "debugger"
           "start-up"))
+(if (valid-console-type-p 'x)
+    (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars")))
 
 ;; The build has it here; without it, functions have no documentation.
 (if (file-exists-p "../lib-src/DOC")
