@@ -1,0 +1,300 @@
+;; Windows: the tree they form, their sizes, their cyclic order, and snapshots of them.
+;; The frame of the program in batch mode serves as well as one that somebody sees.
+
+(setq window-min-height 4 window-min-width 10)
+
+(defmacro on-frame (lines &rest body)
+  "Run BODY with one window, of LINES lines, 80 columns wide, that shows the buffer `text'."
+  (list 'progn
+        '(delete-other-windows)
+        (list 'set-frame-size nil 80 (list '1+ lines))
+        '(set-window-buffer (selected-window) (get-buffer-create "text"))
+        (cons 'progn body)))
+
+(defun tree (window)
+  "The children of WINDOW as (vertical ...) or (horizontal ...), the heights or widths of leaves."
+  (let ((child (or (window-first-vchild window) (window-first-hchild window)))
+        (vertical (window-first-vchild window))
+        result)
+    (while child
+      (setq result (cons (if (or (window-first-vchild child) (window-first-hchild child))
+                             (tree child)
+                           (if vertical (window-pixel-height child) (window-pixel-width child)))
+                         result)
+            child (window-next-child child)))
+    (cons (if vertical 'vertical 'horizontal) (nreverse result))))
+(defun frame-tree () (tree (frame-root-window)))
+
+(defun all-edges () (mapcar 'window-pixel-edges (all-windows)))
+(defun all-windows ()
+  (let* ((first (frame-selected-window)) (result (list first)) (w (next-window first)))
+    (while (null (eq w first))
+      (setq result (cons w result) w (next-window w)))
+    (nreverse result)))
+
+;; ---- Splitting
+
+(check "the old window keeps the upper half, rounded down"
+       '(vertical 11 12)
+       (on-frame 23 (split-window) (frame-tree)))
+
+(check "a split the same way adds a child, one the other way a level"
+       '((vertical 10 5 5) (vertical 10 (horizontal 40 40) 5))
+       (on-frame 20
+         (split-window)
+         (split-window (next-window))
+         (list (frame-tree)
+               (progn (split-window (next-window) nil t) (frame-tree)))))
+
+(check "windows tile their frame"
+       '((0 0 80 12) (0 12 30 18) (30 12 80 18) (0 18 80 24))
+       (on-frame 24
+         (split-window nil 12)
+         (split-window (next-window) 6)
+         (split-window (next-window) 30 t)
+         (let ((edges (all-edges)))
+           (setcar (cdr (cdr (car (cdr edges)))) 30) ; without the divider
+           edges)))
+
+(check "windows that would be too small"
+       '((error "Window height 1 too small (after splitting)")
+         (error "Window height 3 too small (after splitting)")
+         (error "Window width 5 too small (after splitting)")
+         (error "Attempt to split minibuffer window"))
+       (on-frame 20
+         (mapcar '(lambda (arguments)
+                    (condition-case error (apply 'split-window arguments) (error error)))
+                 (list '(nil 1) '(nil 17) '(nil 5 t) (list (minibuffer-window))))))
+
+(check "a new window shows the same buffer at the same point"
+       '(t 3)
+       (on-frame 20
+         (set-buffer "text")
+         (erase-buffer)
+         (insert "abcdef")
+         (goto-char 3)
+         (let ((new (split-window)))
+           (list (eq (window-buffer new) (get-buffer "text")) (window-point new)))))
+
+;; ---- Deleting
+
+(check "a neighbour takes the space, the previous one if there is one"
+       '((vertical 10 10) (vertical 15 5) (vertical 15 5))
+       (on-frame 20
+         (mapcar '(lambda (n)
+                    (delete-other-windows)
+                    (split-window)
+                    (split-window (next-window))
+                    (delete-window (nth n (all-windows)))
+                    (frame-tree))
+                 '(2 1 0))))
+
+(check "the last of two children takes the place of their parent"
+       '((vertical 10 10) t 0)
+       (on-frame 20
+         (let* ((below (split-window)) (beside (split-window below nil t)))
+           (delete-window below)
+           (list (frame-tree) (eq (window-next-child (selected-window)) beside)
+                 (car (window-pixel-edges beside))))))
+
+(check "a deleted window is dead, and the next one selected"
+       '(nil t t)
+       (on-frame 20
+         (let* ((old (selected-window)) (new (split-window)))
+           (delete-window old)
+           (list (window-live-p old) (eq (selected-window) new) (eq (frame-root-window) new)))))
+
+(check "the minibuffer window stays"
+       '(error "Attempt to delete the minibuffer window")
+       (on-frame 20 (delete-window (minibuffer-window))))
+
+;; ---- Sizes
+
+(check "a combination shares a new size out in proportion"
+       '((vertical 10 20 30) (vertical 5 10 15))
+       (on-frame 60
+         (split-window nil 10)
+         (split-window (next-window) 20)
+         (list (frame-tree) (progn (set-frame-height nil 31) (frame-tree)))))
+
+(check "windows that get too small are deleted"
+       '(vertical 11 9)
+       (on-frame 40
+         (split-window nil 4)
+         (split-window (next-window) 18)
+         (set-frame-height nil 21)
+         (frame-tree)))
+
+(check "growing at the cost of the next window, of the previous one, of all of them"
+       '((vertical 13 7) (vertical 7 13) (vertical 16 4) (vertical 4 4 12))
+       (on-frame 20
+         (list (progn (split-window) (enlarge-window 3) (frame-tree))
+               (progn (delete-other-windows) (split-window)
+                      (enlarge-window 3 nil (next-window)) (frame-tree))
+               (progn (delete-other-windows) (split-window)
+                      (enlarge-window 100) (frame-tree))
+               (progn (delete-other-windows) (split-window nil 5) (split-window (next-window) 5)
+                      (enlarge-window 2 nil (nth 2 (all-windows))) (frame-tree)))))
+
+(check "shrinking below the minimum deletes the window"
+       t
+       (on-frame 20 (let ((new (split-window)))
+                      (shrink-window 7)
+                      (eq (frame-root-window) new))))
+
+(check "there must be somebody to take from"
+       '((error "Won't change only window") (error "No other window to side of this one"))
+       (on-frame 20
+         (list (condition-case error (enlarge-window 1) (error error))
+               (progn (split-window) (condition-case error (enlarge-window 1 t) (error error))))))
+
+;; ---- Buffers
+
+(check "a dedicated window keeps its buffer"
+       '(error "Window is dedicated to buffer text")
+       (on-frame 20
+         (unwind-protect
+             (progn
+               (set-window-dedicated-p (selected-window) t)
+               (set-window-buffer (selected-window) "text")
+               (set-window-buffer (selected-window) "*scratch*"))
+           (set-window-dedicated-p (selected-window) nil))))
+
+(check "each window has its point; that of the selected one is its buffer's"
+       '(2 5 5 2)
+       (on-frame 20
+         (select-window (selected-window))
+         (set-buffer "text")
+         (erase-buffer)
+         (insert "abcdef")
+         (goto-char 2)
+         (let ((old (selected-window)) (new (split-window)))
+           (set-window-point new 5)
+           (list (point)
+                 (progn (select-window new) (point))
+                 (window-point new)
+                 (window-point old)))))
+
+(check "killing a buffer shows another one in its windows"
+       '(nil nil)
+       (on-frame 20
+         (set-window-buffer (split-window) (get-buffer-create "gone"))
+         (let ((other (next-window)))
+           (kill-buffer "gone")
+           (list (equal (buffer-name (window-buffer other)) "gone")
+                 (null (buffer-name (window-buffer other)))))))
+
+;; ---- Order
+
+(check "the cyclic order, with and without the minibuffer"
+       '(t t t t)
+       (on-frame 20
+         (let ((a (selected-window)) (b (split-window)))
+           (list (eq (next-window b) a)
+                 (eq (next-window b t) (minibuffer-window))
+                 (eq (previous-window a t) (minibuffer-window))
+                 (eq (previous-window a) b)))))
+
+(check "other-window goes both ways"
+       '(1 2 0)
+       (on-frame 24
+         (let (order)
+           (split-window)
+           (split-window)
+           (setq order (all-windows))
+           (mapcar '(lambda (n)
+                      (other-window n)
+                      (- 3 (length (memq (selected-window) order))))
+                   '(1 -2 1)))))
+
+(check "the window below; below the last, the first"
+       '(t t)
+       (on-frame 24
+         (let ((top (selected-window)) (low (split-window)))
+           (list (eq (next-vertical-window top) low) (eq (next-vertical-window low) top)))))
+
+(check "edges"
+       '((t nil t t) (nil t t nil) (nil t nil t))
+       (on-frame 24
+         (let* ((top (selected-window)) (left (split-window)) (right (split-window left nil t)))
+           (mapcar '(lambda (w) (list (window-highest-p w) (window-lowest-p w)
+                                      (window-leftmost-p w) (window-rightmost-p w)))
+                   (list top left right)))))
+
+(check "the window used longest ago, but rather a wide one; and the largest"
+       '(t t)
+       (on-frame 30
+         (let* ((top (selected-window)) (left (split-window nil 10)) (right (split-window left nil t)))
+           (select-window left)
+           (select-window right)
+           (select-window left)
+           (list (eq (get-lru-window) top)
+                 (eq (get-largest-window) left)))))
+
+(check "windows by their buffers"
+       '(t nil (vertical 15 5))
+       (on-frame 20
+         (let ((new (split-window)))
+           (set-window-buffer new (get-buffer-create "other"))
+           (split-window new)
+           (list (eq (get-buffer-window "other") new)
+                 (get-buffer-window "no such buffer")
+                 (progn (set-window-buffer new "text")
+                        (delete-windows-on "text")
+                        (delete-other-windows)
+                        (split-window nil 15)
+                        (frame-tree))))))
+
+;; ---- Snapshots
+
+(check "a snapshot brings back the very same windows"
+       '((vertical 10 (horizontal 40 40)) (vertical 10 (horizontal 40 40)) t)
+       (on-frame 20
+         (split-window (split-window) nil t)
+         (let ((windows (all-windows)) (before (frame-tree)))
+           (save-window-excursion (delete-other-windows))
+           (list before (frame-tree) (equal windows (all-windows))))))
+
+(check "points and buffers come back too, except that of a killed buffer"
+       '("text" "*scratch*" 4 4)
+       (on-frame 20
+         (set-buffer "text")
+         (erase-buffer)
+         (insert "abcdef")
+         (let* ((new (split-window)) saved)
+           (set-window-point new 4)
+           (setq saved (current-window-configuration))
+           (save-window-excursion
+             (select-window new)
+             (goto-char 6)
+             (set-window-buffer new "*scratch*"))
+           (list (buffer-name (window-buffer new))
+                 (progn (set-window-buffer new (get-buffer-create "gone"))
+                        (let ((gone (current-window-configuration)))
+                          (set-window-buffer new "*scratch*")
+                          (kill-buffer "gone")
+                          (set-window-configuration gone)
+                          (buffer-name (window-buffer new))))
+                 (progn (set-window-configuration saved) (window-point new))
+                 (progn (save-window-excursion (select-window new) (goto-char 1))
+                        (window-point new))))))
+
+(check "snapshots are equal as long as nothing has changed"
+       '(t nil)
+       (on-frame 20
+         (let* ((new (split-window)) (first (current-window-configuration)))
+           (list (equal first (current-window-configuration))
+                 (progn (set-window-point new 3)
+                        (equal first (current-window-configuration)))))))
+
+(check "a snapshot of more windows than have records at hand"
+       12
+       (on-frame 60
+         (let ((n 11))
+           (while (> n 0)
+             (split-window (previous-window) 4)
+             (setq n (1- n)))
+           (save-window-excursion (delete-other-windows))
+           (length (all-windows)))))
+
+(delete-other-windows)
