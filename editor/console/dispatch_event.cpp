@@ -276,7 +276,9 @@ Lisp_Object dispatch_event(Lisp_Object event)
     Lisp_Object c = event_console_or_default(event);
     if (c != selected_console_value)
         select_console(c);
-    auto* builder = as<command_builder>(as<console>(c)->command_builder);
+    Lisp_Object builder_object = as<console>(c)->command_builder;
+    gc_protect guard(builder_object); // the command may delete the console
+    auto* builder = as<command_builder>(builder_object);
     switch (as_event(event)->type_code) {
     case key_press:
     case button_press:

@@ -1,0 +1,142 @@
+"""The editor on a terminal: keys, quitting, timers, keyboard macros, and what waits for what.
+
+The commands of a test write notes to standard error; the test types and waits for them.
+"""
+
+import os
+import pty
+import select
+import tempfile
+import time
+import unittest
+
+from collection import program
+
+COMMANDS = r"""
+(defun note (value)
+  (princ (concat (prin1-to-string value) "\n") 'external-debugging-output)
+  value)
+(defun command-error (data) (note (car data)))
+(defun tell-text () (interactive) (note (buffer-substring)) (erase-buffer))
+(use-global-map (make-keymap))
+(use-local-map nil)
+(defun bind (keys command) (define-key (current-global-map) keys command))
+(mapcar '(lambda (c) (bind (char-to-string c) 'self-insert-command)) "abcdefghijklmnopqrstuvwxyz ")
+(bind "." 'tell-text)
+"""
+
+
+class Typing(unittest.TestCase):
+    def start(self, lisp=""):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        path = os.path.join(folder.name, "start.el")
+        with open(path, "w") as file:
+            file.write(COMMANDS + lisp + "\n(note 'ready)")
+        self.notes, notes_end = os.pipe()
+        self.pid, self.terminal = pty.fork()
+        if self.pid == 0:
+            os.dup2(notes_end, 2)
+            os.execve(program("tessel-tty"), ["tessel-tty", "-q", "-l", path],
+                      dict(os.environ, TERM="xterm"))
+        os.close(notes_end)
+        self.addCleanup(self.stop)
+        self.text = b""
+        self.expect("ready")
+
+    def stop(self):
+        os.kill(self.pid, 9)
+        os.waitpid(self.pid, 0)
+        os.close(self.terminal)
+        os.close(self.notes)
+
+    def expect(self, *lines):
+        """Wait for the next notes, which must be LINES."""
+        wanted = "".join(line + "\n" for line in lines).encode()
+        end = time.time() + 20
+        while len(self.text) < len(wanted) and time.time() < end:
+            for descriptor in select.select([self.terminal, self.notes], [], [], 1)[0]:
+                data = os.read(descriptor, 65536)
+                if descriptor == self.notes:
+                    self.text += data
+        self.assertEqual(self.text[:len(wanted)], wanted, self.text)
+        self.text = self.text[len(wanted):]
+
+    def type(self, keys):
+        os.write(self.terminal, keys)
+
+    def test_keys_run_commands(self):
+        self.start(r"""(bind "\C-xa" '(lambda () (interactive) (note (length (this-command-keys)))))""")
+        self.type(b"hello.")
+        self.expect('"hello"')
+        self.type(b"a\x18b.\x18a")  # an undefined sequence harms nothing else
+        self.expect("undefined-keystroke-sequence", '"a"', "2")
+
+    def test_the_quit_character_stops_what_runs(self):
+        self.start("""
+(bind "1" '(lambda () (interactive) (note 'spinning) (while t)))
+(bind "2" '(lambda () (interactive) (note 'sleeping) (sleep-for 100)))
+(bind "3" '(lambda () (interactive) (note 'asking) (note (event-key (aref (read-key-sequence nil) 0)))))""")
+        for key, doing, outcome in [(b"1", "spinning", "quit"), (b"2", "sleeping", "quit"),
+                                    (b"3", "asking", str(ord("g")))]:
+            self.type(key)
+            self.expect(doing)
+            self.type(b"\x07")
+            self.expect(outcome)
+        self.type(b"a.")
+        self.expect('"a"')
+
+    def test_waiting(self):
+        self.start("""
+(bind "1" '(lambda () (interactive) (note 'start) (note (sit-for 0.2)) (note 'typing) (note (sit-for 100))))
+(bind "2" '(lambda () (interactive) (note 'start) (sleep-for 0.5) (note 'woken)))""")
+        self.type(b"1")
+        self.expect("start", "t", "typing")
+        self.type(b"a.")
+        self.expect("nil", '"a"')
+        self.type(b"2")
+        self.expect("start")
+        self.type(b"b.")  # stays for the command loop
+        self.expect("woken", '"b"')
+
+    def test_timers(self):
+        self.start("""
+(setq count 0)
+(defun tick (object)
+  (note (list object (setq count (1+ count)) (waiting-for-user-input-p)))
+  (if (= count 3) (disable-timeout id)))
+(bind "1" '(lambda () (interactive) (setq id (add-timeout 0.05 'tick 'a 0.05))))
+(bind "2" '(lambda () (interactive)
+            (add-async-timeout 0.05 '(lambda (object) (setq done t) (note object)) 'b)
+            (let (done) (while (not done)))
+            (note 'over)))""")
+        self.type(b"1")
+        self.expect("(a 1 nil)", "(a 2 nil)", "(a 3 nil)")
+        self.type(b"2")
+        self.expect("b", "over")
+
+    def test_keyboard_macros(self):
+        self.start("""
+(bind "(" 'start-kbd-macro)
+(bind ")" 'end-kbd-macro)
+(bind "3" '(lambda () (interactive) (setq prefix-arg 3)))
+(bind "!" 'call-last-kbd-macro)""")
+        self.type(b"(" + b"ab" * 20 + b")!.")
+        self.expect('"' + "ab" * 40 + '"')
+        self.type(b"(c3).")  # 3 times in all
+        self.expect('"ccc"')
+        self.type(b"()!.")
+        self.expect('""')
+
+    def test_keys_are_translated(self):
+        self.start(r"""
+(define-key function-key-map "\e[17~" [f6])
+(bind 'f6 '(lambda () (interactive) (note 'f6)))
+(puthash ?x ?y keyboard-translate-table)
+(puthash ?\r ?. keyboard-translate-table)""")
+        self.type(b"axe\x1b[17~\r")
+        self.expect("f6", '"aye"')
+
+
+if __name__ == "__main__":
+    unittest.main()
