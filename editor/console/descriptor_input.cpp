@@ -55,6 +55,11 @@ void empty_signal_event_pipe()
     }
 }
 
+int signal_event_pipe_read_end()
+{
+    return wakeup_pipe.read_end;
+}
+
 // ---- What is watched
 
 static int change_masks(int descriptor, fd_set input_descriptor_masks::*mask, bool watched)

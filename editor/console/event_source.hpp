@@ -76,6 +76,7 @@ extern struct input_descriptor_masks {
 } input_descriptor_masks;
 
 void empty_signal_event_pipe();
+int signal_event_pipe_read_end();
 int fd_masks_add_console(console* c); // these return the descriptor
 int fd_masks_remove_console(console* c);
 int fd_masks_add_process(process* p);

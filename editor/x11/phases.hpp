@@ -37,5 +37,7 @@ void register_late_variables_x_glyphs();
 void x_event_init_toolkit(); // at every start
 
 // Parts of these steps.
+void define_x_event_variables();
 void define_x_keyboard_variables();
+void define_x_magic_event_symbols();
 void define_x_resource_primitives();

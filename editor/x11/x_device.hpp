@@ -16,6 +16,8 @@ device* x_device_from_display(Display* display); // ends the program for one tha
 device* resolve_x_device(Lisp_Object device);    // nil: the selected one
 Display* resolve_x_display(Lisp_Object device);
 const char* x_application_class();
+const char* program_name();            // for messages on standard error
+void suppress_early_error_backtrace(); // of an error that is about to be signalled
 template <class Function> void for_each_x_device(Function function)
 {
     for_each_device([&](device* d) {

@@ -11,6 +11,9 @@ extern XtAppContext x_application_context; // every display is opened in it
 void x_widget_event_handler(Widget widget, XtPointer closure, XEvent* event, Boolean* go_on);
 void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 
+// Acts on a magic event (x_magic_events.cpp).
+void x_dispatch_magic_event(event* e);
+
 // ---- Conversion (x_events.cpp)
 
 bool x_event_to_editor_event(XEvent* from, event* to); // false: nothing for the editor

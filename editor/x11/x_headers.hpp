@@ -9,6 +9,8 @@
 #include <X11/StringDefs.h>
 #include <X11/Xatom.h>
 #include <X11/Xlib.h>
+#include <X11/Xmu/Editres.h>
+#include <X11/Xmu/Error.h>
 #include <X11/Xresource.h>
 #include <X11/Xutil.h>
 #include <X11/cursorfont.h>

@@ -44,6 +44,7 @@ struct x_sticky_modifiers {
 
 struct x_device_data {
     Display* display;
+    bool opened; // to the end
     Widget application_shell;
     gc_cache* gcs;
     Pixmap gray_stipple; // made when it is first needed

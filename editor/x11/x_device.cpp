@@ -1,0 +1,573 @@
+// Devices of the console type `x': opening and closing a display, its errors, grabs and questions
+// about the server.
+
+#include "x11/x_device.hpp"
+
+#include "console/device_modes.hpp"
+#include "console/event_source.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/equality.hpp"
+#include "core/features.hpp"
+#include "core/pure_space.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "core/variables.hpp"
+#include "display/glyph.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+
+#include "x11/phases.hpp"
+#include "x11/x_color.hpp"
+#include "x11/x_events.hpp"
+#include "x11/x_frame.hpp"
+#include "x11/x_gc_cache.hpp"
+#include "x11/x_resources.hpp"
+#include "x11/x_selection.hpp"
+
+#include <cerrno>
+#include <cstring>
+#include <string>
+#include <vector>
+
+Lisp_Object default_x_device, x_initial_argv_list, x_quill_application_class;
+int frame_resource_setting_depth, frame_specifier_change_depth;
+
+static constinit struct {
+    symbol_global x_error{"x-error"}, init_pre_x_win{"init-pre-x-win"},
+        init_post_x_win{"init-post-x-win"}, grayscale{"grayscale"}, mono{"mono"}, glyphp{"glyphp"},
+        pointer_glyph_p{"pointer-glyph-p"}, invocation_name{"invocation-name"},
+        suppress_early{"suppress-early-error-handler-backtrace"};
+} symbols;
+
+// ---- Finding devices
+
+device* x_device_from_display(Display* display)
+{
+    device* found = nullptr;
+    for_each_x_device([&](device* d) {
+        if (x_data(d) && x_display(d) == display)
+            found = d;
+    });
+    if (!found) {
+        const char* name = DisplayString(display);
+        print_to_stderr("\n%s: Fatal X Condition.  Asked about display we don't own: \"%s\"\n",
+                        program_name(), name ? name : "???");
+        assertion_failure("device-x", __LINE__, "abort()");
+    }
+    return found;
+}
+
+device* resolve_x_device(Lisp_Object device)
+{
+    ::device* d = resolve_device_arg(device);
+    if (!is_x_device(d))
+        signal_wrong_type(x_console_ops.console_type_predicate, to_lisp(d));
+    return d;
+}
+
+Display* resolve_x_display(Lisp_Object device)
+{
+    return x_display(resolve_x_device(device));
+}
+
+// ---- Errors of the server
+
+static struct {
+    bool on, seen;
+    XErrorEvent error;
+} x_error_capture;
+
+const char* program_name()
+{
+    Lisp_Object name = symbol_value_or_nil(symbols.invocation_name);
+    return is_string(name) ? as_string(name).data : "tessel";
+}
+
+void x_begin_error_capture(Display* display)
+{
+    lisp_assert(!x_error_capture.on);
+    XSync(display, False);
+    x_error_capture.on = true;
+    x_error_capture.seen = false;
+}
+
+bool x_end_error_capture(Display* display)
+{
+    XSync(display, False);
+    x_error_capture.on = false;
+    return x_error_capture.seen;
+}
+
+bool x_raise_captured_error(Display* display, bool resumable)
+{
+    if (!x_end_error_capture(display))
+        return false;
+    const XErrorEvent& error = x_error_capture.error;
+    char text[1024], request[1024], number[32], fallback[32], resource[32];
+    XGetErrorText(display, error.error_code, text, sizeof text);
+    std::snprintf(number, sizeof number, "%d", error.request_code);
+    std::snprintf(fallback, sizeof fallback, "Request-%d", error.request_code);
+    XGetErrorDatabaseText(display, "XRequest", number, fallback, request, sizeof request);
+    std::snprintf(resource, sizeof resource, "0x%lX", error.resourceid);
+    Lisp_Object data =
+        list_of_three(string_from_message_text(text), string_from_message_text(request),
+                      string_from_message_text(resource));
+    if (!resumable)
+        signal_condition_noreturn(symbols.x_error, data);
+    signal_condition_continuable_per_behavior(symbols.x_error, data, nil, errb_mode::signal);
+    return true;
+}
+
+int x_protocol_error_handler(Display* display, XErrorEvent* error)
+{
+    if (x_error_capture.on) {
+        x_error_capture.error = *error;
+        x_error_capture.seen = true;
+        x_error_capture.on = false;
+    } else {
+        print_to_stderr("\n%s: ", program_name());
+        XmuPrintDefaultErrorMessage(display, error, stderr);
+    }
+    return 0;
+}
+
+int x_connection_lost_handler(Display* display)
+{
+    int error = errno;
+    device* lost = nullptr;
+    for_each_x_device([&](device* d) {
+        if (x_data(d) && x_display(d) == display)
+            lost = d;
+    });
+    const char* name = DisplayString(display);
+    unsigned long requests = NextRequest(display) - 1, known = LastKnownRequestProcessed(display);
+    int events = QLength(display);
+    if (find_frame_off_device(lost) == nil) {
+        print_to_stderr("\n%s: Fatal I/O Error %d (%s) on display connection \"%s\"\n",
+                        program_name(), error, std::strerror(error), name);
+        print_to_stderr("  after %lu requests (%lu known processed) with %d events remaining.\n",
+                        requests, known, events);
+    } else {
+        queue_warning_formatted(shared.x, shared.critical,
+                                "I/O Error %d (%s) on display connection \"%s\"\n"
+                                "  after %lu requests (%lu known processed) with %d events "
+                                "remaining.\n",
+                                error, std::strerror(error), name, requests, known, events);
+    }
+    if (lost) {
+        queue_magic_eval_event([](Lisp_Object device) { device_io_error_delete(device); },
+                               to_lisp(lost));
+        poke_signal_event_pipe();
+    }
+    return 0;
+}
+
+// ---- Opening
+
+constexpr struct {
+    const char *option, *resource;
+    const char* value; // null: the next argument
+} display_options[] = {
+    {"-geometry", ".geometry", nullptr},
+    {"-iconic", ".iconic", "yes"},
+    {"-internal-border-width", "*QuillFrame.internalBorderWidth", nullptr},
+    {"-ib", "*QuillFrame.internalBorderWidth", nullptr},
+    {"-scrollbar-width", "*QuillFrame.scrollBarWidth", nullptr},
+    {"-scrollbar-height", "*QuillFrame.scrollBarHeight", nullptr},
+    {"-T", "*TopLevelQuillShell.title", nullptr},
+    {"-wn", "*TopLevelQuillShell.title", nullptr},
+    {"-title", "*TopLevelQuillShell.title", nullptr},
+    {"-iconname", "*TopLevelQuillShell.iconName", nullptr},
+    {"-in", "*TopLevelQuillShell.iconName", nullptr},
+    {"-mc", "*pointerColor", nullptr},
+    {"-cr", "*cursorColor", nullptr},
+    {"-fontset", "*FontSet", nullptr},
+};
+
+static std::vector<XrmOptionDescRec> toolkit_options()
+{
+    std::vector<XrmOptionDescRec> table;
+    for (const auto& row : display_options)
+        table.push_back({const_cast<char*>(row.option), const_cast<char*>(row.resource),
+                         row.value ? XrmoptionNoArg : XrmoptionSepArg,
+                         const_cast<char*>(row.value)});
+    return table;
+}
+
+void suppress_early_error_backtrace()
+{
+    set(symbols.suppress_early, t);
+}
+
+const char* x_application_class()
+{
+    Lisp_Object name = x_quill_application_class;
+    return is_string(name) && as_string(name).size > 0 ? as_string(name).data : "Quill";
+}
+
+// Lets the toolkit take from x-initial-argv-list what it knows.
+static Display* open_display(const device* d)
+{
+    std::vector<std::string> words;
+    for (Lisp_Object rest = x_initial_argv_list; is_cons(rest); rest = cdr_of(rest)) {
+        check_string(car_of(rest));
+        words.emplace_back(as_string(car_of(rest)).data);
+    }
+    if (words.empty()) // the toolkit counts on the program's name
+        words.emplace_back(program_name());
+    std::vector<char*> argv;
+    for (std::string& word : words)
+        argv.push_back(word.data());
+    int argc = int(argv.size());
+    argv.push_back(nullptr);
+
+    std::vector<XrmOptionDescRec> options = toolkit_options();
+    begin_blocking_call();
+    Display* display = XtOpenDisplay(x_application_context, as_string(d->connection).data, nullptr,
+                                     x_application_class(), options.data(),
+                                     Cardinal(options.size()), &argc, argv.data());
+    end_blocking_call();
+
+    Lisp_Object left = nil;
+    for (int i = argc - 1; i >= 0 && x_initial_argv_list != nil; --i)
+        left = cons(string_from_external_text(argv[size_t(i)]), left);
+    x_initial_argv_list = left;
+    return display;
+}
+
+static void intern_window_manager_atoms(x_device_data* data)
+{
+    const struct {
+        const char* name;
+        Atom& atom;
+    } atoms[] = {
+        {"WM_PROTOCOLS", data->WM_PROTOCOLS},
+        {"WM_DELETE_WINDOW", data->WM_DELETE_WINDOW},
+        {"WM_SAVE_YOURSELF", data->WM_SAVE_YOURSELF},
+        {"WM_TAKE_FOCUS", data->WM_TAKE_FOCUS},
+        {"WM_STATE", data->WM_STATE},
+    };
+    for (const auto& row : atoms)
+        row.atom = XInternAtom(data->display, row.name, False);
+}
+
+static const Visual* root_visual(Display* display)
+{
+    return DefaultVisual(display, DefaultScreen(display));
+}
+
+static Lisp_Object class_of_display(Display* display)
+{
+    const Visual* visual = root_visual(display);
+    if (visual->map_entries < 3)
+        return symbols.mono;
+    return visual->c_class == StaticGray || visual->c_class == GrayScale
+               ? Lisp_Object(symbols.grayscale)
+               : Lisp_Object(shared.color);
+}
+
+static void name_device(device* d)
+{
+    if (d->name == nil)
+        d->name = d->connection;
+    std::string name = sanitize_resource_name(as_string(d->name).data);
+    d->name = string_from_bytes(name.data(), int(name.size()));
+}
+
+static void close_display(device* d)
+{
+    x_device_data* data = x_data(d);
+    if (!data)
+        return;
+    if (data->display) {
+        if (data->gcs)
+            gc_cache_free(data->gcs);
+        x_free_keyboard_mapping(d);
+        XtCloseDisplay(data->display);
+        data->display = nullptr;
+    }
+    checked_free(data);
+    d->data = nullptr;
+    if (default_x_device != to_lisp(d))
+        return;
+    default_x_device = nil;
+    for_each_x_device([&](device* other) {
+        if (other != d && default_x_device == nil)
+            default_x_device = to_lisp(other);
+    });
+}
+
+// A device that was not opened to the end leaves no connection behind.
+static Lisp_Object close_half_open_display(Lisp_Object x)
+{
+    device* d = as<device>(x);
+    if (x_data(d) && !x_data(d)->opened)
+        close_display(d);
+    return nil;
+}
+
+static void x_device_open(device* d, Lisp_Object)
+{
+    int depth = binding_depth();
+    push_unwind_handler(close_half_open_display, to_lisp(d));
+    auto* data = static_cast<x_device_data*>(checked_malloc_zeroed(sizeof(x_device_data)));
+    data->wm_command_frame = nil;
+    d->data = data;
+
+    data->display = open_display(d);
+    if (!data->display) {
+        suppress_early_error_backtrace();
+        signal_error_with_object("X server not responding\n", d->connection);
+    }
+    // The display goes, the editor stays: the queued deletion of the device does the rest.
+    XSetIOErrorExitHandler(
+        data->display, [](Display*, void*) {}, nullptr);
+    if (default_x_device == nil)
+        default_x_device = to_lisp(d);
+    name_device(d);
+    data->application_shell = XtAppCreateShell(
+        nullptr, x_application_class(), applicationShellWidgetClass, data->display, nullptr, 0);
+    x_check_geometry_resource(data->display);
+    x_load_keyboard_mapping(d);
+
+    d->input_descriptor = d->output_descriptor = ConnectionNumber(data->display);
+    device_init_baud_rate(d);
+    device_enter_editor_modes(d);
+    data->gcs = gc_cache_new(data->display, DefaultRootWindow(data->display));
+    intern_window_manager_atoms(data);
+    x_init_selection_atoms(d);
+    intern_xlfd_property_atoms(d);
+    d->device_class = class_of_display(data->display);
+    call_lisp(symbols.init_pre_x_win);
+    data->opened = true;
+    unwind_to_depth(depth);
+}
+
+static void x_device_open_finish(device*, Lisp_Object)
+{
+    call_lisp(symbols.init_post_x_win);
+}
+
+static void x_device_mark(device* d, mark_function mark)
+{
+    if (x_data(d))
+        mark(x_data(d)->wm_command_frame);
+}
+
+// ---- Questions about the display
+
+// (x-debug-mode ARG &optional DEVICE)
+// With ARG non-nil, have each request to the server of DEVICE answered before the next one is sent,
+// so that errors are reported where they arise. Return ARG.
+static Lisp_Object x_debug_mode(Lisp_Object arg, Lisp_Object device)
+{
+    XSynchronize(resolve_x_display(device), arg != nil);
+    echo_message("X connection is %s", arg != nil ? "synchronous" : "asynchronous");
+    return arg;
+}
+
+// (default-x-device)
+// Return the X device that is used where none is named, or nil.
+static Lisp_Object default_x_device_of_editor()
+{
+    return default_x_device;
+}
+
+// (x-display-visual-class &optional DEVICE)
+// Return how the screen of DEVICE shows colours: `static-gray', `gray-scale', `static-color',
+// `pseudo-color', `true-color' or `direct-color'.
+static Lisp_Object x_display_visual_class(Lisp_Object device)
+{
+    constexpr const char* names[] = {"static-gray",  "gray-scale", "static-color",
+                                     "pseudo-color", "true-color", "direct-color"};
+    int visual_class = root_visual(resolve_x_display(device))->c_class;
+    if (visual_class < 0 || visual_class >= int(std::size(names)))
+        signal_error_formatted("display has an unknown visual class");
+    return intern_zstring(names[visual_class]);
+}
+
+// (x-server-vendor &optional DEVICE)
+// Return the name of those who made the X server of DEVICE.
+static Lisp_Object x_server_vendor(Lisp_Object device)
+{
+    const char* vendor = ServerVendor(resolve_x_display(device));
+    return string_from_external_text(vendor ? vendor : "");
+}
+
+// (x-server-version &optional DEVICE)
+// Return a list of the two protocol numbers and the vendor's release number of the X server of
+// DEVICE.
+static Lisp_Object x_server_version(Lisp_Object device)
+{
+    Display* display = resolve_x_display(device);
+    return list_of_three(box_int(ProtocolVersion(display)), box_int(ProtocolRevision(display)),
+                         box_int(VendorRelease(display)));
+}
+
+// (x-valid-keysym-name-p KEYSYM)
+// Return t if KEYSYM, a string, names a keysym that the X library knows.
+static Lisp_Object x_valid_keysym_name_p(Lisp_Object keysym)
+{
+    check_string(keysym);
+    return box_bool(XStringToKeysym(as_string(keysym).data) != NoSymbol);
+}
+
+// (x-keysym-on-keyboard-p KEYSYM &optional DEVICE)
+// Return t if some key of DEVICE gives the keysym that the string KEYSYM names, without modifiers.
+static Lisp_Object x_keysym_on_keyboard_p(Lisp_Object keysym, Lisp_Object device)
+{
+    const ::device* d = resolve_device_arg(device);
+    if (!is_x_device(d))
+        signal_error_with_object("Not an X device", to_lisp(d));
+    check_string(keysym);
+    KeySym wanted = XStringToKeysym(as_string(keysym).data);
+    if (wanted == NoSymbol)
+        return nil;
+    const x_keyboard& keyboard = x_data(d)->keyboard;
+    for (int key = 0; key < keyboard.keycode_count; ++key)
+        if (x_keysym_of_key(d, KeyCode(keyboard.minimum_keycode + key), 0) == wanted)
+            return t;
+    return nil;
+}
+
+// ---- Grabs
+
+static Window selected_text_window(device* d)
+{
+    return x_text_window(device_selected_frame_or_error(d));
+}
+
+static Cursor cursor_of_glyph(Lisp_Object glyph, device* d)
+{
+    if (glyph == nil)
+        return None;
+    if (!is_glyph(glyph))
+        signal_wrong_type(symbols.glyphp, glyph);
+    if (as<::glyph>(glyph)->glyph_type != glyph_kind::pointer)
+        signal_wrong_type(symbols.pointer_glyph_p, glyph);
+    Lisp_Object instance = glyph_instance_in_window(glyph, to_lisp(d), false, errb_mode::signal);
+    bool has_cursor = is<image_instance>(instance) &&
+                      as<image_instance>(instance)->instance_type == image_type::pointer;
+    return has_cursor ? x_data(as<image_instance>(instance))->cursor : None;
+}
+
+// (x-grab-pointer &optional DEVICE CURSOR IGNORE-KEYBOARD)
+// Give all events of the pointer to the selected frame of DEVICE, and keep the pointer in it.
+// CURSOR is a pointer glyph to show meanwhile. Keys wait until the grab ends, unless
+// IGNORE-KEYBOARD is non-nil. Return t if the server agreed.
+static Lisp_Object x_grab_pointer(Lisp_Object device, Lisp_Object cursor,
+                                  Lisp_Object ignore_keyboard)
+{
+    ::device* d = resolve_x_device(device);
+    Cursor shape = cursor_of_glyph(cursor, d);
+    Window window = selected_text_window(d);
+    int result =
+        XGrabPointer(x_display(d), window, False,
+                     ButtonPressMask | ButtonReleaseMask | ButtonMotionMask | PointerMotionHintMask,
+                     GrabModeAsync, ignore_keyboard == nil ? GrabModeAsync : GrabModeSync, window,
+                     shape, CurrentTime);
+    return box_bool(result == GrabSuccess);
+}
+
+// (x-ungrab-pointer &optional DEVICE)
+// End a grab of the pointer on DEVICE; on all X devices when it is t.
+static Lisp_Object x_ungrab_pointer(Lisp_Object device)
+{
+    if (device == t)
+        for_each_x_device([](::device* d) { XUngrabPointer(x_display(d), CurrentTime); });
+    else
+        XUngrabPointer(resolve_x_display(device), CurrentTime);
+    return nil;
+}
+
+// (x-grab-keyboard &optional DEVICE)
+// Give all keys typed on DEVICE to its selected frame. Return t if the server agreed.
+static Lisp_Object x_grab_keyboard(Lisp_Object device)
+{
+    ::device* d = resolve_x_device(device);
+    Display* display = x_display(d);
+    Window window = selected_text_window(d);
+    Time time = x_data(d)->mouse_timestamp;
+    XSync(display, False);
+    if (XGrabKeyboard(display, window, True, GrabModeAsync, GrabModeAsync, time) != GrabSuccess)
+        return nil;
+    XSetInputFocus(display, window, RevertToParent, time);
+    return t;
+}
+
+// (x-ungrab-keyboard &optional DEVICE)
+// End a grab of the keyboard of DEVICE.
+static Lisp_Object x_ungrab_keyboard(Lisp_Object device)
+{
+    XUngrabKeyboard(resolve_x_display(device), CurrentTime);
+    return nil;
+}
+
+// ---- Start-up
+
+constinit primitive x_device_primitives[] = {
+    {"x-debug-mode", x_debug_mode, required(1)},
+    {"default-x-device", default_x_device_of_editor},
+    {"x-display-visual-class", x_display_visual_class, required(0)},
+    {"x-server-vendor", x_server_vendor, required(0)},
+    {"x-server-version", x_server_version, required(0)},
+    {"x-valid-keysym-name-p", x_valid_keysym_name_p},
+    {"x-keysym-on-keyboard-p", x_keysym_on_keyboard_p, required(1)},
+    {"x-grab-pointer", x_grab_pointer, required(0)},
+    {"x-ungrab-pointer", x_ungrab_pointer, required(0)},
+    {"x-grab-keyboard", x_grab_keyboard, required(0)},
+    {"x-ungrab-keyboard", x_ungrab_keyboard, required(0)},
+};
+
+void register_symbols_x_device()
+{
+    define_symbol_globals(symbols);
+    define_error_symbol(symbols.x_error, "X error", errors.error);
+    define_primitives(x_device_primitives);
+    define_x_resource_primitives();
+}
+
+void x_device_set_methods()
+{
+    console_type_ops& ops = x_console_ops;
+    ops.device_open_op = x_device_open;
+    ops.device_open_finish_op = x_device_open_finish;
+    ops.device_close_op = close_display;
+    ops.device_mark_op = x_device_mark;
+    ops.device_pixel_width_op = [](device* d) {
+        return DisplayWidth(x_display(d), DefaultScreen(x_display(d)));
+    };
+    ops.device_pixel_height_op = [](device* d) {
+        return DisplayHeight(x_display(d), DefaultScreen(x_display(d)));
+    };
+    ops.device_mm_width_op = [](device* d) {
+        return DisplayWidthMM(x_display(d), DefaultScreen(x_display(d)));
+    };
+    ops.device_mm_height_op = [](device* d) {
+        return DisplayHeightMM(x_display(d), DefaultScreen(x_display(d)));
+    };
+    ops.device_bitplanes_op = [](device* d) {
+        return DisplayPlanes(x_display(d), DefaultScreen(x_display(d)));
+    };
+    ops.device_color_cells_op = [](device* d) { return root_visual(x_display(d))->map_entries; };
+}
+
+constinit forwarded_variable x_device_variables[] = {
+    // The class that X resources for this program have. It counts when a display is opened.
+    {"x-quill-application-class", x_quill_application_class},
+    // Command-line arguments for the X toolkit, the program's name first. When a display is opened,
+    // the toolkit takes away those that it knows.
+    {"x-initial-argv-list", x_initial_argv_list},
+};
+
+void register_variables_x_device()
+{
+    x_quill_application_class = purecopy(string_from_zstring("Quill"));
+    x_initial_argv_list = default_x_device = nil;
+    define_forwarded_variables(x_device_variables);
+    register_static_root(&default_x_device);
+    provide(shared.x);
+    x_error_capture = {};
+    frame_resource_setting_depth = frame_specifier_change_depth = 0;
+}

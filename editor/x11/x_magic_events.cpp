@@ -1,0 +1,145 @@
+// Acting on the X events that were kept: focus, visibility, exposure, selections, and messages of
+// the window manager.
+
+#include "console/event_source.hpp"
+#include "core/allocate.hpp"
+#include "display/change_flags.hpp"
+#include "lisp/calls.hpp"
+
+#include "x11/phases.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_events.hpp"
+#include "x11/x_output.hpp"
+#include "x11/x_selection.hpp"
+
+static constinit struct {
+    symbol_global mouse_enter_frame_hook{"mouse-enter-frame-hook"},
+        mouse_leave_frame_hook{"mouse-leave-frame-hook"}, map_frame_hook{"map-frame-hook"},
+        unmap_frame_hook{"unmap-frame-hook"}, frame_iconified_p{"frame-iconified-p"},
+        delete_frame{"delete-frame"};
+} symbols;
+
+void define_x_magic_event_symbols()
+{
+    define_symbol_globals(symbols);
+}
+
+// ---- Visibility
+
+// 1: visible; -1: covered by others; 0: not there.
+static void set_frame_visibility_state(frame* f, int visibility)
+{
+    int old = f->visibility;
+    if (old == visibility)
+        return;
+    f->visibility = visibility;
+    if (visibility > 0 || old == 0)
+        mark_frame_changed(f, change_kind::window_tree);
+    run_hook_with_values(visibility ? symbols.map_frame_hook : symbols.unmap_frame_hook,
+                         to_lisp(f));
+}
+
+static void note_visibility(frame* f, const XVisibilityEvent& e)
+{
+    if (e.window != XtWindow(x_data(f)->shell))
+        return;
+    x_data(f)->fully_visible = e.state == VisibilityUnobscured;
+    set_frame_visibility_state(f, e.state == VisibilityFullyObscured ? -1 : 1);
+}
+
+static void note_unmapped(frame* f)
+{
+    x_data(f)->fully_visible = false;
+    set_frame_visibility_state(f, 0);
+    if (f->live())
+        call_lisp(symbols.frame_iconified_p, to_lisp(f));
+}
+
+static void note_mapped(frame* f, const XMapEvent& e)
+{
+    XWindowAttributes attributes;
+    if (XGetWindowAttributes(e.display, e.window, &attributes) &&
+        attributes.map_state == IsViewable) {
+        x_data(f)->fully_visible = true;
+        set_frame_visibility_state(f, 1);
+    } else {
+        call_lisp(symbols.frame_iconified_p, to_lisp(f));
+    }
+}
+
+// The toolkit does not follow the moves that the window manager makes.
+static void note_position(frame* f, const XConfigureEvent& e)
+{
+    Widget shell = x_data(f)->shell;
+    if (e.window != XtWindow(shell) || (e.x == 0 && e.y == 0 && !e.send_event))
+        return;
+    shell->core.x = Position(e.x);
+    shell->core.y = Position(e.y);
+}
+
+// ---- Focus and the window manager
+
+static void change_focus(frame* f, bool gained)
+{
+    x_data(device_of(f))->sticky = {};
+    Lisp_Object change = cons(to_lisp(f), cons(f->owner_device, box_bool(gained)));
+    gc_protect guard(change);
+    apply_focus_change(change);
+    queue_magic_eval_event(apply_focus_change_deferred, change);
+}
+
+static void x_on_client_message(frame* f, const XClientMessageEvent& e)
+{
+    const x_device_data* data = x_data(device_of(f));
+    if (e.message_type != data->WM_PROTOCOLS)
+        return;
+    Atom protocol = Atom(e.data.l[0]);
+    if (protocol == data->WM_DELETE_WINDOW)
+        queue_misc_user_event(to_lisp(f), shared.eval,
+                              list_of_three(symbols.delete_frame, to_lisp(f), t));
+    else if (protocol == data->WM_TAKE_FOCUS)
+        change_focus(f, true);
+}
+
+// ---- All of them
+
+void x_dispatch_magic_event(event* e)
+{
+    frame* f = as<frame>(e->channel);
+    if (!f->live() || !x_data(f))
+        return;
+    XEvent x = kept_x_event(e);
+    switch (x.type) {
+    case EnterNotify:
+    case LeaveNotify:
+        if (x.xcrossing.detail != NotifyInferior)
+            run_hook_with_values(x.type == EnterNotify ? symbols.mouse_enter_frame_hook
+                                                       : symbols.mouse_leave_frame_hook,
+                                 to_lisp(f));
+        return;
+    case FocusIn:
+    case FocusOut:
+        return change_focus(f, x.type == FocusIn);
+    case Expose:
+    case GraphicsExpose:
+        return x_repair_area(f, x.xexpose.x, x.xexpose.y, x.xexpose.width, x.xexpose.height);
+    case VisibilityNotify:
+        return note_visibility(f, x.xvisibility);
+    case UnmapNotify:
+        return note_unmapped(f);
+    case MapNotify:
+        return note_mapped(f, x.xmap);
+    case ConfigureNotify:
+        return note_position(f, x.xconfigure);
+    case PropertyNotify:
+        return x_on_property_notify(&x.xproperty);
+    case SelectionClear:
+        return x_on_selection_clear(&x.xselectionclear);
+    case SelectionRequest:
+        return x_on_selection_request(&x.xselectionrequest);
+    case SelectionNotify:
+        return x_on_selection_notify(&x.xselection);
+    case ClientMessage:
+        return x_on_client_message(f, x.xclient);
+    }
+}

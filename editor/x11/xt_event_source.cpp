@@ -1,0 +1,457 @@
+// The event source of the editor for X displays. The toolkit's main loop watches the displays, the
+// descriptors of terminals and processes, and timeouts; what comes of it waits here until the
+// command loop asks.
+
+#include "console/event_source.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "core/start_up.hpp"
+#include "core/symbols.hpp"
+#include "system/process.hpp"
+#include "system/signals.hpp"
+
+#include "x11/phases.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_events.hpp"
+#include "x11/x_frame.hpp"
+#include "x11/x_resources.hpp"
+#include "x11/x_selection.hpp"
+
+#include <algorithm>
+#include <sys/time.h>
+
+XtAppContext x_application_context;
+
+static struct {
+    Lisp_Object head, tail; // converted events, in the order in which they came
+} x_dispatch_queue;
+
+static void append_to_queue(Lisp_Object event)
+{
+    event_chain_append(event, &x_dispatch_queue.head, &x_dispatch_queue.tail);
+}
+
+void x_widget_event_handler(Widget, XtPointer, XEvent* event, Boolean*)
+{
+    Lisp_Object converted = make_event();
+    if (x_event_to_editor_event(event, as_event(converted)))
+        append_to_queue(converted);
+    else
+        deallocate_event(converted);
+}
+
+void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object)
+{
+    Lisp_Object made = make_event();
+    event* e = as_event(made);
+    e->type_code = event_type_code::misc_user;
+    e->channel = channel;
+    e->misc_user = {function, object};
+    append_to_queue(made);
+}
+
+// ---- Descriptors of terminals and processes
+
+struct watched_descriptor {
+    Lisp_Object source; // the console or process, which others keep alive; nil: not watched
+    XtInputId input;
+    bool ready; // there is input that has not become an event yet
+
+    bool is_process() const { return is<process>(source); }
+};
+
+static watched_descriptor watched[MAXDESC];
+static int ready_terminals, ready_processes, signal_wakeups;
+
+static int& ready_count(const watched_descriptor& w)
+{
+    return w.is_process() ? ready_processes : ready_terminals;
+}
+
+static bool has_input(int descriptor)
+{
+    fd_set only;
+    FD_ZERO(&only);
+    FD_SET(descriptor, &only);
+    return select_input_descriptors(only) > 0;
+}
+
+static void x_input_ready_callback(XtPointer closure, int* descriptor, XtInputId*)
+{
+    if (!closure) {
+        ++signal_wakeups;
+        empty_signal_event_pipe();
+        return;
+    }
+    auto* w = static_cast<watched_descriptor*>(closure);
+    if (w->ready || !has_input(*descriptor))
+        return;
+    w->ready = true;
+    ++ready_count(*w);
+}
+
+static XtPointer read_condition()
+{
+    return reinterpret_cast<XtPointer>(XtInputReadMask);
+}
+
+static void start_watching(int descriptor, Lisp_Object source)
+{
+    watched_descriptor& w = watched[descriptor];
+    lisp_assert(w.source == nil);
+    w = {source,
+         XtAppAddInput(x_application_context, descriptor, read_condition(), x_input_ready_callback,
+                       &w),
+         false};
+}
+
+static void take_ready(watched_descriptor& w)
+{
+    int& count = ready_count(w);
+    lisp_assert(count > 0);
+    --count;
+    w.ready = false;
+}
+
+static void stop_watching(int descriptor)
+{
+    watched_descriptor& w = watched[descriptor];
+    lisp_assert(w.source != nil);
+    if (w.ready)
+        take_ready(w);
+    XtRemoveInput(w.input);
+    w = {nil, 0, false};
+}
+
+// The keys of an X console come with the events of its display.
+static bool has_descriptor(const console* c)
+{
+    return c->ops != &x_console_ops;
+}
+
+static void x_watch_console(console* c)
+{
+    if (has_descriptor(c))
+        start_watching(fd_masks_add_console(c), to_lisp(c));
+}
+static void x_unwatch_console(console* c)
+{
+    if (has_descriptor(c))
+        stop_watching(fd_masks_remove_console(c));
+}
+static void x_watch_process(process* p)
+{
+    start_watching(fd_masks_add_process(p), to_lisp(p));
+}
+static void x_unwatch_process(process* p)
+{
+    stop_watching(fd_masks_remove_process(p));
+}
+
+// ---- Timers
+
+struct x_timer_node {
+    int id;
+    XtIntervalId interval;
+    x_timer_node* next;
+};
+static x_timer_node *pending_timers, *completed_timers; // the latter are not delivered yet
+static int last_timer_id;
+
+static bool unlink_timer(x_timer_node** chain, const x_timer_node* node)
+{
+    for (; *chain; chain = &(*chain)->next)
+        if (*chain == node) {
+            *chain = node->next;
+            return true;
+        }
+    return false;
+}
+
+static void x_timeout_fired(XtPointer closure, XtIntervalId*)
+{
+    auto* node = static_cast<x_timer_node*>(closure);
+    lisp_assert(unlink_timer(&pending_timers, node));
+    node->next = completed_timers;
+    completed_timers = node;
+}
+
+static int x_add_timeout(int64_t seconds, int microseconds)
+{
+    timeval now;
+    gettimeofday(&now, nullptr);
+    int64_t delay = (seconds - now.tv_sec) * 1000 + (microseconds - now.tv_usec) / 1000;
+    auto* node = static_cast<x_timer_node*>(checked_malloc(sizeof(x_timer_node)));
+    *node = {++last_timer_id, 0, pending_timers};
+    pending_timers = node;
+    node->interval = XtAppAddTimeOut(x_application_context,
+                                     std::max<unsigned long>(1, std::max<int64_t>(0, delay)),
+                                     x_timeout_fired, node);
+    return node->id;
+}
+
+static void x_remove_timeout(int id)
+{
+    for (x_timer_node* node = pending_timers; node; node = node->next)
+        if (node->id == id) {
+            unlink_timer(&pending_timers, node);
+            XtRemoveTimeOut(node->interval);
+            checked_free(node);
+            return;
+        }
+}
+
+static void take_completed_timer(event* e)
+{
+    x_timer_node* node = completed_timers;
+    completed_timers = node->next;
+    e->type_code = event_type_code::timeout;
+    e->timeout = {node->id, 0, nil, nil};
+    checked_free(node);
+}
+
+// ---- The next event
+
+static void let_toolkit_work()
+{
+    if (XtAppPending(x_application_context) & XtIMXEvent) {
+        XtAppProcessEvent(x_application_context, XtIMXEvent);
+        return;
+    }
+    for_each_x_device([](const device* d) {
+        if (x_data(d) && x_data(d)->opened)
+            XFlush(x_display(d));
+    });
+    XtAppProcessEvent(x_application_context, XtIMAll);
+}
+
+static bool take_terminal_key(event* e)
+{
+    for (int descriptor = 0; descriptor < MAXDESC; ++descriptor) {
+        watched_descriptor& w = watched[descriptor];
+        if (!w.ready || w.is_process())
+            continue;
+        take_ready(w);
+        if (read_key_event_from_fd(e, as<console>(w.source), descriptor))
+            return true;
+    }
+    return false;
+}
+
+static void take_process_event(event* e)
+{
+    auto* w = std::find_if(std::begin(watched), std::end(watched),
+                           [](const watched_descriptor& w) { return w.ready && w.is_process(); });
+    lisp_assert(w != std::end(watched));
+    take_ready(*w);
+    e->type_code = event_type_code::process;
+    e->process.process = w->source;
+}
+
+static void x_next_event(event* e)
+{
+    while (x_dispatch_queue.head == nil) {
+        if (ready_terminals > 0) {
+            if (take_terminal_key(e))
+                return;
+        } else if (completed_timers) {
+            return take_completed_timer(e);
+        } else if (signal_wakeups > 0) {
+            // Lets the command loop come round to what the signal was about.
+            signal_wakeups = 0;
+            e->type_code = event_type_code::eval;
+            e->eval = {intern_zstring("identity"), nil};
+            return;
+        } else if (ready_processes > 0) {
+            return take_process_event(e);
+        } else {
+            let_toolkit_work();
+        }
+    }
+    Lisp_Object first = event_chain_pop(&x_dispatch_queue.head, &x_dispatch_queue.tail);
+    copy_event(first, to_lisp(e));
+    deallocate_event(first);
+}
+
+// ---- Is there something?
+
+static bool queue_has_event(bool user_only)
+{
+    for (Lisp_Object x = x_dispatch_queue.head; x != nil; x = as_event(x)->next)
+        if (!user_only || command_event_type_p(as_event(x)))
+            return true;
+    return false;
+}
+
+static bool x_input_pending(bool user_only)
+{
+    static int seen_signals;
+    if (queue_has_event(user_only) ||
+        select_input_descriptors(input_descriptor_masks.mask_console) > 0)
+        return true;
+    if (!user_only && (select_input_descriptors(input_descriptor_masks.mask_process) > 0 ||
+                       (XtAppPending(x_application_context) & XtIMTimer)))
+        return true;
+    if (input_signal_count == seen_signals)
+        return false;
+    seen_signals = input_signal_count;
+    while (XtAppPending(x_application_context) & XtIMXEvent)
+        XtAppProcessEvent(x_application_context, XtIMXEvent);
+    return queue_has_event(user_only);
+}
+
+// ---- The quit character, while Lisp code runs
+
+struct quit_search {
+    const device* d;
+    bool critical;
+};
+
+// -1: the key has no character.
+static int character_of_key(XKeyEvent* key)
+{
+    Lisp_Object keysym = x_keysym_to_lisp(key, true);
+    if (is_integer(keysym))
+        return unbox_int(keysym);
+    const struct {
+        const symbol_global& symbol;
+        int character;
+    } named[] = {
+        {event_symbol.backspace, 8}, {event_symbol.tab, 9},     {event_symbol.linefeed, 10},
+        {event_symbol.return_, 13},  {event_symbol.escape, 27}, {event_symbol.space, 32},
+        {event_symbol.delete_, 127},
+    };
+    for (const auto& row : named)
+        if (keysym == row.symbol)
+            return row.character;
+    return -1;
+}
+
+static Bool x_quit_char_predicate(Display*, XEvent* event, XPointer argument)
+{
+    auto* search = reinterpret_cast<quit_search*>(argument);
+    if (event->type != KeyPress || !x_frame_of_any_window(search->d, event->xany.window))
+        return False;
+    const x_keyboard& keyboard = x_data(search->d)->keyboard;
+    unsigned state = event->xkey.state;
+    if (state &
+        (keyboard.meta_mask | keyboard.hyper_mask | keyboard.super_mask | keyboard.alt_mask))
+        return False;
+    int character = character_of_key(&event->xkey);
+    if (character < 0)
+        return False;
+    bool control = state & ControlMask;
+    if (control && (character < 'A' || character > 'Z'))
+        character &= 31;
+    int quit_char = as<console>(search->d->console)->quit_char;
+    if (character == quit_char)
+        return True;
+    // With Shift it quits what does not let itself be quit otherwise.
+    search->critical = control && (character & 31) == quit_char;
+    return search->critical;
+}
+
+static void look_for_quit_on_display(const device* d)
+{
+    if (!x_data(d) || !x_data(d)->opened)
+        return;
+    XEvent found;
+    quit_search search{d, false};
+    XEventsQueued(x_display(d), QueuedAfterReading);
+    if (XCheckIfEvent(x_display(d), &found, x_quit_char_predicate,
+                      reinterpret_cast<XPointer>(&search)))
+        quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
+}
+
+static void look_for_quit_on_terminal(console* c)
+{
+    int descriptor = console_input_descriptor(c);
+    while (descriptor >= 0 && has_input(descriptor)) {
+        Lisp_Object key = make_event();
+        if (!read_key_event_from_fd(as_event(key), c, descriptor)) {
+            deallocate_event(key);
+            return;
+        }
+        if (key_event_char_code(as_event(key), true, false, false) == c->quit_char) {
+            deallocate_event(key);
+            quit_flag = t;
+            return;
+        }
+        append_to_queue(key);
+    }
+}
+
+static void x_poll_for_quit()
+{
+    for_each_console([](console* c) {
+        if (!c->input_watched)
+            return;
+        if (has_descriptor(c)) {
+            if (c->ops == &tty_console_type)
+                look_for_quit_on_terminal(c);
+            return;
+        }
+        for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
+            look_for_quit_on_display(as<device>(car_of(d)));
+    });
+}
+
+// ---- Start-up
+
+static constinit event_source_ops x_event_source{
+    .es_input_pending_op = x_input_pending,
+    .es_next_event_op = x_next_event,
+    .es_magic_event_op = x_dispatch_magic_event,
+    .es_add_timer_op = x_add_timeout,
+    .es_remove_timer_op = x_remove_timeout,
+    .es_watch_console_op = x_watch_console,
+    .es_unwatch_console_op = x_unwatch_console,
+    .es_watch_process_op = x_watch_process,
+    .es_unwatch_process_op = x_unwatch_process,
+    .es_poll_quit_op = x_poll_for_quit,
+};
+
+void register_variables_x_event()
+{
+    x_dispatch_queue = {nil, nil};
+    register_static_root(&x_dispatch_queue.head);
+    magic_event_type_name = [](const event* e) { return x_event_type_name(int(e->magic_data[0])); };
+    define_x_event_variables();
+    define_x_keyboard_variables();
+}
+
+static void register_pixel_converter()
+{
+    static XtConvertArgRec arguments[] = {
+        {XtWidgetBaseOffset, reinterpret_cast<XtPointer>(XtOffsetOf(WidgetRec, core.screen)),
+         sizeof(Screen*)},
+        {XtWidgetBaseOffset, reinterpret_cast<XtPointer>(XtOffsetOf(WidgetRec, core.colormap)),
+         sizeof(Colormap)},
+    };
+    XtAppSetTypeConverter(x_application_context, XtRString, XtRPixel, x_string_to_pixel_converter,
+                          arguments, XtNumber(arguments), XtCacheByDisplay,
+                          x_free_pixel_destructor);
+}
+
+void x_event_init_toolkit()
+{
+    std::fill(std::begin(watched), std::end(watched), watched_descriptor{nil, 0, false});
+    ready_terminals = ready_processes = signal_wakeups = 0;
+    pending_timers = completed_timers = nullptr;
+    last_timer_id = 0;
+    if (!initialized)
+        return;
+    if (!noninteractive)
+        current_event_source = &x_event_source;
+    XtToolkitInitialize();
+    x_application_context = XtCreateApplicationContext();
+    XtAppSetFallbackResources(x_application_context, const_cast<String*>(x_fallback_resources));
+    x_selection_timeout = int(XtAppGetSelectionTimeout(x_application_context) / 1000);
+    XSetErrorHandler(x_protocol_error_handler);
+    XSetIOErrorHandler(x_connection_lost_handler);
+    XtAppAddInput(x_application_context, signal_event_pipe_read_end(), read_condition(),
+                  x_input_ready_callback, nullptr);
+    register_pixel_converter();
+}
