@@ -37,11 +37,15 @@ With NO-RECORD, do not count it as used."
         (let ((window (get-lru-window)))
           (if (and not-this-window (eq window (selected-window))) (next-window window) window)))))
 
-(defun display-buffer (buffer &optional not-this-window)
-  "Show BUFFER in some window, with NOT-THIS-WINDOW in another than the selected one. Return the window."
+(defun display-buffer (buffer &optional not-this-window frame)
+  "Show BUFFER in some window, with NOT-THIS-WINDOW in another than the selected one. Return the window.
+A window of FRAME is taken when that is not the selected frame."
   (interactive "BDisplay buffer: ")
-  (let ((window (get-next-buffer-window (get-buffer buffer) not-this-window)))
-    (set-window-buffer window (get-buffer buffer))
+  (let* ((buffer (get-buffer buffer))
+         (window (if (and frame (not (eq frame (selected-frame))))
+                     (or (get-buffer-window buffer frame) (frame-selected-window frame))
+                   (get-next-buffer-window buffer not-this-window))))
+    (set-window-buffer window buffer)
     window))
 
 (defun pop-to-buffer (buffer &optional not-this-window)
@@ -109,7 +113,8 @@ to be deleted and s to be saved, x does what the marks say."
   (kill-all-local-variables)
   (use-local-map buffer-menu-mode-map)
   (setq major-mode 'buffer-menu-mode mode-name "Buffer List" buffer-read-only t truncate-lines t)
-  (buffer-disable-undo (current-buffer)))
+  (buffer-disable-undo (current-buffer))
+  (set-buffer-modified-p nil))
 
 (defun buffer-menu-buffer ()
   "Return the buffer of this line."

@@ -80,7 +80,7 @@
 
 (defun describe-variable (variable)
   "Show the value and the documentation of VARIABLE."
-  (interactive "vDescribe variable: ")
+  (interactive (list (read-symbol-name "Describe variable: " 'boundp)))
   (let ((value (if (boundp variable) (prin1-to-string (symbol-value variable)) "void"))
         (local (local-variable-p variable (current-buffer))))
     (with-help

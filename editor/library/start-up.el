@@ -96,7 +96,9 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         executing-kbd-macro nil)
   (let ((inhibit-quit t))
     (message "%s" (condition-case nil
-                      (error-message-string condition)
+                      (if (eq (car condition) 'undefined-keystroke-sequence)
+                          (concat (key-description (cadr condition)) " is undefined")
+                        (error-message-string condition))
                     (error "An error whose data can't be printed")))))
 
 (defun find-shared-files ()

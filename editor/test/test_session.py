@@ -1,0 +1,94 @@
+"""Editing on a terminal with the editor's own keys, as its users do it."""
+
+import os
+import tempfile
+import unittest
+
+from collection import program
+from screen import Terminal
+
+
+class Session(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = os.path.realpath(folder.name)
+        # Nobody's init file, and no display.
+        self.environment = {"HOME": self.folder, "DISPLAY": ""}
+
+    def file(self, name, text=None):
+        path = os.path.join(self.folder, name)
+        if text is not None:
+            with open(path, "w") as file:
+                file.write(text)
+        return path
+
+    def start(self, *arguments, rows=12):
+        self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
+                                 environment=self.environment)
+        self.addCleanup(self.terminal.close)
+
+    def expect(self, *texts):
+        """Wait until the screen shows all TEXTS."""
+        shown = self.terminal.wait_for(lambda screen: all(text in screen.text() for text in texts))
+        self.assertTrue(shown, f"{texts} is not in\n{self.terminal.screen.text()}")
+
+    def type(self, keys, *texts):
+        self.terminal.type(keys)
+        self.expect(*texts)
+
+    def content(self, path):
+        with open(path) as file:
+            return file.read()
+
+    def test_a_file_is_changed_saved_and_backed_up(self):
+        path = self.file("notes.txt", "first line\nsecond line\n")
+        self.start(path)
+        self.expect("first line\nsecond line", "notes.txt", "(Text)")
+        self.type(b"\x0e\x1bdlast\x05!", "last line!")
+        self.type(b"\x18\x13", "Wrote")
+        self.assertEqual(self.content(path), "first line\nlast line!\n")
+        self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
+        self.terminal.type(b"\x18\x03")
+        while self.terminal.read(5):
+            pass
+        self.assertEqual(os.waitstatus_to_exitcode(os.waitpid(self.terminal.pid, 0)[1]), 0)
+        self.terminal.status = True
+
+    def test_names_are_completed(self):
+        self.file("only-this.txt", "found\n")
+        self.start()
+        self.expect("*scratch*")
+        self.type(f"\x18\x06{self.folder}/on\t".encode(), f"Find file: {self.folder}/only-this.txt")
+        self.type(b"\r", "found")
+        self.type(b"\x1bxbeginning-of-b\t", "M-x beginning-of-buffer")
+        self.type(b"\x07", "Quit")
+        self.type(b"\x1bxno-such\r", "[No match]")
+
+    def test_cutting_undoing_searching(self):
+        self.start(self.file("text", "one\ntwo\nthree\n"))
+        self.type(b"\x0b\x0b\x1b>\x19", "two\nthree\none")
+        self.type(b"\x1f\x1f\x1f", "one\ntwo\nthree")  # the yanking and both cuts
+        self.type(b"\x1b<\x13thr", "I-search: thr")
+        self.type(b"\r*", "thr*ee")
+        self.type(b"\x13zzz", "Failing I-search: zzz")
+        self.type(b"\x07\x07", "Quit")
+
+    def test_replacing_with_questions(self):
+        self.start(self.file("text", "a cat, a cat, a cat\n"))
+        self.type(b"\x1b%cat\rdog\r", "Query replacing cat with dog")
+        self.type(b"yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
+
+    def test_windows_and_help(self):
+        self.start(self.file("text", "shown twice\n"), rows=20)
+        self.type(b"\x182", "shown twice\n\n")
+        self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
+        self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
+        self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
+        self.type(b"\x03\x1a", "C-c C-z is undefined")
+
+    def test_the_init_file(self):
+        self.file(".tessel", "(define-key global-map \"\\C-c\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
+        self.start()
+        self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
+        self.type(b"\x03", "mine")
