@@ -23,6 +23,7 @@
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"
 
+#include <atomic>
 #include <sys/resource.h>
 
 backtrace_record* backtrace_chain;
@@ -97,6 +98,7 @@ static inline void enter_call(backtrace_record& record)
     record.next = backtrace_chain;
     record.binding_depth = binding_depth();
     record.debug_on_exit = false;
+    std::atomic_signal_fence(std::memory_order_release); // the profiler's signals look at the chain
     backtrace_chain = &record;
 }
 
@@ -119,6 +121,7 @@ static inline Lisp_Object leave_call(backtrace_record& record, Lisp_Object value
     if (__builtin_expect(record.debug_on_exit, 0))
         value = debug_exit(value);
     backtrace_chain = record.next;
+    std::atomic_signal_fence(std::memory_order_release);
     return value;
 }
 
