@@ -148,6 +148,14 @@
          (list (condition-case error (enlarge-window 1) (error error))
                (progn (split-window) (condition-case error (enlarge-window 1 t) (error error))))))
 
+(check "the minibuffer takes its lines from the other windows and gives them back"
+       '((17 4) (20 1) (4 17))
+       (on-frame 20
+         (mapcar '(lambda (n)
+                    (enlarge-window n nil (minibuffer-window))
+                    (list (window-height) (window-height (minibuffer-window))))
+                 '(3 -3 100))))
+
 ;; ---- Buffers
 
 (check "a dedicated window keeps its buffer"
