@@ -1,0 +1,142 @@
+// QuillManager: holds the menubar and the frame widget. It lays out nothing itself: its callbacks
+// do, and say how large it wants to be.
+
+#include "widgets/frame_widget.hpp"
+#include "widgets/widget_class.hpp"
+
+struct manager_widget {
+    CorePart core;
+    CompositePart composite;
+    ConstraintPart constraint;
+    XmManagerPart manager;
+    XtCallbackList resize_callback, query_geometry_callback;
+    XtPointer user_data;
+};
+
+static manager_widget* as_manager(Widget w)
+{
+    return reinterpret_cast<manager_widget*>(w);
+}
+
+// ---- Methods
+
+static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
+{
+    attributes->bit_gravity = NorthWestGravity; // what it shows stays while it changes its size
+    *mask |= CWBitGravity;
+    XtCreateWindow(w, InputOutput, CopyFromParent, *mask, attributes);
+}
+
+static void resize(Widget w)
+{
+    manager_resize_data data{w->core.width, w->core.height};
+    XtCallCallbackList(w, as_manager(w)->resize_callback, &data);
+}
+
+static XtGeometryResult query_geometry(Widget w, XtWidgetGeometry* request, XtWidgetGeometry* reply)
+{
+    int mask = int(request->request_mode) & (CWWidth | CWHeight);
+    manager_query_data data{Dimension(mask & CWWidth ? request->width : 0),
+                            Dimension(mask & CWHeight ? request->height : 0), mask};
+    XtCallCallbackList(w, as_manager(w)->query_geometry_callback, &data);
+    reply->request_mode = CWWidth | CWHeight;
+    reply->width = data.width;
+    reply->height = data.height;
+    bool differs = ((mask & CWWidth) && request->width != reply->width) ||
+                   ((mask & CWHeight) && request->height != reply->height);
+    return differs ? XtGeometryAlmost : XtGeometryYes;
+}
+
+// The frame code gives its children their places, so they get what they ask for.
+static XtGeometryResult geometry_manager(Widget child, XtWidgetGeometry* request, XtWidgetGeometry*)
+{
+    if (request->request_mode & XtCWQueryOnly)
+        return XtGeometryYes;
+    if (request->request_mode & CWWidth)
+        child->core.width = request->width;
+    if (request->request_mode & CWHeight)
+        child->core.height = request->height;
+    if (request->request_mode & CWBorderWidth)
+        child->core.border_width = request->border_width;
+    if (request->request_mode & CWX)
+        child->core.x = request->x;
+    if (request->request_mode & CWY)
+        child->core.y = request->y;
+    return XtGeometryYes;
+}
+
+static void change_managed(Widget w)
+{
+    if (XtIsRealized(w))
+        return;
+    XtWidgetGeometry request{}, reply{};
+    XtQueryGeometry(w, &request, &reply);
+    manager_change_size(w, reply.width, reply.height);
+}
+
+void manager_change_size(Widget manager, Dimension width, Dimension height)
+{
+    if (width == 0)
+        width = manager->core.width;
+    if (height == 0)
+        height = manager->core.height;
+    if (width != manager->core.width || height != manager->core.height) {
+        Dimension offered_width, offered_height;
+        if (XtMakeResizeRequest(manager, width, height, &offered_width, &offered_height) ==
+            XtGeometryAlmost)
+            XtMakeResizeRequest(manager, offered_width, offered_height, nullptr, nullptr);
+    }
+    resize(manager);
+}
+
+// ---- The class
+
+WIDGET_CLASS_DATA static XtResource resources[] = {
+    WIDGET_RESOURCE("resizeCallback", "Callback", XtRCallback, manager_widget, resize_callback,
+                    XtRCallback, nullptr),
+    WIDGET_RESOURCE("queryGeometryCallback", "Callback", XtRCallback, manager_widget,
+                    query_geometry_callback, XtRCallback, nullptr),
+    WIDGET_RESOURCE("userData", "UserData", XtRPointer, manager_widget, user_data, XtRPointer,
+                    nullptr),
+};
+
+struct manager_class_record {
+    CoreClassPart core_class;
+    CompositeClassPart composite_class;
+    ConstraintClassPart constraint_class;
+    XmManagerClassPart manager_class;
+};
+
+WIDGET_CLASS_DATA static manager_class_record class_record = {
+    .core_class =
+        {
+            .superclass = reinterpret_cast<WidgetClass>(&xmManagerClassRec),
+            .class_name = resource_text("QuillManager"),
+            .widget_size = sizeof(manager_widget),
+            .class_initialize = [] {},
+            .realize = realize,
+            .resources = resources,
+            .num_resources = XtNumber(resources),
+            .xrm_class = NULLQUARK,
+            .compress_motion = True,
+            .compress_exposure = XtExposeCompressSeries,
+            .compress_enterleave = True,
+            .resize = resize,
+            .set_values_almost = XtInheritSetValuesAlmost,
+            .version = XtVersion,
+            .tm_table = XtInheritTranslations,
+            .query_geometry = query_geometry,
+            .display_accelerator = XtInheritDisplayAccelerator,
+        },
+    .composite_class =
+        {
+            .geometry_manager = geometry_manager,
+            .change_managed = change_managed,
+            .insert_child = XtInheritInsertChild,
+            .delete_child = XtInheritDeleteChild,
+        },
+    .constraint_class = {},
+    .manager_class = {.translations = XtInheritTranslations},
+};
+
+WidgetClass quill_manager_class = reinterpret_cast<WidgetClass>(&class_record);
