@@ -1,0 +1,266 @@
+#include "placement.hpp"
+
+#include "input-files.hpp"
+#include "map.hpp"
+#include "script-commands.hpp"
+#include "tetheremul.hpp"
+#include "tethermisc.hpp"
+
+#include <cstring>
+#include <fnmatch.h>
+
+static output_section_statement* default_common_section;
+
+// The sections that EXP asks about exist in the order in which scripts mention them.
+static void exp_init_os(etree_type* exp)
+{
+    exp_for_each(exp, [](etree_type* node) {
+        if (node->node_class != etree_name || !node->name ||
+            (node->node_code != ADDR && node->node_code != LOADADDR && node->node_code != SIZEOF))
+            return;
+        if (output_section_statement* os = lang_output_section_find(node->name))
+            init_os(os);
+    });
+}
+
+void init_os(output_section_statement* os)
+{
+    if (os->bfd_section)
+        return;
+    if (strcmp(os->name, "/DISCARD/") == 0)
+        fatal("%P%F: Illegal use of `%s' section", os->name);
+    os->bfd_section = bfd_get_section_by_name(state.output_bfd, os->name);
+    if (!os->bfd_section)
+        os->bfd_section = bfd_make_section(state.output_bfd, os->name);
+    if (!os->bfd_section)
+        fatal("%P%F: output format %s cannot represent section called %s\n",
+              state.output_bfd->xvec->name, os->name);
+    os->bfd_section->output_section = os->bfd_section;
+    os->bfd_section->output_offset = 0;
+    os->bfd_section->userdata = os;
+    exp_init_os(os->addr_tree);
+}
+
+static bool is_discarded(asection* section, output_section_statement* os)
+{
+    return section->flags & SEC_GROUP || (!relocatable_link() && section->flags & SEC_EXCLUDE) ||
+           strcmp(os->name, "/DISCARD/") == 0 ||
+           ((link_info.strip == strip_debugger || link_info.strip == strip_all) &&
+            section->flags & SEC_DEBUGGING);
+}
+
+// What OS holds is what its input sections hold, but it is read-only only when all of them are, and
+// has elements to merge only when all have the same kind.
+static void add_flags(output_section_statement* os, asection* section)
+{
+    constexpr flagword mergeable = SEC_MERGE | SEC_STRINGS;
+    asection* output = os->bfd_section;
+    flagword flags = section->flags & ~flagword(SEC_NEVER_LOAD);
+    if (!relocatable_link())
+        flags &= ~flagword(SEC_LINK_ONCE | SEC_LINK_DUPLICATES | mergeable);
+    bool first = !output->linker_has_input;
+    output->linker_has_input = true;
+    if (first) {
+        output->entsize = flags & mergeable ? section->entsize : 0;
+    } else {
+        flagword unlike = (output->flags ^ flags) & (SEC_READONLY | mergeable);
+        if (output->entsize != section->entsize || unlike & mergeable) {
+            unlike |= mergeable;
+            output->entsize = 0;
+        }
+        output->flags &= ~unlike;
+        flags &= ~unlike;
+    }
+    output->flags |= flags;
+    if (first)
+        bfd_init_private_section_data(section->owner, section, state.output_bfd, output,
+                                      &link_info);
+    if (os->sectype == noload_section) {
+        output->flags &= ~flagword(SEC_LOAD);
+        output->flags |= SEC_NEVER_LOAD;
+    } else if (os->sectype != normal_section) {
+        output->flags &= ~flagword(SEC_ALLOC);
+    }
+}
+
+void wild_doit(statement_list& list, asection* section, output_section_statement* os,
+               input_statement* file)
+{
+    if (is_discarded(section, os)) {
+        if (!section->output_section)
+            section->output_section = bfd_abs_section_ptr;
+        return;
+    }
+    if (section->output_section) // the first pattern wins
+        return;
+    init_os(os);
+    asection* output = os->bfd_section;
+    auto placed = new_statement<input_section_statement>();
+    placed->section = section;
+    placed->ifile = file;
+    list.append(placed);
+    section->output_section = output;
+    add_flags(os, section);
+    output->alignment_power = std::max(output->alignment_power, section->alignment_power);
+    if (os->section_alignment != -1)
+        output->alignment_power = unsigned(os->section_alignment);
+}
+
+static void wild_file(wild_statement* wild, input_statement* file, output_section_statement* os)
+{
+    if (file->just_syms_flag || !file->the_bfd)
+        return;
+    const char* pattern = wild->section_name;
+    bool wildcards = pattern && strpbrk(pattern, "*?[\\");
+    for (asection* section = file->the_bfd->sections; section; section = section->next)
+        if (!pattern || (wildcards ? fnmatch(pattern, section->name, 0) == 0
+                                   : strcmp(pattern, section->name) == 0))
+            wild_doit(wild->children, section, os, file);
+}
+
+static void map_wild(wild_statement* wild, output_section_statement* os)
+{
+    const char* name = wild->filename;
+    if (name && !strpbrk(name, "*?[\\")) {
+        input_statement* named = lookup_name(name);
+        if (named->the_bfd && bfd_get_format(named->the_bfd) == bfd_archive) {
+            for (input_statement* file : file_chain)
+                if (file->the_bfd->my_archive == named->the_bfd)
+                    wild_file(wild, file, os);
+        } else {
+            wild_file(wild, named, os);
+        }
+    } else {
+        for (input_statement* file : file_chain)
+            if (!name || fnmatch(name, file->filename, FNM_FILE_NAME) == 0)
+                wild_file(wild, file, os);
+    }
+    if (wild->section_name && strcmp(wild->section_name, "COMMON") == 0 && !default_common_section)
+        default_common_section = os;
+}
+
+void map_input_to_output_sections(statement_list& list, output_section_statement* os)
+{
+    for (statement* s = list.head; s; s = s->next) {
+        switch (s->type) {
+        case lang_wild_statement_enum:
+            map_wild(static_cast<wild_statement*>(s), os);
+            break;
+        case lang_output_section_statement_enum: {
+            auto section = static_cast<output_section_statement*>(s);
+            map_input_to_output_sections(section->children, section);
+            break;
+        }
+        case lang_group_statement_enum:
+        case lang_constructors_statement_enum:
+            map_input_to_output_sections(*children_of(s), os);
+            break;
+        case lang_address_statement_enum: {
+            auto start = static_cast<address_statement*>(s);
+            output_section_statement* named =
+                lang_output_section_statement_lookup(start->section_name);
+            init_os(named);
+            named->addr_tree = start->address;
+            break;
+        }
+        case lang_target_statement_enum:
+        case lang_output_statement_enum:
+            break;
+        case lang_assignment_statement_enum:
+            if (os)
+                init_os(os);
+            exp_init_os(static_cast<assignment_statement*>(s)->exp);
+            break;
+        default:
+            if (os)
+                init_os(os);
+        }
+    }
+}
+
+// A section of an output section of its own, at the end.
+static void place_alone(input_statement* file, asection* section)
+{
+    output_section_statement* os = lang_output_section_statement_lookup(section->name);
+    // What takes no memory has no address either, as all sections of a relocatable output.
+    if (!os->addr_tree && (relocatable_link() || !(section->flags & SEC_ALLOC)))
+        os->addr_tree = exp_intop(0);
+    wild_doit(os->children, section, os, file);
+}
+
+static void place_common(input_statement* file, asection* section)
+{
+    if (relocatable_link() && !command_line.force_common_definition)
+        return;
+    if (!default_common_section)
+        default_common_section = lang_output_section_statement_lookup(".bss");
+    wild_doit(default_common_section->children, section, default_common_section, file);
+}
+
+void lang_place_orphans()
+{
+    for (input_statement* file : file_chain)
+        for (asection* section = file->the_bfd->sections; section; section = section->next) {
+            if (section->output_section)
+                continue;
+            if (strcmp(section->name, "COMMON") == 0)
+                place_common(file, section);
+            else if (!tetheremul_place_orphan(file, section))
+                place_alone(file, section);
+        }
+}
+
+// Allocates the common symbols that are aligned to at least 2 to the power of *POWER.
+static bool lang_one_common(bfd_link_hash_entry* h, void* power)
+{
+    if (h->type == bfd_link_hash_warning)
+        h = h->u.i.link;
+    if (h->type != bfd_link_hash_common ||
+        h->u.c.p->alignment_power < *static_cast<unsigned*>(power))
+        return true;
+    asection* section = h->u.c.p->section;
+    addressT size = addressT(h->u.c.size);
+    if (!bfd_define_common_symbol(state.output_bfd, &link_info, h))
+        fatal("%P%F: could not define common symbol `%T': %E\n", h->root.string);
+    if (config.map_file)
+        map_common_symbol(h->root.string, size, section->owner);
+    return true;
+}
+
+void lang_common()
+{
+    if (relocatable_link() && !command_line.force_common_definition)
+        return;
+    for (unsigned power = config.sort_common ? 4 : 0;; --power) {
+        bfd_link_hash_traverse(link_info.hash, lang_one_common, &power);
+        if (!power)
+            break;
+    }
+}
+
+static bool holds_something(output_section_statement* os)
+{
+    bool found = false;
+    lang_for_each_statement(
+        [&](statement* s) {
+            if (s->type == lang_input_section_enum)
+                found |= !(static_cast<input_section_statement*>(s)->section->flags & SEC_EXCLUDE);
+            else
+                found |= s->type != lang_wild_statement_enum;
+        },
+        os->children);
+    return found;
+}
+
+void strip_excluded_output_sections()
+{
+    for (output_section_statement* os : output_sections) {
+        asection* section = os->bfd_section;
+        if (!section || os == abs_output_section || !section->linker_has_input ||
+            holds_something(os))
+            continue;
+        section->flags |= SEC_EXCLUDE;
+        bfd_section_list_remove(state.output_bfd, section);
+        --state.output_bfd->section_count;
+    }
+}

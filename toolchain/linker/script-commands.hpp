@@ -1,0 +1,47 @@
+// What scripts say about the output besides its sections: memory regions, program headers,
+// overlays, sections that must not refer to each other, and symbol versions.
+#pragma once
+
+#include "statements.hpp"
+
+struct memory_region {
+    const char* name;
+    addressT origin;
+    addressT length;
+    addressT current; // the next free address
+};
+
+constexpr char default_region[] = "*default*";
+
+extern std::vector<memory_region*> memory_regions;
+
+// The region of that name; the first mention makes one of all addresses.
+memory_region* lang_memory_region_lookup(const char* name);
+void lang_check_attributes(const char* letters);
+void reset_memory_regions();
+
+struct lang_phdr {
+    const char* name;
+    addressT type;
+    bool filehdr;
+    bool phdrs;
+    etree_type* at;
+    etree_type* flags;
+};
+
+void lang_new_phdr(lang_phdr header);
+// Tells the library which sections each program header has.
+void lang_record_phdrs();
+
+extern std::vector<std::vector<const char*>> nocrossref_lists;
+void lang_add_nocrossref(std::vector<const char*> sections);
+
+void lang_enter_overlay(etree_type* vma, etree_type* lma, bool nocrossrefs);
+void lang_enter_overlay_section(const char* name);
+void lang_leave_overlay_section(addressT fill, std::vector<phdr_name> phdrs);
+void lang_leave_overlay(addressT fill, const char* memspec, std::vector<phdr_name> phdrs);
+
+using version_patterns = std::vector<const char*>;
+void lang_register_vers_node(const char* name, const version_patterns& globals,
+                             const version_patterns& locals,
+                             const std::vector<const char*>& depends);

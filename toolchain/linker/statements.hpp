@@ -1,0 +1,268 @@
+// The plan of the link: a tree of statements, built while the command line and the scripts are
+// read. The link walks it several times: to load the inputs, to give sections their places, to
+// compute addresses, to write.
+#pragma once
+
+#include "tetherexp.hpp"
+
+#include <functional>
+
+struct input_statement;
+struct memory_region;
+
+enum statement_enum {
+    lang_output_section_statement_enum,
+    lang_assignment_statement_enum,
+    lang_input_statement_enum,
+    lang_address_statement_enum,
+    lang_wild_statement_enum,
+    lang_input_section_enum,
+    lang_object_symbols_statement_enum,
+    lang_fill_statement_enum,
+    lang_data_statement_enum,
+    lang_reloc_statement_enum,
+    lang_target_statement_enum,
+    lang_output_statement_enum,
+    lang_padding_statement_enum,
+    lang_group_statement_enum,
+    lang_constructors_statement_enum,
+};
+
+struct statement {
+    statement* next;
+    statement_enum type;
+    script_position where;
+};
+
+// A list owns nothing, and stays where it is: an empty one points at itself.
+struct statement_list {
+    statement* head = nullptr;
+    statement** tail = &head;
+
+    statement_list() = default;
+    statement_list(const statement_list&) = delete;
+
+    void append(statement* added)
+    {
+        *tail = added;
+        tail = &added->next;
+    }
+
+    // Moves the statements of OTHER here, behind the one that PLACE points at.
+    void insert(statement** place, statement_list& other);
+
+    void clear()
+    {
+        head = nullptr;
+        tail = &head;
+    }
+};
+
+enum section_type {
+    normal_section,
+    dsect_section,
+    copy_section,
+    noload_section,
+    info_section,
+    overlay_section,
+};
+
+struct phdr_name {
+    const char* name;
+    bool used;
+};
+
+struct output_section_statement : statement {
+    static constexpr statement_enum kind = lang_output_section_statement_enum;
+
+    const char* name;
+    statement_list children;
+    asection* bfd_section; // once the output has it
+    flagword flags;        // forced by the script
+    section_type sectype;
+    bool processed; // it has its size
+    memory_region* region;
+    etree_type* addr_tree;
+    etree_type* load_base;
+    addressT block_value = 1;
+    addressT fill;
+    int subsection_alignment = -1; // powers of two; -1: none
+    int section_alignment = -1;
+    std::vector<phdr_name> phdrs; // empty: those of the section before
+};
+
+struct assignment_statement : statement {
+    static constexpr statement_enum kind = lang_assignment_statement_enum;
+    etree_type* exp;
+};
+
+struct input_statement : statement {
+    static constexpr statement_enum kind = lang_input_statement_enum;
+
+    const char* filename;
+    const char* local_sym_name; // for messages
+    bfd* the_bfd;
+    asymbol** asymbols; // once read
+    unsigned symbol_count;
+    const char* target; // null: that of the statements before
+    bool is_archive;    // a library of -l
+    bool search_dirs_flag;
+    bool just_syms_flag;
+    bool dynamic; // may be a shared object
+    bool whole_archive;
+    bool as_needed;
+    bool loaded;
+    bool real; // there is a file to open
+};
+
+struct address_statement : statement {
+    static constexpr statement_enum kind = lang_address_statement_enum;
+    const char* section_name;
+    etree_type* address;
+};
+
+// Patterns; null stands for everything.
+struct wild_statement : statement {
+    static constexpr statement_enum kind = lang_wild_statement_enum;
+    const char* section_name;
+    const char* filename;
+    statement_list children;
+};
+
+struct input_section_statement : statement {
+    static constexpr statement_enum kind = lang_input_section_enum;
+    asection* section;
+    input_statement* ifile;
+};
+
+struct object_symbols_statement : statement {
+    static constexpr statement_enum kind = lang_object_symbols_statement_enum;
+};
+
+struct fill_statement : statement {
+    static constexpr statement_enum kind = lang_fill_statement_enum;
+    addressT fill;
+};
+
+// A statement that puts bytes of its own into an output section.
+struct placed_statement : statement {
+    asection* output_section;
+    addressT output_offset;
+    addressT size;
+};
+
+struct data_statement : placed_statement {
+    static constexpr statement_enum kind = lang_data_statement_enum;
+    int width; // a token: QUAD, LONG, SHORT or BYTE
+    etree_type* exp;
+    addressT value;
+};
+
+struct reloc_statement : placed_statement {
+    static constexpr statement_enum kind = lang_reloc_statement_enum;
+    bfd_reloc_code_real_type reloc;
+    const reloc_howto_type* howto;
+    asection* section;
+    const char* name; // of a symbol; null: the section is meant
+    etree_type* addend_exp;
+    addressT addend_value;
+};
+
+struct target_statement : statement {
+    static constexpr statement_enum kind = lang_target_statement_enum;
+    const char* target;
+};
+
+struct output_statement : statement {
+    static constexpr statement_enum kind = lang_output_statement_enum;
+    const char* name;
+};
+
+struct padding_statement : placed_statement {
+    static constexpr statement_enum kind = lang_padding_statement_enum;
+    addressT fill;
+};
+
+struct group_statement : statement {
+    static constexpr statement_enum kind = lang_group_statement_enum;
+    statement_list children;
+};
+
+struct constructors_statement : statement {
+    static constexpr statement_enum kind = lang_constructors_statement_enum;
+};
+
+extern statement_list main_list;
+extern statement_list constructor_list; // what stands for a constructors statement
+extern statement_list* stat_ptr;        // where the builders append
+
+extern std::vector<output_section_statement*> output_sections; // as they were created
+extern std::vector<input_statement*> input_files;              // as they were named
+extern std::vector<input_statement*> file_chain;               // as they were loaded
+extern output_section_statement* abs_output_section;
+extern const char* entry_symbol;
+extern bool entry_from_cmdline;
+extern bool lang_has_input_file;
+extern bool delete_output_file_on_failure;
+extern std::vector<const char*> undefined_symbols; // of -u
+extern const char* output_target;                  // null: not chosen yet
+
+template <class T> T* new_statement()
+{
+    T* result = make<T>();
+    result->type = T::kind;
+    result->where = current_position();
+    return result;
+}
+
+template <class T> T* add_statement()
+{
+    T* result = new_statement<T>();
+    stat_ptr->append(result);
+    return result;
+}
+
+// What stands below a statement; null for those without children.
+statement_list* children_of(statement* parent);
+void lang_for_each_statement(const std::function<void(statement*)>& visit,
+                             statement_list& list = main_list);
+
+enum lang_input_file_enum_type {
+    lang_input_file_is_l_enum,
+    lang_input_file_is_symbols_only_enum,
+    lang_input_file_is_marker_enum,
+    lang_input_file_is_search_file_enum,
+    lang_input_file_is_file_enum,
+};
+
+void lang_init();
+void lang_final();
+input_statement* new_input_file(const char* name, lang_input_file_enum_type kind,
+                                const char* target);
+input_statement* lang_add_input_file(const char* name, lang_input_file_enum_type kind,
+                                     const char* target = nullptr);
+void lang_add_output(const char* name, bool from_script);
+void lang_add_output_format(const char* name, const char* big, const char* little,
+                            bool from_script);
+void lang_add_target(const char* name);
+void lang_add_entry(const char* name, bool from_cmdline);
+void tetherlang_add_undef(const char* name);
+void lang_add_wild(const char* section_pattern, const char* file_pattern);
+void lang_section_start(const char* section_name, etree_type* address);
+void lang_add_fill(addressT value);
+void lang_add_data(int width, etree_type* exp);
+void lang_add_reloc(bfd_reloc_code_real_type reloc, const reloc_howto_type* howto,
+                    asection* section, const char* name, etree_type* addend);
+void lang_add_assignment(etree_type* exp);
+void lang_enter_group();
+void lang_leave_group();
+void lang_startup(const char* name);
+
+output_section_statement* lang_output_section_find(const char* name);
+output_section_statement* lang_output_section_statement_lookup(const char* name);
+void lang_enter_output_section_statement(const char* name, etree_type* address,
+                                         section_type sectype, addressT block_value,
+                                         etree_type* align, etree_type* subalign,
+                                         etree_type* load_base);
+void lang_leave_output_section_statement(addressT fill, const char* memspec,
+                                         std::vector<phdr_name> phdrs);

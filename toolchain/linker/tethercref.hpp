@@ -1,0 +1,9 @@
+// Which files define and use each symbol: for the table of --cref, and to find references that a
+// script prohibits.
+#pragma once
+
+#include "tether.hpp"
+
+void add_cref(const char* name, bfd* file, asection* section);
+void output_cref(FILE* stream);
+void check_nocrossrefs();

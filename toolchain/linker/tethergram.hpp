@@ -1,0 +1,18 @@
+// The grammar of everything that the scanner reads.
+#pragma once
+
+enum parser_input {
+    input_script,
+    input_mri_script,
+    input_version_script,
+    input_defsym,
+};
+
+// A script file was read, so the built-in script is not wanted.
+extern bool had_script;
+
+// Reads all of the scanner's input as one of that kind. A syntax error ends the program.
+void yyparse(parser_input kind);
+
+// Opens the script file NAME and reads it.
+void parse_script_file(const char* name, parser_input kind);

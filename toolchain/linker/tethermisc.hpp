@@ -1,0 +1,74 @@
+// Messages. All that the linker says goes through one formatter with escapes of its own:
+//
+//   %P program    %E the library's error   %S position in the script
+//   %B file       %I input statement       %T demangled symbol       %R relocation
+//   %C %D %G      position in a source; they take a file, a section and an offset
+//   %V 0000abcd   %v abcd   %W "    0xabcd"
+//   %X the link has failed    %F the program ends after the message
+//
+// besides the conversions of printf for texts, characters and integers.
+#pragma once
+
+#include "tether.hpp"
+
+#include <concepts>
+#include <libiberty/libiberty.h>
+
+// A number or a pointer; the escape in the format knows which.
+struct message_argument {
+    uint64_t bits;
+
+    template <std::integral T> message_argument(T number) : bits(uint64_t(number)) {}
+    message_argument(const void* pointer) : bits(reinterpret_cast<uintptr_t>(pointer)) {}
+};
+
+void vfinfo(FILE* stream, const char* format, const message_argument* arguments);
+
+template <class... T> void finfo(FILE* stream, const char* format, const T&... values)
+{
+    const message_argument arguments[] = {values..., 0};
+    vfinfo(stream, format, arguments);
+}
+
+template <class... T> void einfo(const char* format, const T&... values)
+{
+    finfo(stderr, format, values...);
+}
+
+template <class... T> void info_msg(const char* format, const T&... values)
+{
+    finfo(stdout, format, values...);
+}
+
+// Only while a map file is open.
+template <class... T> void minfo(const char* format, const T&... values)
+{
+    finfo(config.map_file, format, values...);
+}
+
+// Messages with %F.
+template <class... T> [[noreturn]] void fatal(const char* format, const T&... values)
+{
+    einfo(format, values...);
+    xexit(1);
+}
+
+[[noreturn]] void info_assert(const char* file, int line);
+
+inline void check(bool holds, const char* file = __builtin_FILE(), int line = __builtin_LINE())
+{
+    if (!holds)
+        info_assert(file, line);
+}
+
+std::string demangle(const char* name);
+
+// The symbols of FILE. They are read once for a file of the link; FAILURE is the fatal message.
+asymbol** symbols_of(bfd* file, const char* failure = "%B%F: could not read symbols: %E\n");
+std::vector<arelent*> relocs_of(bfd* file, asection* section, asymbol** symbols);
+
+// What the library has to say.
+void catch_library_messages();
+void library_einfo(const char* format, ...);
+void library_info(const char* format, ...);
+void library_minfo(const char* format, ...);
