@@ -72,7 +72,8 @@ class Session(unittest.TestCase):
         self.type(b"\x1b<\x13thr", "I-search: thr")
         self.type(b"\r*", "thr*ee")
         self.type(b"\x13zzz", "Failing I-search: zzz")
-        self.type(b"\x07\x07", "Quit")
+        self.type(b"\x07", "\nI-search:")  # back to what was found
+        self.type(b"\x07", "Quit")
 
     def test_replacing_with_questions(self):
         self.start(self.file("text", "a cat, a cat, a cat\n"))
@@ -85,7 +86,7 @@ class Session(unittest.TestCase):
         self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
         self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
-        self.type(b"\x03\x1a", "C-c C-z is undefined")
+        self.type(b"\x03", "C-c is undefined")
 
     def test_the_init_file(self):
         self.file(".tessel", "(define-key global-map \"\\C-c\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
