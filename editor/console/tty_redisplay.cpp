@@ -31,10 +31,11 @@ int tty_line_width()
 
 namespace {
 struct look {
-    uint8_t attributes = 0; // face_attribute
-    Lisp_Object foreground = null_color_instance, background = null_color_instance;
+    uint8_t attributes; // face_attribute
+    Lisp_Object foreground, background;
 
     bool has(face_attribute attribute) const { return attributes & attribute; }
+    bool operator==(const look&) const = default;
 };
 } // namespace
 
@@ -108,44 +109,55 @@ static look default_look_of(frame* f)
 
 // ---- Text
 
+namespace {
+// Redisplay draws the rune with the cursor again after every other thing, and so mostly twice in a
+// row.
+struct {
+    const console* c;
+    int row, column;
+    look face;
+    int length;
+    char text[8];
+    int changes; // of the screen, with this one
+
+    bool is(const console* on, int r, int x, const look& l, std::string_view t) const
+    {
+        return c == on && row == r && column == x && face == l &&
+               t == std::string_view(text, size_t(length)) && tty_data(on)->changes == changes;
+    }
+    void note(const console* on, int r, int x, const look& l, std::string_view t)
+    {
+        c = t.size() <= sizeof text ? on : nullptr;
+        if (!c)
+            return;
+        row = r;
+        column = x;
+        face = l;
+        length = int(t.copy(text, sizeof text));
+        changes = tty_data(on)->changes;
+    }
+} last_drawn;
+} // namespace
+
 static void draw_text(window* w, int row, int column, int face_index, std::string_view text)
 {
     if (text.empty())
         return;
     const console* c = console_of(w);
     look face = look_of(w, face_index);
+    if (last_drawn.is(c, row, column, face, text)) {
+        tty_set_logical_cursor(c, row, column + int(text.size()));
+        return;
+    }
     tty_set_logical_cursor(c, row, column);
     turn_on(c, face);
     tty_put_characters(c, text.data(), int(text.size()));
     turn_off(c, face);
+    last_drawn.note(c, row, column, face, text);
 }
 
+// Neighbouring runes of one face, which are written together.
 static Dynarr<char> run_text;
-
-namespace {
-// Neighbouring characters of one face, written together.
-struct character_run {
-    window* w;
-    int row, column, face_index;
-
-    void add(const screen_cell& rune)
-    {
-        if (run_text.cur == 0)
-            column = rune.x_pixel;
-        run_text.append(char(rune.character.code));
-    }
-    void add_repeated(char character, int count)
-    {
-        for (int i = 0; i < count; ++i)
-            run_text.append(character);
-    }
-    void draw()
-    {
-        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)});
-        run_text.clear();
-    }
-};
-} // namespace
 
 static void append_glyph_text(window* w, const screen_cell& rune)
 {
@@ -159,63 +171,64 @@ static void append_glyph_text(window* w, const screen_cell& rune)
         run_text.append(text.data + hidden, text.size - hidden);
 }
 
+static void append_rune(window* w, const screen_cell& rune)
+{
+    switch (rune.kind) {
+    case rune_kind::character:
+        run_text.append(rune.character.code == '\n' ? ' ' : char(rune.character.code));
+        break;
+    case rune_kind::glyph:
+        append_glyph_text(w, rune);
+        break;
+    case rune_kind::blank:
+    case rune_kind::horizontal_line:
+        for (int i = 0; i < rune.pixel_width; ++i)
+            run_text.append(rune.kind == rune_kind::blank ? ' ' : '-');
+    }
+}
+
+static bool is_line_end(const screen_cell& rune)
+{
+    return rune.kind == rune_kind::character && rune.character.code == '\n';
+}
+
 static bool shows_cursor(window* w, const screen_cell& rune)
 {
     return rune.cursor == cursor_kind::here &&
            w->cached[window_value::text_cursor_visible_p] != nil;
 }
 
-// The logical cursor stays on RUNE, so that the terminal's ends up there when nothing else is
-// drawn.
-static void draw_character_alone(character_run& run, const screen_cell& rune)
-{
-    char character = char(rune.character.code);
-    bool line_end = character == '\n';
-    draw_text(run.w, run.row, rune.x_pixel, line_end ? default_face_index : run.face_index,
-              {line_end ? " " : &character, 1});
-    tty_set_logical_cursor(console_of(run.w), run.row, rune.x_pixel);
-}
-
-static void draw_wide_rune(character_run& run, const screen_cell& rune, int cursor_column)
-{
-    run.column = rune.x_pixel;
-    if (rune.kind == rune_kind::glyph)
-        append_glyph_text(run.w, rune);
-    else
-        run.add_repeated(rune.kind == rune_kind::blank ? ' ' : '-', rune.pixel_width);
-    int end = run.column + run_text.cur;
-    run.draw();
-    if (cursor_column <= rune.x_pixel && cursor_column < end)
-        tty_set_logical_cursor(console_of(run.w), run.row, cursor_column);
-}
-
 void tty_draw_block(window* w, screen_line* line, int block, int first, int end, int start_pixel,
-                    int cursor_start, int, int)
+                    int, int, int)
 {
     const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
     if (end < 0)
         end = runes.cur;
     while (first < end && runes[first].x_pixel < start_pixel)
         ++first;
-    if (first >= end)
-        return;
-    character_run run{w, line->baseline_y - 1, 0, runes[first].face_index};
+    int row = line->baseline_y - 1, column = 0, face_index = default_face_index;
+    auto write_run = [&] {
+        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)});
+        run_text.clear();
+    };
     for (int i = first; i < end; ++i) {
         const screen_cell& rune = runes[i];
-        bool is_character = rune.kind == rune_kind::character;
-        bool alone = is_character && (rune.character.code == '\n' || shows_cursor(w, rune));
-        if (!is_character || alone || rune.face_index != run.face_index)
-            run.draw();
-        if (is_character)
-            run.face_index = rune.face_index;
-        if (alone)
-            draw_character_alone(run, rune);
-        else if (is_character)
-            run.add(rune);
-        else
-            draw_wide_rune(run, rune, cursor_start);
+        int face = is_line_end(rune) ? default_face_index : rune.face_index;
+        bool alone = is_line_end(rune) || shows_cursor(w, rune);
+        if (alone || face != face_index || rune.x_pixel != column + run_text.cur) {
+            write_run();
+            column = rune.x_pixel;
+            face_index = face;
+        }
+        append_rune(w, rune);
+        if (alone) {
+            // The terminal's cursor ends up here when nothing else is drawn.
+            write_run();
+            tty_set_logical_cursor(console_of(w), row, rune.x_pixel);
+            column = rune.x_pixel + rune.pixel_width;
+        }
     }
-    run.draw();
+    write_run();
 }
 
 void tty_draw_vertical_divider(window* w, bool)
@@ -276,6 +289,8 @@ void tty_erase_screen(frame* f)
         return;
     }
     look face = default_look_of(f);
+    tty->cursor_x = tty->real_cursor_x; // it will move by itself
+    tty->cursor_y = tty->real_cursor_y;
     turn_on(c, face);
     tty_emit_capability(c, tty->can.clear_screen);
     tty->cursor_x = tty->cursor_y = tty->real_cursor_x = tty->real_cursor_y = 0;

@@ -1,0 +1,162 @@
+"""A terminal for tests: it runs a program and keeps what the program would show on the screen.
+
+It knows what an xterm understands, as far as the editor writes it. Everything else is an error.
+"""
+
+import fcntl
+import os
+import pty
+import re
+import select
+import struct
+import termios
+import time
+
+ESCAPE = re.compile(rb"\x1b\[([?>]?)([0-9;]*)([A-Za-z])|\x1b([=>])|\x1b\(([0B])")
+
+
+class Screen:
+    def __init__(self, rows=24, columns=80):
+        self.rows, self.columns = rows, columns
+        self.clear()
+        self.row = self.column = 0
+        self.attributes = frozenset()
+        self.modes = set()
+        self.moves = self.bells = 0
+        self.rest = b""
+
+    def clear(self):
+        self.cells = [[(" ", frozenset())] * self.columns for _ in range(self.rows)]
+
+    def write(self, data):
+        """Show DATA."""
+        data = self.rest + data
+        self.rest = b""
+        at = 0
+        while at < len(data):
+            if data[at] == 0x1b:
+                escape = ESCAPE.match(data, at)
+                if not escape:
+                    if len(data) - at > 20:
+                        raise ValueError(f"unknown escape {data[at:at + 20]!r}")
+                    self.rest = data[at:]
+                    return
+                self.obey(escape)
+                at = escape.end()
+                continue
+            self.show(chr(data[at]))
+            at += 1
+
+    def show(self, character):
+        if character == "\r":
+            self.column = 0
+        elif character == "\n":
+            self.row = min(self.row + 1, self.rows - 1)
+        elif character == "\b":
+            self.column = max(self.column - 1, 0)
+        elif character == "\a":
+            self.bells += 1
+        elif character >= " ":
+            if self.column >= self.columns:
+                raise ValueError("text beyond the right edge")
+            self.cells[self.row][self.column] = (character, self.attributes)
+            self.column += 1
+        else:
+            raise ValueError(f"unknown character {character!r}")
+
+    def obey(self, escape):
+        private, numbers, command = (part.decode() if part else "" for part in escape.groups()[:3])
+        numbers = [int(n or 0) for n in numbers.split(";")] if numbers else []
+        first = numbers[0] if numbers else 0
+        if private or not command:
+            if command in "hl" and command:
+                for number in numbers:
+                    (self.modes.add if command == "h" else self.modes.discard)(number)
+        elif command == "H":
+            self.row = min(max(first, 1), self.rows) - 1
+            self.column = min(max(numbers[1] if len(numbers) > 1 else 1, 1), self.columns) - 1
+            self.moves += 1
+        elif command == "J" and first in (0, 2):
+            start = (self.row, self.column) if first == 0 else (0, 0)
+            for row in range(self.rows):
+                for column in range(self.columns):
+                    if (row, column) >= start:
+                        self.cells[row][column] = (" ", self.attributes)
+        elif command == "K" and first == 0:
+            for column in range(self.column, self.columns):
+                self.cells[self.row][column] = (" ", self.attributes)
+        elif command == "m":
+            for number in numbers or [0]:
+                self.change_attribute(number)
+        elif command not in "lht":
+            raise ValueError(f"unknown escape {escape.group()!r}")
+
+    def change_attribute(self, number):
+        ends = {24: 4, 27: 7, 25: 5, 39: 3, 49: 40}
+        if number == 0:
+            self.attributes = frozenset()
+        elif number in ends:
+            self.attributes -= {a for a in self.attributes if a == ends[number] or a // 10 * 10 == ends[number] * 10}
+        else:
+            self.attributes |= {number}
+
+    def line(self, row):
+        return "".join(character for character, _ in self.cells[row]).rstrip()
+
+    def text(self):
+        """The lines of the screen, without blank ones at the end."""
+        return "\n".join(self.line(row) for row in range(self.rows)).rstrip("\n")
+
+
+class Terminal:
+    """A program on a terminal of its own. ERRORS gets the descriptor of its standard error, if wanted."""
+
+    def __init__(self, command, rows=24, columns=80, environment=None, errors=None):
+        self.screen = Screen(rows, columns)
+        self.pid, self.descriptor = pty.fork()
+        if self.pid == 0:
+            fcntl.ioctl(0, termios.TIOCSWINSZ, struct.pack("HHHH", rows, columns, 0, 0))
+            if errors is not None:
+                os.dup2(errors, 2)
+            os.execve(command[0], command, dict(os.environ, TERM="xterm", **(environment or {})))
+        self.output = b""
+        self.status = None
+
+    def resize(self, rows, columns):
+        self.screen = Screen(rows, columns)
+        fcntl.ioctl(self.descriptor, termios.TIOCSWINSZ, struct.pack("HHHH", rows, columns, 0, 0))
+
+    def type(self, keys):
+        os.write(self.descriptor, keys)
+
+    def read(self, seconds):
+        """Show what comes within SECONDS; false when nothing does."""
+        if not select.select([self.descriptor], [], [], seconds)[0]:
+            return False
+        try:
+            data = os.read(self.descriptor, 65536)
+        except OSError:  # the program has ended
+            return False
+        self.output += data
+        self.screen.write(data)
+        return data != b""
+
+    def wait_for(self, condition, seconds=10):
+        """Show what comes until CONDITION (of the screen) holds; false when it never does."""
+        end = time.time() + seconds
+        while not condition(self.screen):
+            if time.time() > end:
+                return False
+            self.read(0.1)
+        while self.read(0.02):
+            pass
+        return condition(self.screen)
+
+    def close(self):
+        """End the program if it still runs, and return its status."""
+        if self.status is None:
+            if os.waitpid(self.pid, os.WNOHANG)[0] == 0:
+                os.kill(self.pid, 9)
+                os.waitpid(self.pid, 0)
+            self.status = True
+            os.close(self.descriptor)
