@@ -438,11 +438,12 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 // events that come meanwhile are acted on. The arguments are as in `next-event'.
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 {
-    if (Lisp_Object c = selected_console_value; is<console>(c))
+    if (Lisp_Object c = selected_console_value; prompt == nil && is<console>(c))
         echo_keys_after_pause(as<command_builder>(as<console>(c)->command_builder));
     gc_protect guard(event);
     for (;;) {
         event = next_event(event, prompt);
+        prompt = nil;
         if (command_event_type_p(as_event(event)))
             return event;
         handle_internal_event(event);

@@ -76,7 +76,10 @@ class Typing(unittest.TestCase):
         self.start("""
 (bind "1" '(lambda () (interactive) (note 'spinning) (while t)))
 (bind "2" '(lambda () (interactive) (note 'sleeping) (sleep-for 100)))
-(bind "3" '(lambda () (interactive) (note 'asking) (note (event-key (aref (read-key-sequence nil) 0)))))""")
+(bind "3" '(lambda () (interactive)
+            (let ((inhibit-quit t)) ; from here on it is a key
+              (note 'asking)
+              (note (event-key (aref (read-key-sequence nil) 0))))))""")
         for key, doing, outcome in [(b"1", "spinning", "quit"), (b"2", "sleeping", "quit"),
                                     (b"3", "asking", str(ord("g")))]:
             self.type(key)
@@ -136,6 +139,52 @@ class Typing(unittest.TestCase):
 (puthash ?\r ?. keyboard-translate-table)""")
         self.type(b"axe\x1b[17~\r")
         self.expect("f6", '"aye"')
+
+    def test_help_on_typing(self):
+        self.start("""
+(bind "1" '(lambda () (interactive)
+            (let ((help-form '(progn (note 'helping) "Help")))
+              (note (event-key (next-command-event nil "Key: "))))
+            (note (eq (next-window) (selected-window)))))""")
+        self.type(b"1\x08")
+        self.expect("helping")
+        self.type(b" a")  # the blank only ends the help
+        self.expect(str(ord("a")), "t")
+        self.type(b"1b")
+        self.expect(str(ord("b")), "t")
+
+    def test_processes_are_served_meanwhile(self):
+        self.start("""
+(setq p (start-process-internal "child" nil "/bin/sh" "-c" "read x; echo $x; read x; echo $x; read x; exit 3"))
+(set-process-filter p '(lambda (p text) (note text)))
+(set-process-sentinel p '(lambda (p text) (note (list (process-status p) (process-exit-status p)))))
+(bind "1" '(lambda () (interactive) (process-send-string p "one\n")))
+(bind "2" '(lambda () (interactive) (process-send-string p "two\n") (note (accept-process-output p 10))))
+(bind "3" '(lambda () (interactive) (process-send-string p "three\n")))""")
+        self.type(b"1")
+        self.expect('"one', '"')
+        self.type(b"2")
+        self.expect('"two', '"', "t")
+        self.type(b"3")
+        self.expect("(exit 3)")
+
+    def test_another_terminal_comes_and_goes(self):
+        other, slave = pty.openpty()
+        self.start(f"""
+(setq other (make-device 'tty "{os.ttyname(slave)}" '(terminal-type "xterm")))
+(make-frame nil other)
+(setq delete-console-hook '(lambda (console) (note 'gone)))
+(bind "1" '(lambda () (interactive) (note (eq (selected-device) other))))
+(bind "2" '(lambda () (interactive) (note (length (console-list)))))""")
+        os.write(other, b"1")
+        self.expect("t")
+        self.type(b"12")
+        self.expect("nil", "3")
+        os.close(slave)
+        os.close(other)
+        self.expect("gone")
+        self.type(b"2")
+        self.expect("2")
 
 
 if __name__ == "__main__":
