@@ -3,6 +3,7 @@
 
 #include "elf-library.hpp"
 #include "placement.hpp"
+#include "script-commands.hpp"
 #include "tetheremul.hpp"
 #include "tetherfile.hpp"
 #include "tethermisc.hpp"
@@ -285,15 +286,6 @@ static void before_allocation()
         fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
-static void after_allocation()
-{
-    if (!is_elf(state.output_bfd) || relocatable_link())
-        return;
-    bool need_layout = false;
-    if (!_bfd_elf_map_sections_to_segments(state.output_bfd, &link_info, &need_layout))
-        fatal("%F%P: map sections to segments failed: %E\n");
-}
-
 // ---- Sections that the script does not mention
 
 static bool starts_with(const char* name, std::string_view prefix)
@@ -359,7 +351,7 @@ static void place_after(output_section_statement* neighbour, input_statement* fi
                                         normal_section, 0, nullptr, nullptr, nullptr);
     output_section_statement* os = lang_output_section_find(name);
     wild_doit(os->children, section, os, file);
-    lang_leave_output_section_statement(0, "*default*", {});
+    lang_leave_output_section_statement(0, region_of(neighbour)->name, {});
     if (has_symbols)
         lang_add_assignment(
             exp_assop('=', keep(std::string("__stop_") + name), exp_nameop(NAME, ".")));
@@ -400,7 +392,7 @@ extern const tether_emulation_xfer_struct tether_elf_i386_emulation = {
     .hll = hll_default,
     .after_parse = nullptr,
     .after_open = after_open,
-    .after_allocation = after_allocation,
+    .after_allocation = nullptr,
     .set_output_arch = set_output_arch_default,
     .choose_target = tetheremul_default_target,
     .before_allocation = before_allocation,

@@ -39,3 +39,6 @@ bool _bfd_elf_map_sections_to_segments(bfd* output, bfd_link_info* info, bool* n
 
 // Creates the sections that all ELF links on x86 need. Call it when the inputs are open.
 void setup_elf_link();
+
+// Puts the sections of the output into segments, which tells the true size of the headers.
+void map_segments();

@@ -1,5 +1,6 @@
 #include "link.hpp"
 
+#include "elf-library.hpp"
 #include "input-files.hpp"
 #include "placement.hpp"
 #include "script-commands.hpp"
@@ -7,19 +8,30 @@
 #include "tetheremul.hpp"
 #include "tethermisc.hpp"
 
-static void compute_sizes()
+static void compute_sizes(bool relax)
 {
-    lang_size_sections(main_list, abs_output_section, 0, 0, false);
-    if (!command_line.relax)
-        return;
+    reset_memory_regions();
+    relax_again = false;
+    lang_size_sections(main_list, abs_output_section, 0, 0, relax);
+}
+
+static void relax_sections()
+{
     link_info.relax_pass = 1;
     do {
-        reset_memory_regions();
-        relax_again = false;
         lang_do_assignments(main_list, abs_output_section, 0);
-        lang_size_sections(main_list, abs_output_section, 0, 0, true);
+        compute_sizes(true);
         ++link_info.relax_trip;
     } while (relax_again);
+}
+
+// The size of the headers is a guess until there are segments, and addresses may depend on it.
+static void make_segments()
+{
+    int guess = bfd_sizeof_headers(state.output_bfd, &link_info);
+    map_segments();
+    if (bfd_sizeof_headers(state.output_bfd, &link_info) != guess)
+        compute_sizes(false);
 }
 
 static void define_if_wanted(const std::string& name, addressT value)
@@ -98,7 +110,11 @@ void lang_process()
 
     // The program headers change the size of the headers.
     lang_record_phdrs();
-    compute_sizes();
+    compute_sizes(false);
+    if (command_line.relax)
+        relax_sections();
+    if (!config.split_sections())
+        make_segments();
     tetheremul_after_allocation();
 
     lang_set_startof();

@@ -136,7 +136,7 @@ void statement_printer::print_output_section(output_section_statement* os)
 {
     if (os != abs_output_section) {
         minfo("\n");
-        if (asection* section = os->bfd_section) {
+        if (asection* section = os->bfd_section; section && !(section->flags & SEC_EXCLUDE)) {
             print_dot = addressT(section->vma);
             print_name(os->name, address_column);
             minfo("0x%V %W", section->vma, section->size);

@@ -23,27 +23,31 @@ static void exp_init_os(etree_type* exp)
     });
 }
 
-void init_os(output_section_statement* os)
+// Makes SECTION, or a new one, that of OS.
+static void use_output_section(output_section_statement* os, asection* section)
 {
-    if (os->bfd_section)
-        return;
-    if (strcmp(os->name, "/DISCARD/") == 0)
-        fatal("%P%F: Illegal use of `%s' section", os->name);
-    os->bfd_section = bfd_get_section_by_name(state.output_bfd, os->name);
-    if (!os->bfd_section)
-        os->bfd_section = bfd_make_section(state.output_bfd, os->name);
+    os->bfd_section = section ? section : bfd_make_section_anyway(state.output_bfd, os->name);
     if (!os->bfd_section)
         fatal("%P%F: output format %s cannot represent section called %s\n",
               state.output_bfd->xvec->name, os->name);
     os->bfd_section->output_section = os->bfd_section;
     os->bfd_section->output_offset = 0;
     os->bfd_section->userdata = os;
+}
+
+void init_os(output_section_statement* os)
+{
+    if (os->bfd_section)
+        return;
+    if (strcmp(os->name, "/DISCARD/") == 0)
+        fatal("%P%F: Illegal use of `%s' section", os->name);
+    use_output_section(os, bfd_get_section_by_name(state.output_bfd, os->name));
     exp_init_os(os->addr_tree);
 }
 
 static bool is_discarded(asection* section, output_section_statement* os)
 {
-    return section->flags & SEC_GROUP || (!relocatable_link() && section->flags & SEC_EXCLUDE) ||
+    return (!relocatable_link() && section->flags & (SEC_EXCLUDE | SEC_GROUP)) ||
            strcmp(os->name, "/DISCARD/") == 0 ||
            ((link_info.strip == strip_debugger || link_info.strip == strip_all) &&
             section->flags & SEC_DEBUGGING);
@@ -178,10 +182,15 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
     }
 }
 
-// A section of an output section of its own, at the end.
+// A section of an output section of its own, at the end. Those that describe groups are never put
+// together.
 static void place_alone(input_statement* file, asection* section)
 {
-    output_section_statement* os = lang_output_section_statement_lookup(section->name);
+    bool group = relocatable_link() && section->flags & SEC_GROUP;
+    output_section_statement* os = group ? new_output_section(section->name)
+                                         : lang_output_section_statement_lookup(section->name);
+    if (group)
+        use_output_section(os, nullptr);
     // What takes no memory has no address either, as all sections of a relocatable output.
     if (!os->addr_tree && (relocatable_link() || !(section->flags & SEC_ALLOC)))
         os->addr_tree = exp_intop(0);

@@ -19,6 +19,11 @@ memory_region* lang_memory_region_lookup(const char* name)
     return region;
 }
 
+memory_region* region_of(const output_section_statement* os)
+{
+    return os->region ? os->region : lang_memory_region_lookup(default_region);
+}
+
 // Nothing depends on the attributes, but they have to be some.
 void lang_check_attributes(const char* letters)
 {

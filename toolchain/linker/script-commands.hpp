@@ -17,6 +17,7 @@ extern std::vector<memory_region*> memory_regions;
 
 // The region of that name; the first mention makes one of all addresses.
 memory_region* lang_memory_region_lookup(const char* name);
+memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 

@@ -20,11 +20,6 @@ bool takes_memory(const output_section_statement* os)
     return flags & SEC_ALLOC || os->sectype != normal_section;
 }
 
-memory_region* region_of(const output_section_statement* os)
-{
-    return os->region ? os->region : lang_memory_region_lookup(default_region);
-}
-
 struct sizing {
     output_section_statement* os;
     addressT fill;

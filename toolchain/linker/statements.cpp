@@ -240,8 +240,12 @@ output_section_statement* lang_output_section_find(const char* name)
 
 output_section_statement* lang_output_section_statement_lookup(const char* name)
 {
-    if (output_section_statement* found = lang_output_section_find(name))
-        return found;
+    output_section_statement* found = lang_output_section_find(name);
+    return found ? found : new_output_section(name);
+}
+
+output_section_statement* new_output_section(const char* name)
+{
     auto section = add_statement<output_section_statement>();
     section->name = name;
     output_sections.push_back(section);

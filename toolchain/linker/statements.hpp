@@ -259,6 +259,7 @@ void lang_leave_group();
 void lang_startup(const char* name);
 
 output_section_statement* lang_output_section_find(const char* name);
+output_section_statement* new_output_section(const char* name);
 output_section_statement* lang_output_section_statement_lookup(const char* name);
 void lang_enter_output_section_statement(const char* name, etree_type* address,
                                          section_type sectype, addressT block_value,

@@ -63,6 +63,8 @@ struct tether_config_type {
     bool stats;
     unsigned split_by_reloc; // 0: off
     bool split_by_file;
+
+    bool split_sections() const { return split_by_reloc || split_by_file; }
 };
 
 struct link_state {

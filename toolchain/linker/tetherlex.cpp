@@ -470,7 +470,7 @@ token take()
 
 bool second_is(std::initializer_list<int> codes)
 {
-    token first = peek();
+    peek();
     place start = token_start;
     int second = scan().code;
     return_to(start);

@@ -163,6 +163,7 @@ static void combine_options()
     } else if (command_line.shared) {
         link_info.type = type_dll;
     }
+    link_info.resolve_section_groups = !relocatable_link();
     link_info.export_dynamic = command_line.export_dynamic;
     // What a shared object lacks, the program that uses it may have.
     report_method unresolved = shared_link() ? RM_IGNORE : RM_DIAGNOSE;
@@ -227,12 +228,11 @@ static void copy_to_exe(const std::string& name)
         einfo("%P: Error closing file `%s'\n", copy.c_str());
 }
 
-static void print_statistics(long start_time)
+static void print_statistics(long start_time, const char* start_break)
 {
-    extern char __data_start; // where the program's data begin
     long run_time = get_run_time() - start_time;
     einfo("%P: total time in link: %ld.%06ld\n", run_time / 1000000, run_time % 1000000);
-    einfo("%P: data size %ld\n", static_cast<char*>(sbrk(0)) - &__data_start);
+    einfo("%P: data size %ld\n", static_cast<char*>(sbrk(0)) - start_break);
 }
 
 static void set_library_defaults()
@@ -246,7 +246,6 @@ static void set_library_defaults()
     link_info.input_bfds_tail = &link_info.input_bfds;
     link_info.emit_hash = true;
     link_info.check_relocs_after_open_input = true;
-    link_info.resolve_section_groups = true;
     link_info.allow_undefined_version = true;
     link_info.no_warn_rwx_segments = true;
     link_info.init_function = "_init";
@@ -259,6 +258,7 @@ static void set_library_defaults()
 int main(int argc, char** argv)
 {
     long start_time = get_run_time();
+    auto start_break = static_cast<const char*>(sbrk(0));
     state.program_name = argv[0];
     xmalloc_set_program_name(argv[0]);
     bfd_init();
@@ -318,7 +318,7 @@ int main(int argc, char** argv)
         !has_exe_suffix(state.output_filename))
         copy_to_exe(state.output_filename);
     if (config.stats)
-        print_statistics(start_time);
+        print_statistics(start_time, start_break);
     state.output_filename = nullptr;
     xexit(0);
 }

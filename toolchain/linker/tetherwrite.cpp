@@ -1,5 +1,6 @@
 #include "tetherwrite.hpp"
 
+#include "elf-library.hpp"
 #include "statements.hpp"
 #include "tethermisc.hpp"
 
@@ -215,8 +216,10 @@ void tetherwrite()
 {
     bfd_set_error(bfd_error_no_error); // formats were probed
     lang_for_each_statement(build_link_order);
-    if (config.split_by_reloc || config.split_by_file)
+    if (config.split_sections()) {
         split_sections();
+        map_segments();
+    }
     if (bfd_final_link(state.output_bfd, &link_info))
         return;
     if (bfd_get_error() != bfd_error_no_error)
