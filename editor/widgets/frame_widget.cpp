@@ -242,7 +242,7 @@ WIDGET_CLASS_DATA static XtResource resources[] = {
     FIELD("preferredHeight", "PreferredHeight", XtRDimension, preferred_height, 0),
 };
 
-WIDGET_CLASS_DATA static XtActionsRec actions[] = {{resource_text("mapping"), x_mapping_action}};
+WIDGET_CLASS_DATA static XtActionsRec actions[] = {{RESOURCE_TEXT("mapping"), x_mapping_action}};
 
 struct frame_class_record {
     CoreClassPart core_class;
@@ -253,7 +253,7 @@ WIDGET_CLASS_DATA static frame_class_record class_record = {
     .core_class =
         {
             .superclass = reinterpret_cast<WidgetClass>(&xmPrimitiveClassRec),
-            .class_name = resource_text("QuillFrame"),
+            .class_name = RESOURCE_TEXT("QuillFrame"),
             .widget_size = sizeof(frame_widget),
             .class_initialize = class_initialize,
             .initialize = initialize,
@@ -272,7 +272,7 @@ WIDGET_CLASS_DATA static frame_class_record class_record = {
             .set_values_almost = XtInheritSetValuesAlmost,
             .accept_focus = XtInheritAcceptFocus,
             .version = XtVersion,
-            .tm_table = resource_text("<Mapping>: mapping()\n"),
+            .tm_table = RESOURCE_TEXT("<Mapping>: mapping()\n"),
             .query_geometry = query_geometry,
             .display_accelerator = XtInheritDisplayAccelerator,
         },

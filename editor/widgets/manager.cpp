@@ -111,7 +111,7 @@ WIDGET_CLASS_DATA static manager_class_record class_record = {
     .core_class =
         {
             .superclass = reinterpret_cast<WidgetClass>(&xmManagerClassRec),
-            .class_name = resource_text("QuillManager"),
+            .class_name = RESOURCE_TEXT("QuillManager"),
             .widget_size = sizeof(manager_widget),
             .class_initialize = [] {},
             .realize = realize,

@@ -143,7 +143,7 @@ WIDGET_CLASS_DATA static XtResource transient_resources[] = {
 #define SHELL_CORE_CLASS(SUPERCLASS, NAME, WIDGET, RESOURCES)                                      \
     {                                                                                              \
         .superclass = reinterpret_cast<WidgetClass>(&SUPERCLASS),                                  \
-        .class_name = resource_text(NAME), .widget_size = sizeof(WIDGET),                          \
+        .class_name = RESOURCE_TEXT(NAME), .widget_size = sizeof(WIDGET),                          \
         .realize = XtInheritRealize, .resources = RESOURCES, .num_resources = XtNumber(RESOURCES), \
         .xrm_class = NULLQUARK, .compress_exposure = True, .visible_interest = True,               \
         .resize = XtInheritResize, .set_values_almost = XtInheritSetValuesAlmost,                  \

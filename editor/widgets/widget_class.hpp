@@ -6,15 +6,13 @@
 // Most fields of a class record stay zero.
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
 
-// The toolkit's texts are not const, though it does not change them.
-constexpr char* resource_text(const char* text)
-{
-    return const_cast<char*>(text);
-}
+// The toolkit's texts are not const, though it does not change them. This is no function, so that
+// the records are initialised by the compiler: a dumped program must not do it once more.
+#define RESOURCE_TEXT(TEXT) const_cast<char*>(TEXT)
 
 // A row of a widget's resource table. FIELD is that of the instance record.
 #define WIDGET_RESOURCE(NAME, CLASS, TYPE, WIDGET, FIELD, DEFAULT_TYPE, DEFAULT)                   \
     {                                                                                              \
-        resource_text(NAME), resource_text(CLASS), resource_text(TYPE), sizeof(WIDGET::FIELD),     \
-            XtOffsetOf(WIDGET, FIELD), resource_text(DEFAULT_TYPE), (XtPointer)(DEFAULT)           \
+        RESOURCE_TEXT(NAME), RESOURCE_TEXT(CLASS), RESOURCE_TEXT(TYPE), sizeof(WIDGET::FIELD),     \
+            XtOffsetOf(WIDGET, FIELD), RESOURCE_TEXT(DEFAULT_TYPE), (XtPointer)(DEFAULT)           \
     }
