@@ -22,7 +22,7 @@ class Screen:
         self.row = self.column = 0
         self.attributes = frozenset()
         self.modes = set()
-        self.moves = self.bells = 0
+        self.bells = self.wrapped = 0
         self.rest = b""
 
     def clear(self):
@@ -51,17 +51,21 @@ class Screen:
         if character == "\r":
             self.column = 0
         elif character == "\n":
+            if self.row == self.rows - 1:
+                self.cells = self.cells[1:] + [[(" ", frozenset())] * self.columns]
             self.row = min(self.row + 1, self.rows - 1)
         elif character == "\b":
             self.column = max(self.column - 1, 0)
         elif character == "\a":
             self.bells += 1
-        elif character >= " ":
+        elif character >= " " and character != "\x7f":
             if self.column >= self.columns:
-                raise ValueError("text beyond the right edge")
+                self.wrapped += 1  # the editor never relies on it
+                self.show("\r")
+                self.show("\n")
             self.cells[self.row][self.column] = (character, self.attributes)
             self.column += 1
-        else:
+        elif character != "\0":  # padding
             raise ValueError(f"unknown character {character!r}")
 
     def obey(self, escape):
@@ -75,7 +79,6 @@ class Screen:
         elif command == "H":
             self.row = min(max(first, 1), self.rows) - 1
             self.column = min(max(numbers[1] if len(numbers) > 1 else 1, 1), self.columns) - 1
-            self.moves += 1
         elif command == "J" and first in (0, 2):
             start = (self.row, self.column) if first == 0 else (0, 0)
             for row in range(self.rows):
@@ -118,7 +121,7 @@ class Terminal:
             fcntl.ioctl(0, termios.TIOCSWINSZ, struct.pack("HHHH", rows, columns, 0, 0))
             if errors is not None:
                 os.dup2(errors, 2)
-            os.execve(command[0], command, dict(os.environ, TERM="xterm", **(environment or {})))
+            os.execve(command[0], command, {**os.environ, "TERM": "xterm", **(environment or {})})
         self.output = b""
         self.status = None
 

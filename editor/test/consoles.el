@@ -1,0 +1,83 @@
+;; Consoles, devices and frames without a terminal: standard input and output, and files.
+
+(fset 'file-truename 'expand-file-name)
+(fset 'init-device-faces '(lambda (device) nil))
+(defconst other-file "/dev/null")
+
+(check "kinds of consoles" '(t nil (stream tty))
+       (list (valid-console-type-p 'tty) (valid-console-type-p 'dead)
+             (sort (delq 'x (console-type-list)) 'string-lessp)))
+
+(check "nil and \"stdio\" are the same place; what is open there is found, not made again"
+       '(t t t t nil (error "No such console" tty "stdio") (error "No such device" "/no/such"))
+       (list (eq (find-console nil) terminal-console) (eq (get-console "stdio" 'stream) terminal-console)
+             (eq (make-device 'stream nil) terminal-device)
+             (eq (make-device 'stream "stdio" '(name "x")) terminal-device)
+             (find-device nil 'tty)
+             (condition-case e (get-console "stdio" 'tty) (error e))
+             (condition-case e (get-device "/no/such") (error e))))
+
+(check "arguments that are no consoles or devices"
+       '((error "Invalid device type" typewriter) (wrong-type-argument stringp 5)
+         (wrong-type-argument consolep 5) (wrong-type-argument devicep 5)
+         (wrong-type-argument console-tty-p t)
+         (error "Cannot change the class of this device" t))
+       (mapcar '(lambda (form) (condition-case e (eval form)
+                                 (error (if (or (consolep (nth 2 e)) (devicep (nth 2 e))) (setcar (nthcdr 2 e) t))
+                                        e)))
+               '((make-device 'typewriter nil) (make-device 'stream 5) (console-name 5) (device-name 5)
+                 (console-tty-terminal-type) (set-device-class nil 'mono))))
+
+(check "a stream has one frame, which nobody sees, and no size"
+       '(80 24 nil nil 38400 (error "Only one frame allowed on stream devices"))
+       (list (frame-property terminal-frame 'height) (frame-property terminal-frame 'width) (frame-visible-p (selected-frame)) (device-pixel-width)
+             (device-baud-rate) (condition-case e (make-frame nil terminal-device) (error e))))
+
+(defun open-other ()
+  (let ((device (make-device 'stream other-file)))
+    (make-frame nil device)
+    device))
+
+(check "another console is selected, and gone when its last device is"
+       '((t nil) (t t) (dead nil t t) (wrong-type-argument console-live-p))
+       (let* ((device (open-other)) (console (device-console device)))
+         (list (list (eq (selected-device) device) (eq (selected-console) terminal-console))
+               (progn (select-console terminal-console)
+                      (list (eq (selected-frame) terminal-frame) (eq (selected-console) terminal-console)))
+               (progn (select-device device)
+                      (delete-device device)
+                      (list (console-type console) (device-live-p device) (eq (selected-console) terminal-console)
+                            (equal (console-list) (list terminal-console))))
+               (condition-case e (console-name console) (error (list (car e) (nth 1 e)))))))
+
+(check "the last frame stays" '(error "Attempt to delete the only frame")
+       (condition-case e (delete-device terminal-device) (error e)))
+
+(check "each console has its own values of some variables; function-key-map follows its default"
+       '((4) nil (4) 7 mine)
+       (let ((device (open-other)) (map default-function-key-map))
+         (unwind-protect
+             (list (setq prefix-arg '(4))
+                   (progn (select-console terminal-console) prefix-arg)
+                   (symbol-value-in-console 'prefix-arg (device-console device))
+                   (progn (setq function-key-map 'mine)
+                          (setq default-function-key-map 7)
+                          (select-device device)
+                          function-key-map)
+                   (symbol-value-in-console 'function-key-map terminal-console))
+           (setq default-function-key-map map)
+           (delete-device device))))
+
+(check "what quits is a character of eight bits, even without Meta" '((nil nil t 7) (nil nil t 225))
+       (list (current-input-mode)
+             (prog2 (set-input-mode nil nil nil 225) (current-input-mode) (set-input-mode nil nil nil 7))))
+
+(check "colours of terminals: a name counts once, the newest comes first"
+       '(("blue" "red") ("2" "3") nil (wrong-type-argument stringp red))
+       (progn
+         (mapcar 'unregister-tty-color (tty-color-list))
+         (register-tty-color "red" "0" "1")
+         (register-tty-color "red" "2" "3")
+         (register-tty-color "blue" "4" "5")
+         (list (tty-color-list) (find-tty-color "red") (find-tty-color "green")
+               (condition-case e (register-tty-color 'red "0" "1") (error e)))))

@@ -1,0 +1,125 @@
+"""What terminals are sent, and what becomes of them when the editor stops, ends or is refused."""
+
+import os
+import subprocess
+import tempfile
+import unittest
+
+from collection import program
+from screen import Terminal
+
+# A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room.
+POOR = r"""poor|a poor terminal, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
+ smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI,"""
+
+
+class Terminals(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+        self.environment = {"HOME": self.folder, "DISPLAY": "", "PS1": "$ "}
+
+    def start(self, *command, lisp="", shown="C-x C-c ends", **environment):
+        path = os.path.join(self.folder, "start.el")
+        with open(path, "w") as file:
+            file.write(lisp)
+        command = command or (program("tessel-tty"), "-q", "-l", path)
+        self.terminal = Terminal(list(command), rows=9, columns=80,
+                                 environment={**self.environment, **environment})
+        self.addCleanup(self.terminal.close)
+        self.expect(shown)
+
+    def expect(self, text):
+        self.assertTrue(self.terminal.wait_for(lambda screen: text in screen.text()),
+                        f"{text!r} is not in\n{self.terminal.screen.text()}")
+
+    def sent_for(self, keys, text):
+        """What the terminal is sent until TEXT shows, after KEYS are typed."""
+        before = len(self.terminal.output)
+        self.terminal.type(keys)
+        self.expect(text)
+        return self.terminal.output[before:]
+
+    def cells(self, row):
+        """The runs of LINE with one set of attributes: (TEXT, attribute numbers...)."""
+        runs = []
+        for character, attributes in self.terminal.screen.cells[row]:
+            if not runs or set(runs[-1][1:]) != attributes:
+                runs.append(("", *sorted(attributes)))
+            runs[-1] = (runs[-1][0] + character, *runs[-1][1:])
+        return [run for run in runs if run[0].strip() or run[1:]]
+
+    def test_faces(self):
+        self.start(lisp="""
+(insert "plain bold red\\tgrey")
+(set-extent-face (make-extent 7 11) 'bold)
+(set-extent-face (make-extent 12 16) (let ((face (make-face 'loud)))
+                                       (set-face-foreground face "red") (set-face-underline-p face t) face))
+(set-extent-face (make-extent 16 20) (let ((face (make-face 'odd))) (set-face-foreground face "grey17") face))""")
+        runs = [(text.strip(), *attributes) for text, *attributes in self.cells(0)]
+        self.assertEqual(runs, [("plain",), ("bold", 1), ("red", 4, 31), ("grey",)])
+        self.assertEqual(self.cells(7)[0][1:], (7,))
+        self.assertEqual((self.terminal.screen.row, self.terminal.screen.column), (0, 20))
+
+    def test_little_is_sent(self):
+        self.start(lisp='(insert (make-string 40 ?-)) ')
+        self.sent_for(b"x", "-x")
+        self.assertLess(len(self.sent_for(b"y", "-xy")), 50)
+        self.assertEqual(self.terminal.screen.wrapped, 0)
+
+    def test_sizes(self):
+        self.start(lisp="""(define-key global-map "=" '(lambda () (interactive)
+  (message "%s %s" (frame-property nil 'width) (device-pixel-height))))""")
+        self.sent_for(b"=", "80 9")
+        self.terminal.resize(12, 100)
+        self.expect("(Lisp Interaction)")
+        self.sent_for(b"=", "100 12")
+        self.assertIn("(Lisp", self.terminal.screen.line(10))
+
+    def test_a_poor_terminal(self):
+        source = os.path.join(self.folder, "poor.ti")
+        with open(source, "w") as file:
+            file.write(POOR)
+        subprocess.run(["tic", "-x", "-o", self.folder, source], check=True)
+        self.start(TERM="poor", TERMINFO=self.folder, lisp="""
+(insert "long line")
+(define-key global-map "=" '(lambda () (interactive)
+  (ding) (message "%s" (mapcar '(lambda (keys) (lookup-key function-key-map keys)) '("\\eX" "\\eH" "\\eI")))))""")
+        self.sent_for(b"=", "([f10] [home] [insert])")
+        self.assertEqual(self.terminal.screen.bells, 1)
+        self.assertEqual(self.cells(7)[0][1:], ())  # no reverse video
+        self.sent_for(b"\x01\x0b.", ".\n")  # cleared with blanks
+        self.assertEqual(self.terminal.screen.line(0), ".")
+
+    def test_terminals_that_are_refused(self):
+        for terminal, message in [
+                ("nonsense", "Terminal type `nonsense' undefined (or can't access database?)"),
+                ("dumb", "Terminal type `dumb' not powerful enough to run Quill")]:
+            self.start(TERM=terminal, shown=message)
+            while self.terminal.read(5):
+                pass
+            self.assertEqual(self.terminal.output.decode(), message + "\r\n")
+
+    def test_the_shell_gets_the_terminal_back(self):
+        def modes():
+            return subprocess.run(["stty", "-a"], stdin=self.terminal.descriptor, capture_output=True,
+                                  check=True).stdout
+        self.start("/bin/sh", "-i", shown="$")
+        before = modes()
+        self.sent_for(f"{program('tessel-tty')} -q\n".encode(), "(Lisp Interaction)")
+        self.sent_for(b"text", "text")
+        self.assertNotEqual(modes(), before)
+        self.sent_for(b"\x1a", "Stopped")
+        self.assertEqual(modes(), before)
+        self.terminal.screen.clear()
+        self.sent_for(b"fg\n", "text")
+        self.assertNotEqual(modes(), before)
+        self.sent_for(b"\x18\x03", "$")
+        self.sent_for(b"echo status $?\n", "status 0")
+        self.assertEqual(modes(), before)
+        self.assertNotIn(1049, self.terminal.screen.modes)
+
+
+if __name__ == "__main__":
+    unittest.main()
