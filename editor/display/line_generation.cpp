@@ -35,6 +35,7 @@ struct text_line {
     int start_column;
     int line_end_width; // of the glyph that tells of text beyond the right edge
 
+    line_rest* rest; // what the next line has to show first
     Lisp_Object display_table = nil;
     int glyphs_shown = 0; // of the extents at `position'
     line_writer s;
@@ -237,8 +238,9 @@ static void end_when_full(text_line& t)
         t.next = t.position;
         if (s.runes->cur == 0 && s.pending->cur == 0)
             ++t.next; // not even one character fits: show none rather than stay here for ever
-        else if (t.glyphs_shown > 0 && s.pending->cur == 0)
-            s.pending->append({pending_item::glyphs_shown, t.glyphs_shown, nil});
+        else if (s.pending->cur == 0)
+            t.rest->glyphs_shown = t.glyphs_shown;
+        t.rest->cursor = s.cursor == cursor_kind::next_rune;
         s.cursor = cursor_kind::suppressed;
         append_built_in_glyph(s, built_in_glyph::continuation);
     } else {
@@ -367,31 +369,31 @@ static bool add_character(text_line& t, int c)
 }
 
 // What did not fit on the line before; false: there is still too much of it.
-static bool add_carried_items(text_line& t, const pending_items& carried)
+static bool add_pending_rest(text_line& t, const pending_items& items)
 {
-    t.line->carried_over = true;
-    if (carried[0].kind == pending_item::glyphs_shown) {
-        t.glyphs_shown = carried[0].value;
-        return true;
-    }
-    bool is_prompt = carried[0].kind == pending_item::prompt;
+    bool is_prompt = items[0].kind == pending_item::prompt;
     t.s.position = is_prompt ? 0 : t.position;
-    if (!add_pending_items(t.s, carried))
+    if (!add_pending_items(t.s, items))
         return false;
     if (!is_prompt)
         ++t.position;
     return true;
 }
 
-static line_end fill_line(text_line& t, const pending_items& carried)
+static line_end fill_line(text_line& t, const line_rest& before)
 {
     line_writer& s = t.s;
     const buffer* b = t.b;
     if (t.hidden_indentation && is_line_start(b, t.position))
         pass_hidden_text(t, skip_indented_lines(t, t.position));
     look_at_extents(t);
-    if (carried.cur > 0 && !view.flags.invisible && !add_carried_items(t, carried))
-        return line_end::full;
+    if (before.cursor)
+        s.cursor = cursor_kind::next_rune;
+    if (!view.flags.invisible) {
+        t.glyphs_shown = before.glyphs_shown;
+        if (before.items.cur > 0 && !add_pending_rest(t, before.items))
+            return line_end::full;
+    }
     for (;;) {
         if (t.position >= view.end && t.position > view.pos)
             look_at_extents(t);
@@ -454,7 +456,7 @@ static void set_white_edges(screen_line* line, const Dynarr<screen_cell>& runes)
 }
 
 static text_line begin_line(window* w, screen_line* line, int start, int start_column,
-                            pending_items* pending)
+                            line_rest* rest)
 {
     buffer* b = as<buffer>(w->shown_buffer);
     Dynarr<screen_cell>* runes = display_block_of_kind(line, block_kind::text)->runes;
@@ -474,8 +476,9 @@ static text_line begin_line(window* w, screen_line* line, int start, int start_c
         .printable_from = printable_threshold(b->ctl_arrow),
         .start_column = start_column,
         .line_end_width = line_end_width,
+        .rest = rest,
         .s = line_writer(w, runes, line->edges.left_in, line->edges.right_in - line_end_width,
-                         pending),
+                         &rest->items),
     };
     set_selective_display(t);
     t.s.hidden_columns = start_column;
@@ -487,16 +490,16 @@ static text_line begin_line(window* w, screen_line* line, int start, int start_c
 }
 
 static int build_text_block(window* w, screen_line* line, int start, int start_column,
-                            pending_items* carried, line_kind kind)
+                            line_rest* rest, line_kind kind)
 {
-    static constinit pending_items taken{};
-    taken.clear();
-    std::swap(taken, *carried);
-    text_line t = begin_line(w, line, start, start_column, carried);
+    static constinit line_rest before{};
+    before.clear();
+    std::swap(before, *rest);
+    text_line t = begin_line(w, line, start, start_column, rest);
     look_for_cursor(t, cursor_position(t, kind));
-    line->carried_over = false;
+    line->carried_over = !before.empty();
 
-    switch (t.shows_text ? fill_line(t, taken) : line_end::text_end) {
+    switch (t.shows_text ? fill_line(t, before) : line_end::text_end) {
     case line_end::newline:
         break;
     case line_end::text_end:
@@ -561,7 +564,7 @@ static bool has_overlay_arrow(const window* w, int start)
 }
 
 int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
-                         pending_items* carried, line_kind kind)
+                         line_rest* rest, line_kind kind)
 {
     if (!has_edges)
         line->edges = compute_window_margin_bounds(w, false);
@@ -571,7 +574,7 @@ int generate_window_line(window* w, screen_line* line, bool has_edges, int start
     line->is_modeline = false;
     line->offset = 0;
 
-    int next = build_text_block(w, line, start, start_column, carried, kind);
+    int next = build_text_block(w, line, start, start_column, rest, kind);
     line->bufpos = start;
     line->end_bufpos = std::max(line->end_bufpos, start);
     int arrow_width = has_overlay_arrow(w, start) ? add_overlay_arrow(w, line) : 0;

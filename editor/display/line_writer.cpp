@@ -289,8 +289,6 @@ static bool add_item(line_writer& s, const pending_item& item)
     case pending_item::blank:
         append_blank_cell(s, std::min(item.value, s.room()));
         return true;
-    case pending_item::glyphs_shown:
-        return true;
     }
     lisp_assert(!"a pending item");
 }

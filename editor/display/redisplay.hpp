@@ -48,7 +48,7 @@ int middle_line_start(window* w, line_kind kind, int start, int point);
 // Fills LINE with the text from START on; returns where the next line starts. CARRIED holds what
 // did not fit on the line before, and then what does not fit on this one.
 int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
-                         pending_items* carried, line_kind kind);
+                         line_rest* rest, line_kind kind);
 line_edges compute_window_margin_bounds(window* w, bool modeline);
 int text_width_in_window_face(window* w, int face_index, std::string_view text);
 int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);

@@ -59,8 +59,8 @@ bool ensure_modeline_line(window* w, line_kind kind)
     return true;
 }
 
-// For a text that begins above it, only its height counts, and that is as before unless its face has
-// changed.
+// For a text that begins above it, only its height counts, and that is as before unless its face
+// has changed.
 static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
 {
     if (!has_modeline_line(w))
@@ -96,14 +96,14 @@ int motion_modeline_height(window* w)
 // ---- All lines
 
 // The prompt of the minibuffer comes before its text.
-static void add_prompt(window* w, int start, pending_items* carried)
+static void add_prompt(window* w, int start, pending_items* items)
 {
     if (!w->is_minibuffer() || !is_string(minibuffer_prompt) || echo_area_shows_text() ||
         as<buffer>(w->shown_buffer)->begv_char != start || w->shown_buffer == echo_area_buffer)
         return;
     const lisp_string& prompt = as_string(minibuffer_prompt);
     for (int i = 0; i < prompt.size; ++i)
-        carried->append({pending_item::prompt, (unsigned char)prompt.data[i], nil});
+        items->append({pending_item::prompt, (unsigned char)prompt.data[i], nil});
 }
 
 // The last line may have no room for all of its height.
@@ -141,7 +141,7 @@ static void reset_empty_caches(window* w)
 
 void regenerate_window_lines(window* w, int start, int point, line_kind kind)
 {
-    static constinit pending_items carried{};
+    static constinit line_rest rest{};
     const buffer* b = as<buffer>(w->shown_buffer);
     screen_lines* lines = window_lines_of_kind(w, kind);
     lines->clear();
@@ -154,14 +154,14 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
     int y = w->top_px + window_top_edge_reserve_height(w);
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     line_edges edges = compute_window_margin_bounds(w, false);
-    carried.clear();
-    add_prompt(w, start, &carried);
+    rest.clear();
+    add_prompt(w, start, &rest.items);
 
     int widest = 0;
     while (y < bottom) {
         screen_line* line = line_to_fill(lines, lines->cur);
         line->edges = edges;
-        int next = generate_window_line(w, line, true, start, w->hscroll_cols, &carried, kind);
+        int next = generate_window_line(w, line, true, start, w->hscroll_cols, &rest, kind);
         line->baseline_y = int16_t(y + line->line_ascent);
         y += line->line_ascent + line->line_descent;
         line->clipped_height = uint16_t(std::max(y - bottom, 0));
@@ -216,15 +216,15 @@ static void record_ticks(window* w, int start, int point)
 // Generates a line again; false when that concerns more than this line.
 static bool regenerate_line(window* w, screen_line* line, int index)
 {
-    static constinit pending_items carried{};
+    static constinit line_rest rest{};
     if (line->carried_over || is_continued(*line))
         return false;
     bool had_cursor = line->cursor_rune >= 0;
     int ascent = line->line_ascent, descent = line->line_descent;
-    carried.clear();
-    generate_window_line(w, line, false, line->bufpos + line->offset, w->hscroll_cols, &carried,
+    rest.clear();
+    generate_window_line(w, line, false, line->bufpos + line->offset, w->hscroll_cols, &rest,
                          DESIRED_LINES);
-    if (carried.cur > 0 || is_continued(*line) || line->line_ascent != ascent ||
+    if (!rest.empty() || is_continued(*line) || line->line_ascent != ascent ||
         line->line_descent != descent || (line->cursor_rune >= 0) != had_cursor)
         return false;
     if (had_cursor) {

@@ -92,12 +92,24 @@ extern screen_lines motion_lines; // MOTION_LINES of every window
 // What a position still owes to the next line, because it did not fit.
 struct pending_item {
     // A character of the prompt belongs to no position.
-    enum { character, prompt, blank, glyph, glyphs_shown } kind;
-    int32_t
-        value; // the character, the width, or how many glyphs of extents need not be shown again
+    enum { character, prompt, blank, glyph } kind;
+    int32_t value; // the character, or the width
     Lisp_Object glyph_object;
 };
 using pending_items = Dynarr<pending_item>;
+struct line_rest {
+    pending_items items;
+    int32_t glyphs_shown; // how many glyphs of extents at the position need not be shown again
+    bool cursor;          // the first rune has it, for text before it that is hidden
+
+    bool empty() const { return items.cur == 0 && glyphs_shown == 0 && !cursor; }
+    void clear()
+    {
+        items.clear();
+        glyphs_shown = 0;
+        cursor = false;
+    }
+};
 
 screen_block* display_block_of_kind(screen_line* line, block_kind kind); // does not empty its runes
 screen_line* line_to_fill(screen_lines* lines, int index); // at most one behind the last
