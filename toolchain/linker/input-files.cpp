@@ -169,6 +169,7 @@ static void load_symbols(input_statement* entry, statement_list* place)
     if (!bfd_check_format(file, bfd_archive) &&
         !bfd_check_format_matches(file, bfd_object, &matching)) {
         load_script(entry, place, matching);
+        entry->loaded = true;
         return;
     }
     if (bfd_get_format(file) == bfd_object) {

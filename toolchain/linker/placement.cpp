@@ -272,4 +272,5 @@ void strip_excluded_output_sections()
         bfd_section_list_remove(state.output_bfd, section);
         --state.output_bfd->section_count;
     }
+    _bfd_fix_excluded_sec_syms(state.output_bfd, &link_info);
 }

@@ -49,7 +49,7 @@ struct sizing {
     }
 
     void output_section(output_section_statement* inner);
-    void check_region(const output_section_statement* inner);
+    void check_region(output_section_statement* inner);
     void input_section(input_section_statement* s);
     void assignment(etree_type* exp);
     void data(placed_statement* s);
@@ -69,7 +69,7 @@ addressT start_of(output_section_statement* os, addressT dot)
         dot = region_of(os)->current;
         if (os->section_alignment == -1) {
             auto aligned = addressT(align_power(dot, os->bfd_section->alignment_power));
-            if (config.warn_section_align && aligned != dot)
+            if (config.warn_section_align && aligned != dot && !os->processed)
                 einfo("%P: warning: changing start of section %s by %u bytes\n", os->name,
                       aligned - dot);
             dot = aligned;
@@ -78,11 +78,14 @@ addressT start_of(output_section_statement* os, addressT dot)
     return os->section_alignment == -1 ? dot : addressT(align_power(dot, os->section_alignment));
 }
 
-void sizing::check_region(const output_section_statement* inner)
+void sizing::check_region(output_section_statement* inner)
 {
     memory_region* region = region_of(inner);
     region->current = dot;
     if (dot >= region->origin && dot - region->origin <= region->length)
+        return;
+    region->current = region->origin;
+    if (std::exchange(inner->misplaced, true)) // all passes find the same
         return;
     if (inner->addr_tree)
         einfo("%X%P: address 0x%v of %B section %s is not within region %s\n", dot,
@@ -90,7 +93,6 @@ void sizing::check_region(const output_section_statement* inner)
     else
         einfo("%X%P: region %s is full (%B section %s)\n", region->name, state.output_bfd,
               inner->name);
-    region->current = region->origin;
 }
 
 void sizing::output_section(output_section_statement* inner)

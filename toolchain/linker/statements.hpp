@@ -81,6 +81,7 @@ struct output_section_statement : statement {
     flagword flags;        // forced by the script
     section_type sectype;
     bool processed; // it has its size
+    bool misplaced; // it was reported to be outside of its region
     memory_region* region;
     etree_type* addr_tree;
     etree_type* load_base;

@@ -311,9 +311,8 @@ int main(int argc, char** argv)
             einfo("%P: link errors found, deleting executable `%s'\n", state.output_filename);
         xexit(1);
     }
-    if (!bfd_close(state.output_bfd))
-        fatal("%F%B: final close failed: %E\n", state.output_bfd);
-    state.output_bfd = nullptr;
+    if (!bfd_close(std::exchange(state.output_bfd, nullptr)))
+        fatal("%F%s: final close failed: %E\n", state.output_filename);
     if (command_line.force_exe_suffix && !relocatable_link() &&
         !has_exe_suffix(state.output_filename))
         copy_to_exe(state.output_filename);

@@ -1,0 +1,77 @@
+"""What the tests of tether share: a folder with sources, their objects and what is linked of them."""
+
+import os
+import struct
+import subprocess
+import tempfile
+import unittest
+
+from collection import program, run
+
+# Ends the program with the status in %ebx.
+EXIT = "\n movl $1, %eax\n int $0x80\n"
+
+
+def member(name, contents):
+    return b"%-16s%-12d%-6d%-6d%-8o%-10d`\n" % (name, 0, 0, 0, 0o644, len(contents)) + \
+        contents + b"\n" * (len(contents) % 2)
+
+
+class Project(unittest.TestCase):
+    """A folder of its own for each test."""
+
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+
+    def path(self, name):
+        return os.path.join(self.folder, name)
+
+    def write(self, name, contents):
+        with open(self.path(name), "wb") as file:
+            file.write(contents if isinstance(contents, bytes) else contents.encode())
+
+    def read(self, name):
+        with open(self.path(name), "rb") as file:
+            return file.read()
+
+    def compile(self, *options, **sources):
+        """name="source" makes name.o; assembler unless an option says -xc."""
+        for name, source in sources.items():
+            self.write(name + ".s", source + "\n")
+        language = [] if "-xc" in options else ["-xassembler"]
+        subprocess.run(["gcc", "-m32", "-c", *language, *options, *(name + ".s" for name in sources)],
+                       cwd=self.folder, check=True)
+
+    def archive(self, name, members):
+        """members: {object: [the symbols that it defines]}, in their order."""
+        names, offsets, images = b"", [], b""
+        count = sum(map(len, members.values()))
+        index_size = 4 + 4 * count + sum(len(s) + 1 for symbols in members.values() for s in symbols)
+        start = 8 + 60 + index_size + index_size % 2
+        for file, symbols in members.items():
+            offsets += [start + len(images)] * len(symbols)
+            names += b"".join(s.encode() + b"\0" for s in symbols)
+            images += member(file.encode() + b"/", self.read(file))
+        index = struct.pack(">%dI" % (count + 1), count, *offsets) + names
+        self.write(name, b"!<arch>\n" + member(b"/", index) + images)
+
+    def tether(self, *arguments):
+        """Returns status, output and messages; the program calls itself "tether" in these."""
+        # The object-file library leaves memory to the end of the program.
+        environment = {**os.environ, "ASAN_OPTIONS": "detect_leaks=0"}
+        result = run("tether", *arguments, cwd=self.folder, env=environment)
+        texts = [text.decode().replace(program("tether"), "tether") for text in (result.stdout, result.stderr)]
+        return result.returncode, *texts
+
+    def link(self, *arguments, messages=""):
+        """Links what has nothing to complain about but MESSAGES; returns the output."""
+        status, output, errors = self.tether(*arguments)
+        self.assertEqual((errors, status), (messages, 0), arguments)
+        return output
+
+    def execute(self, name="a.out", *arguments, **environment):
+        process = subprocess.run([self.path(name), *arguments], cwd=self.folder, capture_output=True,
+                                 env={**os.environ, **environment}, timeout=30)
+        return process.returncode, process.stdout.decode()

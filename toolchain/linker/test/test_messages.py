@@ -1,0 +1,184 @@
+import os
+import unittest
+
+from project import EXIT, Project
+
+CALLS = "f: call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n"
+UNDEFINED = "".join("a.o(.text+0x%x): undefined reference to `missing'\n" % offset for offset in range(1, 26, 5))
+
+# Options, whose words end in what a.s and b.s hold, and the messages.
+ERRORS = [
+    ([], CALLS + "g: call other\n call missing", "",
+     "a.o: In function `f':\n" + UNDEFINED + "a.o(.text+0x1a): more undefined references to `missing' follow\n"
+     "a.o: In function `g':\na.o(.text+0x24): undefined reference to `other'\n"
+     "a.o(.text+0x29): undefined reference to `missing'\n"),
+    (["--warn-once"], CALLS, CALLS, "a.o: In function `f':\na.o(.text+0x1): undefined reference to `missing'\n"),
+    ([], "_Z1fi: call _Z1gv", "", "a.o: In function `f(int)':\na.o(.text+0x1): undefined reference to `g()'\n"),
+    ([], ".globl f\nf: nop", ".globl f\nnop\nf: nop",
+     "b.o: In function `f':\nb.o(.text+0x1): multiple definition of `f'\na.o(.text+0x0): first defined here\n"),
+    ([], "f: .byte f", "", "a.o: In function `f':\na.o(.text+0x0): relocation truncated to fit: R_386_8 text\n"),
+    (["-T", "x.ld"], ".globl f\nf: nop", ".section .b,\"ax\"\n.globl g\ng: call f",
+     "b.o: In function `g':\nb.o(.b+0x1): prohibited cross reference from .b to `f' in .text\n"),
+]
+COMMONS = [
+    (".comm x,4", ".comm x,4", ["multiple common of `x'", "previous common is here"]),
+    (".comm x,8", ".comm x,4", ["common of `x' overridden by larger common", "larger common is here"]),
+    (".comm x,4", ".comm x,8", ["common of `x' overriding smaller common", "smaller common is here"]),
+    (".comm x,4", ".data\n.align 4\n.globl x\nx: .long 1", ["definition of `x' overriding common", "common is here"]),
+    (".data\n.align 4\n.globl x\nx: .long 1", ".comm x,4", ["common of `x' overridden by definition", "defined here"]),
+]
+
+ARGUMENTS = [
+    ([], "tether: no input files\n"),
+    (["none.o"], "tether: cannot open none.o: No such file or directory\n"),
+    (["-lnone"], "tether: cannot open -lnone: No such file or directory\n"),
+    (["-T", "none"], "tether: cannot open linker script file none: No such file or directory\n"),
+    (["-m", "foo"], "tether: unrecognised emulation mode: foo\nSupported emulations: elf_i386\n"),
+    (["-(", "-("], "tether: may not nest groups (--help for usage)\n"),
+    (["-)"], "tether: group ended before it began (--help for usage)\n"),
+    (["-Ttext", "10g"], "tether: invalid hex number `10g'\n"),
+    (["-G", "8x"], "tether: invalid number `8x'\n"),
+    (["-a", "x"], "tether: unrecognized -a option `x'\n"),
+    (["-assert", "x"], "tether: unrecognized -assert option `x'\n"),
+    (["-r", "-shared"], "tether: -r and -shared may not be used together\n"),
+    (["-r", "--relax"], "tether: -relax and -r may not be used together\n"),
+    (["--foo"], "tether: unrecognized option '--foo'\n"),
+    (["--defsym", "a=1 ", "-v"], "tether:--defsym a=1 : ignoring invalid character ` ' in expression\n"),
+    (["--oformat", "foo", "a.o"], "tether: target foo not found\n"),
+    (["-b", "foo", "a.o"], "tether: invalid BFD target `foo'\n"),
+]
+
+
+class Messages(Project):
+    def test_errors_of_inputs(self):
+        self.write("x.ld", "NOCROSSREFS(.text .b)")
+        for options, a, b, messages in ERRORS:
+            with self.subTest(a, options=options):
+                self.compile(a=a, b=b)
+                self.write("a.out", "old")
+                entry = ["-defsym", "_start=0"]
+                self.assertEqual(self.tether(*options, *entry, "a.o", "b.o"), (1, "", messages))
+                self.assertFalse(os.path.exists(self.path("a.out")))
+                self.assertEqual(self.tether(*options, *entry, "--noinhibit-exec", "a.o", "b.o"), (0, "", messages))
+                self.assertTrue(os.path.exists(self.path("a.out")))
+
+    def test_commons(self):
+        for a, b, messages in COMMONS:
+            with self.subTest(messages[0]):
+                self.compile(a=a, b=b)
+                self.link("--warn-common", "-defsym", "_start=0", "a.o", "b.o",
+                          messages="b.o: warning: %s\na.o: warning: %s\n" % tuple(messages))
+
+    def test_arguments(self):
+        self.compile(a="nop")
+        for arguments, messages in ARGUMENTS:
+            with self.subTest(arguments):
+                self.assertEqual(self.tether(*arguments)[::2], (0 if "-v" in arguments else 1, messages))
+
+    def test_warnings(self):
+        self.compile(a=".section .norvik.warning,\"a\"\n.ascii \"do not use a.o\"\n.text\nnop\n.data\n.align 16\n.long 1",
+                     b=".globl _start\n_start: movl $5, %ebx" + EXIT)
+        self.link("--warn-section-align", "b.o", "a.o", "-Map", "map", messages="a.o: do not use a.o\n"
+                  "tether: warning: changing start of section .data by 15 bytes\n")
+        self.assertEqual(self.execute(), (5, ""))
+
+
+HELP = """
+  -d, -dc, -dp                Force common symbols to be defined
+  -h FILENAME, -soname FILENAME
+                              Set internal name of shared library
+  -L DIRECTORY, --library-path DIRECTORY
+                              Add DIRECTORY to library search path
+  -Bstatic, -dn, -non_shared, -static
+                              Do not link against shared libraries
+  --noinhibit-exec            Create an output file even if errors occur
+  -Tbss ADDRESS               Set address of .bss section
+"""
+MAP = """Archive member included       because of file (symbol)
+
+./libb.a(b.o)                 a.o (b)
+
+Allocating common symbols
+Common symbol       size              file
+
+room                0x20              a.o
+a_name_that_takes_a_line
+                    0x4               a.o
+
+Memory Configuration
+
+Name             Origin             Length            
+m                0x00001000        0x00000100
+*default*        0x00000000        0xffffffff
+
+Linker script and memory map
+
+
+.text           0x00001000        0xe
+ *(.text)
+ .text          0x00001000        0x5 a.o
+                0x00001000                _start
+ *fill*         0x00001005        0x3 144
+ .text          0x00001008        0x1 ./libb.a(b.o)
+                0x00001008                b
+                0x00001009        0x4 LONG 0x15 (SIZEOF_HEADERS>>0x2)
+                0x0000100d        0x1 BYTE 0x1
+                0x0000100c                x=(.-0x2)
+
+.a_long_section_name
+                0x00001010       0x24
+ *(COMMON)
+ COMMON         0x00001010       0x24 a.o
+                0x00001010                room
+                0x00001030                a_name_that_takes_a_line
+
+/DISCARD/
+ *(*)
+LOAD a.o
+LOAD ./libb.a
+OUTPUT(a.out elf32-i386)
+"""
+CREF = """
+Cross Reference Table
+
+Symbol                                            File
+_start                                            a.o
+a_name_that_takes_a_line                          a.o
+b                                                 ./libb.a(b.o)
+                                                  a.o
+room                                              a.o
+"""
+
+
+class Listings(Project):
+    def test_answers(self):
+        status, output, _ = self.tether("--help")
+        for entry in HELP[1:].split("\n  -"):
+            self.assertIn(entry, output)
+        self.assertEqual(status, 0)
+        self.assertRegex(self.link("-v"), r"^Norvik tether version [0-9.]+ \(with BFD [0-9.]+\)\n$")
+        self.assertRegex(self.link("--version", "none.o"), r"(?s)^Norvik tether [0-9.]+\n.*\n   elf_i386\n$")
+
+    def test_map(self):
+        self.maxDiff = None
+        self.compile(a=".globl _start\n_start: call b\n.comm room,32,16\n.comm a_name_that_takes_a_line,4",
+                     b=".p2align 3\n.globl b\nb: nop")
+        self.archive("libb.a", {"b.o": ["b"]})
+        self.write("x.ld", """MEMORY { m : ORIGIN = 0x1000, LENGTH = 0x100 }
+            SECTIONS { .text : { *(.text) LONG(SIZEOF_HEADERS >> 2) BYTE(1) x = . - 2; } > m =0x90
+                       .a_long_section_name : { *(COMMON) } > m /DISCARD/ : { *(*) } }""")
+        output = self.link("-T", "x.ld", "a.o", "-L.", "-lb", "-M", "--cref")
+        self.assertEqual(output, MAP + CREF)
+
+    def test_traces(self):
+        self.compile(a=".globl _start\n_start: call b", b=".globl b\nb: nop")
+        self.archive("libb.a", {"b.o": ["b"]})
+        self.assertEqual(self.link("-t", "a.o", "-L.", "-lb"), "tether: mode elf_i386\na.o\n(./libb.a)b.o\n")
+        self.link("-y", "b", "a.o", "libb.a", messages="a.o: reference to b\nlibb.a(b.o): definition of b\n")
+        output = self.link("--verbose", "a.o", "-L.", "-lb")
+        self.assertIn("attempt to open ./libb.so failed\nattempt to open ./libb.a succeeded\n", output)
+        self.assertIn("using internal linker script:\n" + "=" * 50 + "\nOUTPUT_FORMAT(", output)
+
+
+if __name__ == "__main__":
+    unittest.main()

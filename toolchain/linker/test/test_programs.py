@@ -1,0 +1,145 @@
+import os
+import subprocess
+import unittest
+
+from collection import program, run
+from project import EXIT, Project
+
+
+def gcc_file(name):
+    found = subprocess.run(["gcc", "-m32", "-print-file-name=" + name], capture_output=True, check=True)
+    return found.stdout.decode().strip()
+
+
+MAIN = r"""
+#include <stdio.h>
+#include <stdlib.h>
+int twice(int), counter = 5;
+static void last(void) { puts("last"); }
+int main(int argc, char **argv)
+{
+    atexit(last);
+    printf("%s %.2f %d\n", argv[1], strtod("2.5", 0), twice(counter));
+    return argc;
+}
+"""
+TWICE = """
+extern int counter;
+static int calls, *pointer = &calls;
+int twice(int n) { ++*pointer; return n * 2 + calls + counter; }
+"""
+
+
+class Programs(Project):
+    def test_koda_and_tether_make_a_program(self):
+        if not os.path.exists(program("koda")):
+            self.skipTest("koda is not built")
+        self.write("a.s", """
+            .globl _start
+        _start: movl $4, %eax
+            movl $1, %ebx
+            movl $text, %ecx
+            movl $6, %edx
+            int $0x80
+            movl status, %ebx""" + EXIT + """
+            .data
+        text: .ascii "hello\\n"
+        status: .long 7
+            .comm room, 100000
+        """)
+        self.assertEqual(run("koda", "a.s", "-o", "a.o", cwd=self.folder).returncode, 0)
+        self.link("a.o", "-o", "a")
+        self.assertEqual(self.execute("a"), (7, "hello\n"))
+
+    def link_c(self, output, *inputs, static=False):
+        start = [gcc_file(name) for name in ("crt1.o", "crti.o", "crtbeginT.o" if static else "crtbegin.o")]
+        libraries = [os.path.dirname(gcc_file(name)) for name in ("libc.a", "libgcc.a")]
+        self.link(*["-static"] * static, "-o", output, *start, *inputs, *("-L" + folder for folder in libraries),
+                  "-(", "-lc", "-lgcc", "-lgcc_eh", "-)", gcc_file("crtend.o"), gcc_file("crtn.o"))
+
+    def test_c_library(self):
+        self.compile("-xc", "-fno-pic", main=MAIN, twice=TWICE)
+        self.archive("libtwice.a", {"twice.o": ["twice"]})
+        for static in False, True:
+            with self.subTest(static=static):
+                self.link_c("main", "main.o", "-L.", "-ltwice", static=static)
+                self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
+
+    def test_position_independent_code(self):
+        # Calls by way of the global offset table become direct ones, which are a byte shorter.
+        self.compile("-xc", "-fPIC", "-fno-plt", "-O2", main=MAIN, twice=TWICE)
+        self.link("-r", "main.o", "twice.o", "-o", "both.o")
+        self.link_c("main", "both.o", static=True)
+        self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
+
+    def test_shared_libraries(self):
+        self.compile("-xc", "-fPIC", twice=TWICE, main=MAIN)
+        os.mkdir(self.path("lib"))
+        self.link("-shared", "-soname", "libtwice.so.1", "twice.o", "-o", "lib/libtwice.so")
+        os.symlink("libtwice.so", self.path("lib/libtwice.so.1"))
+        self.link_c("main", "main.o", "-Llib", "-ltwice", "-rpath", "/nowhere", "-rpath", self.path("lib"))
+        self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
+
+    def test_libraries_that_libraries_need(self):
+        for name, needs in ("deep", []), ("upper", ["libdeep.so"]):
+            self.compile("-fPIC", **{name: ".globl %s\n.type %s, @function\n%s: movl $3, %%eax\n ret" % ((name,) * 3)})
+            self.link("-shared", "-soname", "lib%s.so" % name, name + ".o", *needs, "-o", "lib%s.so" % name)
+        self.compile(a=".globl _start\n_start: call upper\n movl %eax, %ebx" + EXIT)
+        self.link("a.o", "libupper.so", "-rpath", self.folder)
+        self.assertEqual(self.execute(), (3, ""))
+        self.link("a.o", "libupper.so", "-rpath-link", ".")
+        os.rename(self.path("libdeep.so"), self.path("gone"))
+        self.link("a.o", "libupper.so", messages="tether: warning: libdeep.so, needed by libupper.so, "
+                  "not found (try using --rpath)\n")
+        self.link("-shared", "-soname", "libdeep.so.2", "deep.o", "-o", "libdeep.so.2")
+        self.link("-shared", "-soname", "libupper.so", "upper.o", "libdeep.so.2", "-o", "libupper.so")
+        self.link("-shared", "-soname", "libdeep.so.3", "deep.o", "-o", "libdeep.so.3")
+        self.link("a.o", "libupper.so", "libdeep.so.3", "-rpath-link", ".",
+                  messages="tether: warning: libdeep.so.2, needed by libupper.so, may conflict with libdeep.so.3\n")
+
+    def test_versions(self):
+        self.compile("-fPIC", lib=".globl old,new,inner\n.type new, @function\nold: new: inner: movl $3, %eax\n ret",
+                     a=".globl _start\n_start: call new\n movl %eax, %ebx" + EXIT,
+                     b=".globl _start\n_start: call inner")
+        self.write("map", "# versions\nV1 { global: old; local: inn*; };\nV2 { new; } V1;\n")
+        self.link("-shared", "--version-script", "map", "lib.o", "-o", "lib.so")
+        self.link("a.o", "./lib.so")
+        self.assertEqual(self.execute(), (3, ""))
+        self.assertEqual(self.tether("b.o", "lib.so")[::2], (
+            1, "b.o: In function `_start':\nb.o(.text+0x1): undefined reference to `inner'\n"))
+
+
+# What options change in a program, told by its exit status.
+START = ".globl _start, foo\n_start: call foo"
+OPTIONS = [
+    (["--defsym", "n=40+1"], "movl $n, %ebx", "", 41),
+    (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
+    (["-N"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
+    (["-n"], "movl $5, %ebx", "", 5),
+    (["-s"], "movl $5, %ebx", "", 5),
+    (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
+    (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
+    (["--split-by-file"], "movl word, %ebx", ".data\n.globl word\nword: .long 5", 5),
+    (["-e", "other"], "movl $5, %ebx", ".globl other\nother: movl $9, %ebx" + EXIT, 9),
+]
+
+
+class Options(Project):
+    def test_what_options_change(self):
+        for options, body, more, status in OPTIONS:
+            with self.subTest(options):
+                self.compile(a=START + EXIT + "foo: " + body + "\n ret", b=more)
+                self.link(*options, "a.o", "b.o")
+                self.assertEqual(self.execute(), (status, ""))
+
+    def test_just_symbols(self):
+        self.compile(rom=".globl word\n.data\nword: .long 5", a=".globl _start\n_start: movl $word, %ebx\n"
+                     " subl $0x9000000, %ebx" + EXIT)
+        self.link("-Tdata", "9000004", "-e", "0", "rom.o", "-o", "rom",
+                  messages="tether: warning: cannot find entry symbol 0; defaulting to 08048074\n")
+        self.link("-R", "rom", "a.o")
+        self.assertEqual(self.execute(), (4, ""))
+
+
+if __name__ == "__main__":
+    unittest.main()

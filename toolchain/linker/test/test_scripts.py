@@ -1,0 +1,167 @@
+import struct
+import unittest
+
+from project import EXIT, Project
+
+# Each is put into the output as four bytes, in a section at 0x1000 that follows one at 0x100.
+VALUES = [
+    ("1 + 2 * 3", 7), ("-1 * 2", 0xfffffffe), ("10 - 2 - 3", 5), ("0 ? 1 : 1 ? 2 : 3", 2), ("1 | 6 & 4 == 4", 1),
+    ("1 << 4 + 1", 32), ("1 << 33", 2), ("! 3 + 1", 1), ("~ 0 >> 28", 15), ("7 % 4 ^ 1", 2), ("-7 / 2", 0xfffffffd),
+    ("0x80000000 / -1", 0x80000000), ("0x80000000 % -1", 0), ("-1 > 1 && 2 || 0", 1), ("6 / 2 + - 1", 2),
+    ("1fh", 31), ("10b", 2), ("17o", 15), ("9d", 9), ("$1f", 31), ("0x1f", 31), ("012", 10), ("4K", 4096), ("2M", 2097152),
+    ("a", 7), ("bad", 8), ("MAX(3, 9)", 9), ("MIN(3, 9)", 3), ("DEFINED(word)", 1), ("DEFINED(nothing)", 0),
+    ("SIZEOF(.first)", 8), ("ADDR(.first)", 0x100), ("LOADADDR(.first)", 0x700), ("word", 0x104), ("word + 4", 0x108),
+    ("end_of_first - word", 4), ("ABSOLUTE(inner)", 0x102), ("later", 0x42), ("\"odd name\"", 3),
+]
+VALUES_SCRIPT = """
+/* * / */ a = 1 + 2 * 3; bad = a; bad += 1; "odd name" = 3;
+SECTIONS {
+  .first 0x100 : AT (0x700) { inner = 2; *(.data) end_of_first = .; }
+  .values 0x1000 : { %s }
+  later = 0x40 | 2;
+}
+"""
+
+ERRORS = [
+    ("a = 1 / 0;", "x.ld:2 / by zero"),
+    ("a = 1 % 0;", "x.ld:2 % by zero"),
+    ("a = b;", "x.ld:2: undefined symbol `b' referenced in expression"),
+    ("SECTIONS { .a SIZEOF(.b) : { *(.text) } .b : { *(.data) } }", ": SIZEOF forward reference of section .b"),
+    ("SECTIONS { .a ADDR(.c) : { *(.text) } }", ": ADDR uses undefined section .c"),
+    ("SECTIONS { .a 0x1000 : { *(.text) . = 0; } }",
+     "x.ld:2 cannot move location counter backwards (from 00001009 to 00001000)"),
+    ("SECTIONS { PROVIDE (. = 3); }", "x.ld:2 can not PROVIDE assignment to location counter"),
+    ("SECTIONS { GROUP : { .a : { *(.text) } } }", "x.ld:2 invalid assignment to location counter"),
+    ("SECTIONS { .a : { *(.text) } > m }\nMEMORY { m : ORIGIN = 0, LENGTH = 4 }", ": region m is full (a.out section .a)"),
+    ("SECTIONS { .a 9 : { *(.text) } > m }\nMEMORY { m : o = 0, l = 4 }",
+     ": address 0x12 of a.out section .a is not within region m"),
+    ("MEMORY { m (rz) : ORIGIN = 0, LENGTH = 4 }", ": invalid syntax in flags"),
+    ("MEMORY { m : ORIGIN = x, LENGTH = 4 }", "x.ld:2 nonconstant expression for origin"),
+    ("SECTIONS { .a : { *(.text) } : h }", ": section `.a' assigned to non-existent phdr `h'"),
+    ("PHDRS { h PT_LOAD FOO; }", ":x.ld:2: PHDRS syntax error at `FOO'"),
+    ("STARTUP(a.o) STARTUP(b.o)", "multiple STARTUP files"),
+    ("OUTPUT_ARCH(foo)", ": cannot represent machine `foo'"),
+    ("SECTIONS { .a : { *(.text) }", ":x.ld:3: parse error"),
+    ("INCLUDE x.ld", ":includes nested too deeply"),
+    ("/* never", ": EOF in comment"),
+    ("VERSION { V { a; }; V { b; }; W { a; } X; }", ": duplicate version tag `V'\ntether: duplicate expression `a' in version "
+     "information\ntether: unable to find version dependency `X'"),
+]
+
+
+class Expressions(Project):
+    def test_values(self):
+        self.compile(a=".data\n.long 1\n.globl word\nword: .long 2")
+        for value, expected in VALUES:
+            with self.subTest(value):
+                self.write("x.ld", VALUES_SCRIPT % ("LONG(%s)" % value))
+                self.link("--oformat", "binary", "-T", "x.ld", "a.o", "-o", "x")
+                self.assertEqual(self.read("x")[-4:], struct.pack("<I", expected))
+
+    def test_errors(self):
+        self.compile(a=".skip 9\n.data\n.long 1")
+        for script, message in ERRORS:
+            with self.subTest(script):
+                self.write("x.ld", "\n" + script + "\n")
+                status, _, messages = self.tether("-e", "0", "-T", "x.ld", "a.o")
+                self.assertEqual((status, messages.split("tether: warning")[0].partition("tether")[2] or messages),
+                                 (1, message + "\n"))
+
+
+LAYOUT = """
+MEMORY { rom (rx) : ORIGIN = 0x100, LENGTH = 64K ram (rx!w) : org = 0x200, l = 1M }
+SECTIONS {
+  .text : { *(.text) . = 6; BYTE(1) SHORT(0x1234) FILL(0xabcd) . = ALIGN(16); QUAD(-2) } > rom =0x90
+  .data : { start = .; *(.data) . = ALIGN(8); [ .more ] LONG(stop - start) stop = .; } > ram
+  /DISCARD/ : { *(.junk) }
+}
+"""
+
+
+class Layout(Project):
+    def test_bytes_of_sections(self):
+        self.compile(a=".byte 0xaa\n.data\n.byte 0xbb\n.section .more,\"aw\"\n.byte 0xcc\n.section .junk,\"aw\"\n.byte 1")
+        self.write("x.ld", LAYOUT)
+        self.link("--oformat", "binary", "-e", "0x100", "-T", "x.ld", "a.o", "-o", "x",
+                  messages="tether: warning: cannot find entry symbol 0x100; defaulting to 00000100\n")
+        image = self.read("x")
+        self.assertEqual(image[:0x18].hex(), "aa9090909090013412abcdabcdabcdab" + "feffffff00000000")
+        self.assertEqual(image[0x100:].hex(), "bb00000000000000" + "cc" + "0d000000")
+
+    def test_sections_without_a_place(self):
+        # Sections named like C identifiers have symbols around them, wherever they come to lie.
+        self.compile(a="""
+            .globl _start
+        _start: movl $__stop_table, %ebx
+            subl $__start_table, %ebx
+            addl $.sizeof..data, %ebx""" + EXIT + """
+            .data
+            .long 1, 2, 3
+            .section table,"aw"
+            .byte 1
+        """, b=".section table,\"aw\"\n.align 4\n.long 1")
+        self.link("a.o", "b.o")
+        self.assertEqual(self.execute(), (8 + 12, ""))
+
+    def test_program_headers(self):
+        self.compile(a=".globl _start\n_start: movl word, %ebx" + EXIT + ".data\nword: .long 5")
+        self.write("x.ld", """
+            PHDRS { code PT_LOAD FILEHDR PHDRS FLAGS (5); data PT_LOAD; stack 0x6474e551 FLAGS (6); }
+            SECTIONS { . = 0x8048000 + SIZEOF_HEADERS; .text : { *(.text) } :code
+                       .data 0x9000000 : { *(.data) } :data .bss : { *(.bss) } }""")
+        self.link("-T", "x.ld", "a.o")
+        self.assertEqual(self.execute(), (5, ""))
+        headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
+        self.assertEqual([(h[0], h[6]) for h in headers], [(1, 5), (1, 6), (0x6474e551, 6)])
+
+    def test_overlays(self):
+        self.compile(a=".section .one,\"ax\"\n.skip 5\n.section .two,\"ax\"\n.skip 9")
+        self.write("x.ld", """SECTIONS {
+            OVERLAY 0x100 : AT (0x400) { .one { *(.one) } .two { *(.two) } }
+            .values 0x500 : AT (0x500) { LONG(.) LONG(after) LONG(ADDR(.two)) LONG(__load_start_two) LONG(__load_stop_two) }
+            after = ADDR(.one) + MAX(SIZEOF(.one), SIZEOF(.two)); }""")
+        self.link("--oformat", "binary", "-e0", "-T", "x.ld", "a.o", "-o", "x", messages="tether: warning: "
+                  "cannot find entry symbol 0; defaulting to 00000514\n")
+        self.assertEqual(struct.unpack("<5I", self.read("x")[-20:]), (0x500, 0x109, 0x100, 0x405, 0x40e))
+
+    def test_link_once(self):
+        section = ".section .norvik.linkonce.t.foo,\"ax\"\n.globl foo\nfoo: movl $%d, %%ebx\n ret\n"
+        self.compile(a=section % 3 + ".text\n.globl _start\n_start: call foo" + EXIT, b=section % 4)
+        self.link("a.o", "b.o")
+        self.assertEqual(self.execute(), (3, ""))
+
+
+class Scripts(Project):
+    def test_mri_scripts(self):
+        self.compile(a=".globl _start\n_start: movl $other, %ebx\n subl $_start, %ebx\n addl $_start-0x80480f0, %ebx" + EXIT +
+                     ".section code,\"ax\"\n.globl other\nother: nop", b=".data\n.long 1")
+        self.write("more", "load b.o\n")
+        self.write("x.mri", "* comment\n# another\nCHIP 386\nLOAD a.o\nINCLUDE more\nSECT .text,$8048000 ; first\n"
+                   "SECT .text,$8048100\nORDER .text .data\nALIAS .text,code\nPUBLIC five=5\nNAME x\nSTART _start\nEND")
+        self.link("-c", "x.mri")
+        self.assertEqual(self.execute("x"), (24 + 16, ""))
+        for command, message in [("FORMAT ELF", "unknown format type ELF"), ("LOADS a", "unrecognised keyword in MRI style "
+                                 "script 'LOADS'"), ("LOAD ,", "x.mri:1: parse error in MRI style script")]:
+            self.write("x.mri", command)
+            self.assertIn(message + "\n", self.tether("-c", "x.mri")[2])
+
+    def test_inputs_that_are_scripts(self):
+        self.compile(a=".globl _start\n_start: call b" + EXIT, b=".globl b\nb: jmp c", c=".globl c\nc: jmp d",
+                     d=".globl d\nd: movl $5, %ebx\n ret")
+        self.archive("libbd.a", {"b.o": ["b"], "d.o": ["d"]})
+        self.archive("libc.a", {"c.o": ["c"]})
+        self.write("all", "GROUP(-lbd -lc AS_NEEDED(libnever.so))\nINCLUDE more\nOUTPUT(never)")
+        self.write("more", "SEARCH_DIR(.) ENTRY(_start);")
+        self.compile("-fPIC", never="never: ret")
+        self.link("-shared", "never.o", "-o", "libnever.so")
+        self.link("-o", "x", "-L.", "a.o", "all")
+        self.assertEqual(self.execute("x"), (5, ""))
+        self.write("text", "no script\n")
+        self.assertEqual(self.tether("a.o", "text")[::2], (1, "tether:text: file format not recognized; treating as linker "
+                                                          "script\ntether:text:1: parse error\n"))
+        self.write("text", b"\x01\n")
+        self.assertEqual(self.tether("a.o", "text")[::2], (1, "text: file not recognized: file format not recognized\n"))
+
+
+if __name__ == "__main__":
+    unittest.main()
