@@ -173,6 +173,7 @@ constexpr start_up_step undumped_steps[] = {
     late_setup_extents,
     late_setup_faces,
     late_setup_glyphs,
+    late_setup_alloc,
     late_setup_scrollbar,
     late_setup_frame,
     late_setup_case_tables,

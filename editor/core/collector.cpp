@@ -414,8 +414,12 @@ void collect_garbage()
     push_unwind_handler(restore_gc_forbidden, box_int(0));
     gc_forbidden = 1;
     run_hook_trapping_errors("Error in pre-gc-hook", symbols.pre_gc_hook);
-    bool show = !noninteractive && selected_frame() != nil;
+    Lisp_Object frame = selected_frame(), old_pointer = nil;
+    bool show = !noninteractive && frame != nil;
+    gc_protect guard(frame, old_pointer);
     if (show)
+        old_pointer = show_collection_pointer(frame);
+    if (show && old_pointer == nil)
         show_collecting("...");
 
     gc_in_progress = 1;
@@ -432,7 +436,9 @@ void collect_garbage()
     gc_in_progress = 0;
 
     run_hook_trapping_errors("Error in post-gc-hook", symbols.post_gc_hook);
-    if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil)
+    if (old_pointer != nil)
+        show_mouse_pointer(frame, old_pointer);
+    else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil)
         show_collecting("... done");
     unwind_to_depth(depth);
     refill_reserve_block();

@@ -130,6 +130,10 @@ Lisp_Object& frame_buffer_list(frame* f);
 Lisp_Object frame_buffer_predicate(frame* f);
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frame, Lisp_Object devices);
 bool is_glyph(Lisp_Object x);
+// On a window system: gives the frame the mouse pointer that tells of a collection, and returns that
+// which it had; nil where nothing has changed.
+Lisp_Object show_collection_pointer(Lisp_Object frame);
+void show_mouse_pointer(Lisp_Object frame, Lisp_Object pointer);
 Lisp_Object get_face(Lisp_Object face_or_name); // an error when there is none
 Lisp_Object face_name(Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view); // of their faces merged

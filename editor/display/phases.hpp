@@ -24,6 +24,7 @@ void register_late_variables_glyphs();
 void register_late_variables_scrollbar();
 void register_late_variables_toolbar();
 void late_setup_faces();
+void late_setup_alloc();
 void late_setup_glyphs();
 void late_setup_scrollbar();
 
