@@ -130,9 +130,10 @@ static void copy_sizes_to_specifiers(const frame_widget_part& before, const fram
 
 static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
 {
-    const frame* f = frame_of_widget(w);
+    frame* f = frame_of_widget(w);
     if (!f)
         return False;
+    f->border_px = frame_part(w).internal_border_width; // sizes are computed with it
     ++frame_resource_setting_depth;
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))
         x_shell_set_iconic(own_shell(f), frame_part(w).iconic);

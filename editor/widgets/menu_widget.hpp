@@ -1,0 +1,9 @@
+// XzwMenu: menubars and menus that pop up, with all of their submenus. Its resource "menu" is the
+// tree of items that it shows.
+#pragma once
+
+#include "x11/x_headers.hpp"
+
+extern WidgetClass xzw_menu_class;
+
+void xzw_menu_popup(Widget menu, XEvent* event); // at the pointer

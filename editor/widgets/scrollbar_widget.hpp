@@ -1,0 +1,28 @@
+// XzwScrollBar: a range of numbers, a slider on it, and callbacks for what is done to the slider.
+#pragma once
+
+#include "x11/x_headers.hpp"
+
+extern WidgetClass xzw_scrollbar_class;
+
+// The call data of its callbacks, which is that of Motif's scrollbars.
+enum class xzw_scrollbar_reason : int {
+    value_changed = 2,
+    increment,
+    decrement,
+    page_increment,
+    page_decrement,
+    to_top,
+    to_bottom,
+    drag,
+};
+struct xzw_scrollbar_call_data {
+    xzw_scrollbar_reason reason;
+    XEvent* event;
+    int value, pixel;
+};
+
+void xzw_scrollbar_set_values(Widget scrollbar, int value, int slider_size, int increment,
+                              int page_increment, bool notify);
+void xzw_scrollbar_get_values(Widget scrollbar, int* value, int* slider_size, int* increment,
+                              int* page_increment); // each may be null
