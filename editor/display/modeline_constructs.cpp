@@ -66,13 +66,23 @@ void keep_known_line_number(const buffer* b)
         known_line.b = nullptr;
 }
 
-static int count_newlines(const buffer* b, int from, int to)
+// In pieces so short that their counts fit a byte: many bytes are compared and counted at once then.
+static int count_newlines(text_run run)
 {
     int count = 0;
-    auto [first, second] = runs_between(b, from, to);
-    for (text_run run : {first, second})
-        count += int(std::count(run.begin(), run.end(), '\n'));
+    for (size_t i = 0; i < run.size(); i += 255) {
+        unsigned char newlines = 0;
+        for (unsigned char byte : run.subspan(i, std::min<size_t>(run.size() - i, 255)))
+            newlines += byte == '\n';
+        count += newlines;
+    }
     return count;
+}
+
+static int count_newlines(const buffer* b, int from, int to)
+{
+    auto [first, second] = runs_between(b, from, to);
+    return count_newlines(first) + count_newlines(second);
 }
 
 static int line_start(const buffer* b, int position)

@@ -1,0 +1,160 @@
+"""What windows show of their text, and that small updates leave the screen as drawing everything does."""
+
+import copy
+import os
+import tempfile
+import unittest
+
+from collection import program
+from screen import Screen, Terminal
+
+# name: (Lisp that makes the text, the lines of the window, CURSOR: (row, column))
+TEXTS = {
+    "controls": (r'(insert "a\001b\177c\200\t|")', [r"a^Ab^?c\200     |"], None),
+    "controls in octal": (r'(setq ctl-arrow nil) (insert "a\001\177")', [r"a\001\177"], None),
+    "printable from a code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
+    "tabs": (r'(setq tab-width 4) (insert "\ta\tbcd\te\t")', ["    a   bcd e"], (0, 16)),
+    "a tab at the edge": (r'(insert (make-string 26 ?a) "\tx")', ["a" * 26 + "   \\", "   x"], (1, 4)),
+    "long lines": ('(insert (make-string 29 ?a) "\n" (make-string 30 ?b) "\nc")',
+                   ["a" * 29, "b" * 29 + "\\", "b", "c"], (3, 1)),
+    "an escape at the edge": (r'(insert (make-string 27 ?a) "\200b")', ["a" * 27 + "\\2\\", "00b"], None),
+    "truncated lines": ('(setq truncate-lines t) (insert (make-string 29 ?a) "\n" (make-string 30 ?b) "\nc")',
+                        ["a" * 29, "b" * 29 + "$", "c"], (2, 1)),
+    "scrolled sideways": ('(setq truncate-lines t) (insert "0123456789abcdef\n01234\n\n0\t|")'
+                          "(set-window-hscroll (selected-window) 10) (goto-char 3)",
+                          ["$abcdef", "$", "", "$"], (0, 0)),
+    "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
+                              ["a ...", "d", "   e"], (0, 1)),
+    "hidden behind returns": (r'(setq selective-display t) (insert "a\rb\nc\r\nd")', ["a ...", "c ...", "d"], None),
+    "hidden without a mark": (r'(setq selective-display t selective-display-ellipses nil) (insert "a\rb\nc")',
+                              ["a", "c"], None),
+    "invisible text": ('(setq buffer-invisibility-spec (quote (no (yes . t)))) (insert "abc\ndef\nghi")'
+                       "(set-extent-property (make-extent 2 3) 'invisible 'no)"
+                       "(set-extent-property (make-extent 4 6) 'invisible 'yes) (goto-char 5)",
+                       ["ac ...ef", "ghi"], (0, 6)),
+    "glyphs": ('(insert "abc") (let ((e (make-extent 2 3)))'
+               '(set-extent-begin-glyph e (make-glyph "<<")) (set-extent-end-glyph e (make-glyph ">")))',
+               ["a<<b>c"], None),
+    "glyphs in margins": ('(insert "  ab\nc") (set-specifier left-margin-width 4 (current-buffer))'
+                          '(let ((e (make-extent 1 4))) (set-extent-begin-glyph e (make-glyph "*"))'
+                          "(set-extent-property e 'begin-glyph-layout 'outside-margin))"
+                          '(let ((e (make-extent 1 5))) (set-extent-begin-glyph e (make-glyph "+"))'
+                          "(set-extent-property e 'begin-glyph-layout 'whitespace))",
+                          ["*    +ab", "    c"], None),
+    "the overlay arrow": ('(insert "one\ntwo") (setq overlay-arrow-string "=>"'
+                          "overlay-arrow-position (copy-marker 5))", ["one", "=>o"], None),
+    "display tables": ('(insert "abc") (let ((table (make-vector 256 nil)))'
+                       '(aset table ?a "[A]") (aset table ?c (vector ?x (make-glyph "yz")))'
+                       "(set-specifier current-display-table table (current-buffer)))", ["[A]bxyz"], None),
+    "a narrowed buffer": ('(insert "one\ntwo\nthree") (narrow-to-region 5 7)', ["tw"], (0, 2)),
+    "point below the window": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
+                               ["8", "9", "10", "11", "12"], (4, 2)),
+    "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
+                           "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
+}
+
+# modeline-format: what it comes to in 30 columns
+MODELINES = {
+    r'"%b|%%|%5M|%*%+%&%-"': "text|%|on   |***" + "-" * 14,
+    r'("" "a" (-3 "%b") (6 "b") "c")': "atexb     c",
+    r'(t ("" global-mode-string) "no") ': "on",
+    r'(unbound "yes" "no")': "no",
+    r'("" itself (7 . 8) "x")': "*invalid*x",
+    r'"%c,%l,%p,%P%n%[%s"': "3,2,All,Allno process",
+}
+
+
+class Redisplay(unittest.TestCase):
+    def draw(self, lisp, rows, columns):
+        """The parts of the output that LISP divides by bells."""
+        with tempfile.TemporaryDirectory() as folder:
+            path = os.path.join(folder, "start.el")
+            with open(path, "w", encoding="latin-1") as file:
+                file.write(lisp + "\n(kill-quill 0)")
+            terminal = Terminal([program("tessel-tty"), "-q", "-l", path], rows, columns, {"HOME": folder})
+            self.addCleanup(terminal.close)
+            while terminal.read(20):
+                pass
+        return terminal.output.split(b"\a")
+
+    def test_texts(self):
+        lisp = "".join(f"""
+(set-window-buffer (selected-window) (get-buffer-create "{name}"))
+(setq scroll-step 0)
+{make}
+(sit-for 0)
+(ding t)""" for name, (make, _, _) in TEXTS.items())
+        parts = self.draw(lisp, 10, 30)
+        self.assertEqual(len(parts), len(TEXTS) + 1, parts[-1])
+        screen = Screen(10, 30)
+        for (name, (_, lines, cursor)), part in zip(TEXTS.items(), parts):
+            with self.subTest(name):
+                screen.write(part)
+                self.assertEqual([screen.line(row) for row in range(8)], (lines + [""] * 8)[:8])
+                if cursor:
+                    self.assertEqual((screen.row, screen.column), cursor)
+
+    def test_modelines(self):
+        lisp = """(set-window-buffer (selected-window) (get-buffer-create "text")) (insert "a\nbc")
+(setq global-mode-string "on" itself 'itself)""" + "".join(
+            f"(setq modeline-format '{form}) (redraw-modeline) (sit-for 0) (ding t)" for form in MODELINES)
+        parts = self.draw(lisp, 10, 30)
+        self.assertEqual(len(parts), len(MODELINES) + 1, parts[-1])
+        screen = Screen(10, 30)
+        for (form, text), part in zip(MODELINES.items(), parts):
+            with self.subTest(form):
+                screen.write(part)
+                self.assertEqual(screen.line(8), text)
+                self.assertEqual({attributes for _, attributes in screen.cells[8]}, {frozenset({7})})
+
+    def test_updates(self):
+        parts = self.draw(CHANGES, 16, 60)
+        self.assertEqual(len(parts), 1001)
+        screen = Screen(16, 60)
+        for step, (update, everything) in enumerate(zip(parts[::2], parts[1::2])):
+            screen.write(update)
+            updated = copy.copy(screen.cells), screen.row, screen.column
+            screen.write(everything)
+            self.assertEqual(updated, (screen.cells, screen.row, screen.column), f"after step {step}")
+
+
+# Changes of all kinds in an order that looks like chance. Each is drawn, then everything is.
+CHANGES = r"""
+(setq seed 5 extent nil)
+(defun chance (n) (setq seed (% (+ (* seed 4621) 13) 24989)) (% (/ seed 3) n))
+(defun place () (+ (point-min) (chance (1+ (- (point-max) (point-min))))))
+(setq changes
+      '((insert (make-string 1 (+ ?a (chance 26)))) (insert (make-string 1 (+ ?a (chance 26))))
+        (insert "\n") (insert "\t") (insert "\001\233")
+        (insert "some words put in at once, which fill a good part of a line ")
+        (goto-char (place)) (if (eobp) nil (forward-char 1)) (if (bobp) nil (forward-char -1))
+        (if (bobp) nil (delete-region (1- (point)) (point)))
+        (let ((from (place))) (delete-region from (min (point-max) (+ from (chance 40)))))
+        (save-excursion (goto-char (place)) (insert "Q"))
+        (vertical-motion 1) (vertical-motion -1)
+        (setq extent (make-extent (place) (place)))
+        (if extent (set-extent-property extent 'face (nth (chance 3) '(modeline bold nil))))
+        (if extent (set-extent-property extent 'invisible (= (chance 2) 0)))
+        (condition-case nil (if (= (chance 2) 0) (scroll-up nil) (scroll-down nil)) (error nil))
+        (if (= (chance 5) 0) (setq truncate-lines (null truncate-lines)))
+        (if (= (chance 8) 0) (condition-case nil (split-window nil nil (= (chance 2) 0)) (error nil)))
+        (if (= (chance 8) 0) (other-window 1))
+        (if (= (chance 12) 0) (delete-other-windows))
+        (if (= (chance 5) 0) (set-window-hscroll (selected-window) (* 5 (chance 3))))
+        (if (= (chance 4) 0) (narrow-to-region (place) (place)) (widen))))
+(defun keep-text-in-windows (w)
+  (if (>= (window-start w) (point-max)) (set-window-start w (point-min)))
+  (if (eq w (selected-window)) nil (keep-text-in-windows (next-window w))))
+(erase-buffer)
+(let ((i 0))
+  (while (< i 500)
+    (eval (nth (chance (length changes)) changes))
+    (keep-text-in-windows (next-window))
+    (sit-for 0)
+    (ding t)
+    (redraw-frame nil t)
+    (ding t)
+    (setq i (1+ i))))"""
+
+if __name__ == "__main__":
+    unittest.main()
