@@ -1,0 +1,166 @@
+// Lines in pixels: what a window system is told to draw, and what lies under the mouse.
+
+#include "core/allocate.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/symbols.hpp"
+#include "display/color_font.hpp"
+#include "display/redisplay.hpp"
+#include "text/changes.hpp"
+#include "text/marker.hpp"
+#include "text/text.hpp"
+
+#include <gtest/gtest.h>
+
+// The steps that build the Lisp world.
+#define main editor_main
+#include "tquill.cpp"
+#undef main
+
+// Characters are 7 pixels wide and 13 high, of which 10 are above the baseline; an `i' is 3 wide in
+// the proportional font.
+static bool proportional;
+static std::string drawn; // each block as [its characters], a cursor before its character as _
+
+static void note_block(window*, screen_line* line, int block, int first, int end, int, int, int,
+                       int)
+{
+    const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
+    drawn += '[';
+    for (int i = first; i < (end < 0 ? runes.cur : end); ++i) {
+        if (runes[i].cursor == cursor_kind::here)
+            drawn += '_';
+        if (runes[i].kind == rune_kind::character)
+            drawn += runes[i].character.code == '\n' ? '/' : char(runes[i].character.code);
+    }
+    drawn += ']';
+}
+
+struct pixel_lines : testing::Test {
+    static inline console_type_ops ops;
+
+    static void SetUpTestSuite()
+    {
+        for (auto steps : {table.first, table.undumped})
+            for (start_up_step step : steps)
+                step();
+        create_terminal_console();
+        frame* f = as<frame>(selected_frame());
+        ops = *f->type_ops;
+        ops.console_type_symbol = shared.x;
+        ops.color_init_op = [](color_instance*, Lisp_Object, Lisp_Object, errb_mode) {
+            return true;
+        };
+        ops.font_init_op = [](font_instance* font, Lisp_Object, Lisp_Object, errb_mode) {
+            font->width_px = 7;
+            font->ascent_px = 10;
+            font->descent_px = 3;
+            font->height_px = 13;
+            return true;
+        };
+        ops.text_width_op = [](face_cache_element*, const unsigned char* text, int count) {
+            return 7 * count - 4 * int(std::count(text, text + count, 'i'));
+        };
+        ops.output_block_op = note_block;
+        ops.divider_width_op = ops.divider_height_op = [] { return 1; };
+        ops.eol_cursor_width_op = [] { return 5; };
+        ops.output_vertical_divider_op = [](window*, bool) {};
+        ops.clear_to_window_end_op = [](window*, int, int) {};
+        ops.clear_region_op = [](Lisp_Object, int, int, int, int, int) {};
+        ops.clear_frame_op = [](frame*) {};
+        ops.output_begin_op = ops.output_end_op = [](device*) {};
+        f->type_ops = device_of(f)->ops = &ops;
+        f->px_width = 280;
+        f->visibility = 1;
+        initialized = 1;
+        noninteractive = false;
+        redisplay_no_preempt_depth = 1;
+        add_spec_to_specifier(face_spec(default_face_object, face_property::font),
+                              string_from_zstring("font"), nil, nil, nil);
+        recompute_window_specifier_caches(as<window>(f->selected_win));
+        add_spec_to_specifier(symbol_value(intern_zstring("scrollbar-width")), box_int(0), nil, nil,
+                              nil);
+        add_spec_to_specifier(symbol_value(intern_zstring("modeline-shadow-thickness")), box_int(0),
+                              nil, nil, nil);
+    }
+
+    frame* f = as<frame>(selected_frame());
+    window* w = as<window>(f->selected_win);
+    buffer* b = as<buffer>(get_buffer_create(string_from_zstring("text")));
+
+    pixel_lines()
+    {
+        proportional = false;
+        set_window_buffer(to_lisp(w), to_lisp(b));
+        erase_buffer(to_lisp(b));
+    }
+
+    // TEXT in a window with room for HEIGHT pixels above the modeline.
+    void show(const char* text, int height = 65)
+    {
+        insert_cstring_at(b, 1, text, 0);
+        move_buffer_point(b, 1);
+        f->px_height = w->height_px = height + 13;
+        w->top_px = w->left_px = 0;
+        w->width_px = 280;
+        reset_face_cache(w);
+        face_cache_font(w, default_face_index)->is_proportional = proportional;
+        f->clear = true;
+        refresh();
+    }
+    void refresh()
+    {
+        drawn.clear();
+        mark_frame_changed(f, change_kind::buffers);
+        run_redisplay();
+    }
+    int text_lines() { return window_lines_of_kind(w, CURRENT_LINES)->cur - 1; }
+};
+
+TEST_F(pixel_lines, the_last_one_is_shown_when_enough_of_it_fits)
+{
+    const char* text = "1\n2\n3\n4\n5\n6\n7";
+    for (auto [height, lines] : {std::pair{39, 3}, {43, 3}, {44, 4}, {52, 4}}) {
+        show(text, height);
+        EXPECT_EQ(text_lines(), lines) << height;
+        erase_buffer(to_lisp(b));
+    }
+}
+
+TEST_F(pixel_lines, only_what_differs_is_drawn)
+{
+    show("one\ntwo");
+    move_buffer_point(b, 4);
+    refresh();
+    EXPECT_EQ(drawn.substr(0, 7), "[o][_/]");
+    insert_cstring_at(b, -1, "s", 0);
+    refresh();
+    EXPECT_EQ(drawn.substr(0, 5), "[s_/]");
+}
+
+TEST_F(pixel_lines, what_is_under_the_mouse)
+{
+    proportional = true;
+    show("iii\nabc\n\tx");
+    struct {
+        int x, y;
+        location_code code;
+        int position, column, row;
+    } cases[] = {
+        {0, 0, location_code::text, 1, 0, 0},      {4, 12, location_code::text, 2, 1, 0},
+        {8, 0, location_code::text, 3, 2, 0},      {9, 0, location_code::nothing, 4, 3, 0},
+        {7, 13, location_code::text, 6, 1, 1},     {200, 13, location_code::nothing, 8, 3, 1},
+        {30, 26, location_code::text, 9, 0, 2},    {57, 30, location_code::text, 10, 1, 2},
+        {0, 66, location_code::modeline, 0, 0, 5}, {-1, 0, location_code::outside, 1, 0, 0},
+    };
+    for (const auto& c : cases)
+        for (int again = 0; again < 2; ++again) { // from the lines, and as it is remembered
+            pixel_location found = locate_pixel_in_frame(f, c.x, c.y);
+            EXPECT_EQ(found.code, c.code) << c.x << ',' << c.y;
+            EXPECT_EQ(found.position, c.position) << c.x << ',' << c.y;
+            EXPECT_EQ(found.column, c.column) << c.x << ',' << c.y;
+            EXPECT_EQ(found.row, c.row) << c.x << ',' << c.y;
+        }
+    int x, y;
+    window_cell_to_pixel(w, 1, 1, &x, &y);
+    EXPECT_EQ(std::pair(x, y), std::pair(10, 19));
+}
