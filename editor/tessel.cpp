@@ -34,9 +34,20 @@ constexpr start_up_step x_variables[] = {
     register_variables_x_gui,
 };
 constexpr start_up_step x_late_variables[] = {register_late_variables_x_glyphs};
+constexpr start_up_step menu_symbols[] = {register_symbols_menubar};
+constexpr start_up_step menu_variables[] = {register_variables_menubar};
+constexpr start_up_step menu_specifiers[] = {register_specifier_variables_menubar};
+constexpr start_up_step menu_glyphs[] = {menubar_create_pointer_glyph};
+constexpr start_up_step window_system_features[] = {register_variables_window_system,
+                                                    register_variables_dialog};
 constexpr start_up_step x_event_source[] = {x_event_init_toolkit};
 
 constexpr inserted_steps x_steps[] = {
+    {register_symbols_database, menu_symbols},
+    {register_variables_device, window_system_features},
+    {register_variables_database, menu_variables},
+    {register_late_variables_glyphs, menu_specifiers},
+    {late_setup_alloc, menu_glyphs},
     {register_symbols_tty_objects, x_symbols},
     {tty_console_type_create, x_console_type},
     {register_image_formats_glyphs, x_image_formats},

@@ -38,3 +38,11 @@ void register_variables_tty_objects();
 void register_local_variables_console();
 void tty_device_init_signals();
 void create_terminal_console();
+
+// Only where there is a window system.
+void register_symbols_menubar();
+void register_variables_menubar();
+void register_variables_dialog();
+void register_variables_window_system();
+void register_specifier_variables_menubar();
+void menubar_create_pointer_glyph();

@@ -1,0 +1,113 @@
+#include "console/menubar.hpp"
+
+#include "console/phases.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/features.hpp"
+#include "core/pure_space.hpp"
+#include "core/shared_symbols.hpp"
+#include "core/symbols.hpp"
+#include "display/change_flags.hpp"
+#include "display/frame.hpp"
+#include "display/glyph.hpp"
+#include "display/specifier.hpp"
+
+Lisp_Object current_menubar, menubar_configuration, menubar_pointer_glyph, blank_menubar;
+bool menubar_show_keybindings, popup_menu_titles;
+static Lisp_Object activate_menubar_hook, menubar_visible_p;
+
+void refresh_frame_menubar(frame* f)
+{
+    if ((f->changes & change_bits(change_kind::menubar, change_kind::windows)) &&
+        f->type_ops->menubar_update_frame_op)
+        f->type_ops->menubar_update_frame_op(f);
+    f->changes &= ~change_bits(change_kind::menubar);
+}
+
+// (popup-menu MENU-DESCRIPTION &optional EVENT)
+// Pop up the menu that MENU-DESCRIPTION describes, at the place of the mouse event EVENT, by
+// default the last one. Terminals have no menus: there nothing happens.
+static Lisp_Object popup_menu(Lisp_Object description, Lisp_Object event)
+{
+    if (auto pop_up = selected_frame_or_error()->type_ops->frame_popup_menu_op)
+        pop_up(description, event);
+    return nil;
+}
+
+// ---- Start-up
+
+static void menus_change(Lisp_Object, Lisp_Object*, Lisp_Object, int)
+{
+    mark_changed_everywhere(change_kind::menubar);
+}
+
+constinit primitive menubar_primitives[] = {
+    {"popup-menu", popup_menu, required(1)},
+};
+
+constinit forwarded_variable menubar_variables[] = {
+    // What the menubar holds: a list of menus, each a list of its name and its items; nil for none.
+    // An item is a vector [NAME COMMAND ENABLED-P], a string, or another menu.
+    {"current-menubar", current_menubar, menus_change},
+    // Which menus are shown, for menus that depend on it.
+    {"menubar-configuration", menubar_configuration, menus_change},
+    // Functions to call before a menu of the menubar is shown. They may change `current-menubar'.
+    {"activate-menubar-hook", activate_menubar_hook},
+    // Non-nil shows in menus which keys run their commands.
+    {"menubar-show-keybindings", menubar_show_keybindings},
+    // Non-nil shows the titles of pop-up menus.
+    {"popup-menu-titles", popup_menu_titles},
+    // The mouse pointer over the menubar, a glyph.
+    {"menubar-pointer-glyph", menubar_pointer_glyph},
+};
+
+constinit forwarded_variable menubar_specifiers[] = {
+    // Whether the menubar is shown.
+    // This is a specifier; use `set-specifier' to change it.
+    {"menubar-visible-p", value_kind::const_specifier, &menubar_visible_p},
+};
+
+void register_symbols_menubar()
+{
+    define_primitives(menubar_primitives);
+}
+
+void register_variables_menubar()
+{
+    current_menubar = menubar_configuration = activate_menubar_hook = menubar_pointer_glyph = nil;
+    menubar_show_keybindings = popup_menu_titles = true;
+    define_forwarded_variables(menubar_variables);
+    Lisp_Object item = vector_of_three(string_from_zstring(""), nil, nil);
+    blank_menubar =
+        purecopy(list_of_one(list_of_two(string_from_zstring("No active menubar"), item)));
+    register_static_root(&blank_menubar);
+    provide(shared.menubar);
+}
+
+void register_specifier_variables_menubar()
+{
+    define_forwarded_variables(menubar_specifiers);
+    menubar_visible_p = make_specifier(shared.boolean);
+    set_specifier_fallback(menubar_visible_p, list_of_one(cons(nil, t)));
+    register_specifier_cache_slots(
+        menubar_visible_p,
+        {window_value::menubar_visible_p,
+         [](Lisp_Object, window*, Lisp_Object) { mark_changed_everywhere(change_kind::menubar); },
+         frame_value::menubar_visible_p,
+         [](Lisp_Object, frame* f, Lisp_Object) { refresh_frame_menubar(f); }});
+}
+
+void menubar_create_pointer_glyph()
+{
+    menubar_pointer_glyph = make_glyph_internal(shared.pointer);
+}
+
+void register_variables_dialog()
+{
+    provide(intern_zstring("dialog"));
+}
+
+void register_variables_window_system()
+{
+    provide(shared.window_system);
+}
