@@ -61,7 +61,11 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun open-first-frame ()
   "Open the terminal or display that the editor was started on, with one frame."
-  (let ((device (make-device initial-window-system nil)))
+  (let ((device (if (eq initial-window-system 'x)
+                    (let ((opened (open-x-display command-line-args-left)))
+                      (setq command-line-args-left (cdr opened))
+                      (car opened))
+                  (make-device initial-window-system nil))))
     (select-frame (make-frame nil device))
     (set-buffer (window-buffer (selected-window)))
     (if (eq major-mode 'fundamental-mode) (lisp-interaction-mode))))

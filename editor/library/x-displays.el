@@ -1,9 +1,126 @@
-;;; x-displays.el --- X displays: what the editor takes from them when it opens one
+;;; x-displays.el --- X displays: the command line, the keyboard, the look of the first frame
+
+;; ---- Options
+
+(defconst x-options
+  '((1 "-display" "-d" "--display")
+    (1 "-geometry" "-g" "--geometry")
+    (1 "-font" "-fn" "--font")
+    (1 "-background" "-bg" "--background-color")
+    (1 "-foreground" "-fg" "--foreground-color")
+    (1 "-bd" "--border-color")
+    (1 "-bw" "--border-width")
+    (1 "-ib" "--internal-border")
+    (1 "-mc" "-ms" "--mouse-color")
+    (1 "-cr" "--cursor-color")
+    (1 "-title" "-T" "--title")
+    (1 "-name" "--name")
+    (1 "-xrm" "--xrm")
+    (0 "-iconic" "--iconic")
+    (0 "-rv" "-r" "-reverse" "--reverse-video")
+    (0 ("-xrm" "*initiallyUnmapped: true") "-unmapped")
+    (0 nil "-i" "-itype" "--icon-type")
+    (0 nil "-hb" "--horizontal-scroll-bars")
+    (0 nil "-vb" "--vertical-scroll-bars"))
+  "The options that concern X displays: (ARGUMENTS NAME NAMES...).
+ARGUMENTS is the number of words that belong to the option. NAME is what the X toolkit calls it; in its place
+there may be a list of all words for the toolkit, or nil for an option that changes nothing.")
+
+(defun x-find-option (name)
+  "Return the element of `x-options' for the option NAME; a long one may be shortened."
+  (let (exact found)
+    (dolist (option x-options)
+      (dolist (known (cdr option))
+        (cond ((not (stringp known)))
+              ((string= known name) (setq exact option))
+              ((and (> (length known) (length name))
+                    (> (length name) 2)
+                    (string= (substring name 0 2) "--")
+                    (string= (substring known 0 (length name)) name))
+               (push option found)))))
+    (or exact (if (null (cdr found)) (car found)))))
+
+(defun x-toolkit-words (words)
+  "Return the command line WORDS with the options that concern X displays as the X toolkit knows them."
+  (let (result)
+    (while words
+      (let* ((word (pop words))
+             (equals (if (> (length word) 1) (command-line-position ?= word)))
+             (option (x-find-option (if equals (substring word 0 equals) word))))
+        (cond ((string= word "--")
+               (setq result (append (nreverse words) (cons word result)) words nil))
+              ((null option) (push word result))
+              ((= (car option) 0)
+               (if (stringp (cadr option))
+                   (push (cadr option) result)
+                 (setq result (append (reverse (cadr option)) result))))
+              (t
+               (push (cadr option) result)
+               (cond (equals (push (substring word (1+ equals)) result))
+                     (words (push (pop words) result)))))))
+    (nreverse result)))
+
+(defun open-x-display (words)
+  "Open the display that the command line WORDS or the environment name. Return the device and the other words."
+  (setq x-initial-argv-list (cons (car command-line-args) (x-toolkit-words words)))
+  (let ((device (make-device 'x nil)))
+    (cons device (cdr x-initial-argv-list))))
+
+;; ---- What the editor calls when it opens a display
 
 (defun init-pre-x-win ()
   "Called when an X display has been opened, before there are faces for it."
   nil)
 
+(defvar x-default-face-set nil
+  "Non-nil when the `default' face has what the command line and the resources say about the whole program.")
+
 (defun init-post-x-win ()
   "Called when an X display is ready for its first frame."
-  nil)
+  (dolist (console (console-list))
+    (if (eq (console-type console) 'x)
+        (x-define-keypad (symbol-value-in-console 'function-key-map console))))
+  (unless x-default-face-set
+    (setq x-default-face-set t)
+    (let ((font (x-get-resource "font" "Font" 'string))
+          (foreground (x-get-resource "foreground" "Foreground" 'string))
+          (background (x-get-resource "background" "Background" 'string)))
+      (if (car (x-get-resource "reverseVideo" "ReverseVideo" 'boolean nil nil 'warn))
+          (let ((new-foreground (or background "white")))
+            (setq background (or foreground "black")
+                  foreground new-foreground)))
+      (if font (set-face-property 'default 'font font 'global 'x))
+      (if foreground (set-face-property 'default 'foreground foreground 'global 'x))
+      (if background (set-face-property 'default 'background background 'global 'x)))))
+
+;; ---- The keyboard
+
+;; The keys of an X display have names. Those of letters outside of ASCII insert the character.
+(let ((character 160))
+  (dolist (name '(nobreakspace exclamdown cent sterling currency yen brokenbar section
+                  diaeresis copyright ordfeminine guillemotleft notsign hyphen registered macron
+                  degree plusminus twosuperior threesuperior acute mu paragraph periodcentered
+                  cedilla onesuperior masculine guillemotright onequarter onehalf threequarters questiondown
+                  Agrave Aacute Acircumflex Atilde Adiaeresis Aring AE Ccedilla
+                  Egrave Eacute Ecircumflex Ediaeresis Igrave Iacute Icircumflex Idiaeresis
+                  ETH Ntilde Ograve Oacute Ocircumflex Otilde Odiaeresis multiply
+                  Oslash Ugrave Uacute Ucircumflex Udiaeresis Yacute THORN ssharp
+                  agrave aacute acircumflex atilde adiaeresis aring ae ccedilla
+                  egrave eacute ecircumflex ediaeresis igrave iacute icircumflex idiaeresis
+                  eth ntilde ograve oacute ocircumflex otilde odiaeresis division
+                  oslash ugrave uacute ucircumflex udiaeresis yacute thorn ydiaeresis))
+    (put name 'ascii-character character)
+    (define-key global-map (vector name) 'self-insert-command)
+    (setq character (1+ character))))
+
+(defun x-define-keypad (keymap)
+  "Let the keys of the keypad, where they have no command of their own, be what their labels say.
+KEYMAP is the `function-key-map' of the display."
+  (dolist (entry '((kp-enter . return) (kp-tab . tab) (kp-space . space) (kp-home . home) (kp-end . end)
+                   (kp-left . left) (kp-right . right) (kp-up . up) (kp-down . down)
+                   (kp-prior . prior) (kp-next . next) (kp-insert . insert) (kp-delete . delete)
+                   (kp-0 . ?0) (kp-1 . ?1) (kp-2 . ?2) (kp-3 . ?3) (kp-4 . ?4)
+                   (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
+                   (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
+                   (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)))
+    (define-key keymap (vector (car entry)) (vector (cdr entry)))))
