@@ -51,34 +51,34 @@ static void multiple_common(bfd_link_info*, bfd_link_hash_entry* h, bfd* file,
 {
     if (!config.warn_common)
         return;
-    const char* name = h->root.string;
+    const char* new_one;
+    const char* old_one;
     bfd* old_file = nullptr;
-    const char* change;
-    const char* old_place;
-    if (h->type == bfd_link_hash_common) {
+    if (h->type != bfd_link_hash_common) {
+        check(type == bfd_link_hash_common);
+        new_one = "common of `%T' overridden by definition";
+        old_one = "defined";
+        if (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak)
+            old_file = h->u.def.section->owner;
+    } else {
         old_file = h->u.c.p->section->owner;
-        bfd_vma old_size = h->u.c.size;
         if (type != bfd_link_hash_common) {
-            einfo("%B: warning: definition of `%T' overriding common\n", file, name);
-            old_place = "common";
-        } else if (old_size == size) {
-            einfo("%B: warning: multiple common of `%T'\n", file, name);
-            old_place = "previous common";
+            new_one = "definition of `%T' overriding common";
+            old_one = "common is";
+        } else if (h->u.c.size > size) {
+            new_one = "common of `%T' overridden by larger common";
+            old_one = "larger common is";
+        } else if (h->u.c.size < size) {
+            new_one = "common of `%T' overriding smaller common";
+            old_one = "smaller common is";
         } else {
-            change = old_size > size ? "overridden by larger" : "overriding smaller";
-            einfo("%B: warning: common of `%T' %s common\n", file, name, change);
-            old_place = old_size > size ? "larger common" : "smaller common";
+            new_one = "multiple common of `%T'";
+            old_one = "previous common is";
         }
-        if (old_file)
-            einfo("%B: warning: %s is here\n", old_file, old_place);
-        return;
     }
-    check(type == bfd_link_hash_common);
-    if (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak)
-        old_file = h->u.def.section->owner;
-    einfo("%B: warning: common of `%T' overridden by definition\n", file, name);
+    einfo((std::string("%B: warning: ") + new_one + "\n").c_str(), file, h->root.string);
     if (old_file)
-        einfo("%B: warning: defined here\n", old_file);
+        einfo("%B: warning: %s here\n", old_file, old_one);
 }
 
 // The linker itself defines what is still unknown, so it is not listed as undefined.

@@ -8,9 +8,12 @@
 #include "tetherfile.hpp"
 #include "tethermisc.hpp"
 
+#include <algorithm>
 #include <cstring>
 #include <fstream>
+#include <glob.h>
 #include <set>
+#include <sstream>
 #include <sys/stat.h>
 
 // The program that starts dynamically linked ones, unless --dynamic-linker names another.
@@ -150,20 +153,35 @@ static std::string environment(const char* name)
     return value ? value : "";
 }
 
-// The directories of the loader's configuration file, with colons between.
+// Adds the directories of the loader's configuration file to PATH, with colons between. A line may
+// include other files, by a pattern.
+static void add_loader_directories(std::string& path, const char* filename)
+{
+    std::ifstream file(filename);
+    for (std::string line; std::getline(file, line);) {
+        line.resize(std::min(line.find('#'), line.size()));
+        std::replace_if(
+            line.begin(), line.end(), [](char c) { return c == ',' || c == ':'; }, ' ');
+        std::istringstream words(line);
+        for (std::string word; words >> word;) {
+            if (word != "include") {
+                path += (path.empty() ? "" : ":") + word;
+                continue;
+            }
+            glob_t found{};
+            if (words >> word && glob(word.c_str(), 0, nullptr, &found) == 0)
+                for (size_t n = 0; n < found.gl_pathc; ++n)
+                    add_loader_directories(path, found.gl_pathv[n]);
+            globfree(&found);
+        }
+    }
+}
+
 static const std::string& loader_path()
 {
     static const std::string path = [] {
         std::string directories;
-        std::ifstream file("/etc/ld.so.conf");
-        for (char c; file.get(c);) {
-            if (!strchr(" \t\n,:", c))
-                directories += c;
-            else if (!directories.empty() && directories.back() != ':')
-                directories += ':';
-        }
-        if (directories.ends_with(':'))
-            directories.pop_back();
+        add_loader_directories(directories, "/etc/ld.so.conf");
         return directories;
     }();
     return path;

@@ -7,12 +7,26 @@
 #include "tethermisc.hpp"
 
 #include <cstring>
+#include <sys/stat.h>
 #include <unordered_map>
 
 const char* current_target;
 
+// Opening the output empties what was there.
+static void spare_inputs(const char* output)
+{
+    struct stat existing, input;
+    if (stat(output, &existing) != 0 || !S_ISREG(existing.st_mode))
+        return;
+    for (const input_statement* file : input_files)
+        if (file->real && !file->is_archive && stat(file->filename, &input) == 0 &&
+            input.st_dev == existing.st_dev && input.st_ino == existing.st_ino)
+            fatal("%P%F: input file `%s' is the output file too\n", file->filename);
+}
+
 static bfd* open_output(const char* name)
 {
+    spare_inputs(name);
     if (!output_target)
         output_target = current_target ? current_target : state.default_target;
     bfd* output = bfd_openw(name, output_target);

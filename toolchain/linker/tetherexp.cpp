@@ -228,12 +228,9 @@ etree_value_type folding::binary(const etree_type* tree) const
     return left;
 }
 
-// There are none before the output is open.
 static bfd_link_hash_entry* find_symbol(const char* name)
 {
-    return link_info.hash ? bfd_wrapped_link_hash_lookup(state.output_bfd, &link_info, name, false,
-                                                         false, true)
-                          : nullptr;
+    return bfd_wrapped_link_hash_lookup(state.output_bfd, &link_info, name, false, false, true);
 }
 
 // The place of a symbol of the link, if it has one.
@@ -274,7 +271,8 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    if (phase == lang_first_phase_enum)
+    // Program headers want their final values while the script is read.
+    if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {
     case NAME:

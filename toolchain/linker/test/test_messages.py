@@ -62,6 +62,11 @@ class Messages(Project):
                 self.assertEqual(self.tether(*options, *entry, "--noinhibit-exec", "a.o", "b.o"), (0, "", messages))
                 self.assertTrue(os.path.exists(self.path("a.out")))
 
+    def test_the_output_is_no_input(self):
+        self.compile(a="nop")
+        self.assertEqual(self.tether("a.o", "-o", "./a.o"), (1, "", "tether: input file `a.o' is the output file too\n"))
+        self.link("a.o", "-r", "-o", "b.o")
+
     def test_commons(self):
         for a, b, messages in COMMONS:
             with self.subTest(messages[0]):

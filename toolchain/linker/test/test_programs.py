@@ -97,6 +97,13 @@ class Programs(Project):
         self.link("a.o", "libupper.so", "libdeep.so.3", "-rpath-link", ".",
                   messages="tether: warning: libdeep.so.2, needed by libupper.so, may conflict with libdeep.so.3\n")
 
+    def test_the_loader_knows_where_libraries_are(self):
+        self.compile("-xc", "-fPIC", lib="#include <stdlib.h>\nint get(void) { return atoi(\"5\"); }")
+        self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT)
+        self.link("-shared", "lib.o", "-L" + os.path.dirname(gcc_file("libc.a")), "-lc", "-o", "lib.so")
+        self.link("a.o", "./lib.so")
+        self.assertEqual(self.execute(), (5, ""))
+
     def test_versions(self):
         self.compile("-fPIC", lib=".globl old,new,inner\n.type new, @function\nold: new: inner: movl $3, %eax\n ret",
                      a=".globl _start\n_start: call new\n movl %eax, %ebx" + EXIT,

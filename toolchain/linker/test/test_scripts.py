@@ -39,6 +39,7 @@ ERRORS = [
     ("MEMORY { m : ORIGIN = x, LENGTH = 4 }", "x.ld:2 nonconstant expression for origin"),
     ("SECTIONS { .a : { *(.text) } : h }", ": section `.a' assigned to non-existent phdr `h'"),
     ("PHDRS { h PT_LOAD FOO; }", ":x.ld:2: PHDRS syntax error at `FOO'"),
+    ("PHDRS { h PT_FOO; }", "x.ld:2 nonconstant expression for program header type"),
     ("STARTUP(a.o) STARTUP(b.o)", "multiple STARTUP files"),
     ("OUTPUT_ARCH(foo)", ": cannot represent machine `foo'"),
     ("SECTIONS { .a : { *(.text) }", ":x.ld:3: parse error"),
