@@ -19,9 +19,9 @@
 #include "lisp/calls.hpp"
 #include "text/undo.hpp"
 
-using event_type_code::key_press;
 using event_type_code::button_press;
 using event_type_code::button_release;
+using event_type_code::key_press;
 using event_type_code::misc_user;
 
 int echo_keystrokes;

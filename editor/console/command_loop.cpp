@@ -53,19 +53,18 @@ void really_early_error_handler(Lisp_Object condition)
     report_early_error(condition);
 }
 
-static std::string message_of(Lisp_Object condition)
+// The report must survive data that cannot be printed.
+static std::string text_of(Lisp_Object condition, Lisp_Object (*describe)(Lisp_Object condition))
 {
-    // The report must survive data that cannot be printed.
     bool threw;
-    Lisp_Object text =
-        call_with_every_error_caught([&] { return error_message_string(condition); }, &threw);
+    Lisp_Object text = call_with_every_error_caught([&] { return describe(condition); }, &threw);
     return threw ? "(an error whose data cannot be printed)" : as_string(text).data;
 }
 
 void print_error_in_batch_mode(Lisp_Object condition)
 {
     if (noninteractive)
-        print_to_stderr("%s\n", message_of(condition).c_str());
+        print_to_stderr("%s\n", text_of(condition, error_message_string).c_str());
 }
 
 // A file of the current directory is meant before one of the load path.
@@ -95,7 +94,8 @@ static void show_error(Lisp_Object condition)
     set(symbols.standard_input, t);
     executing_kbd_macro = nil;
     echo_area_clear(selected_frame(), nil, false);
-    echo_message("Error: %s", message_of(condition).c_str());
+    auto describe = [](Lisp_Object data) { return prin1_to_string(data, nil); };
+    echo_message("Error: %s", text_of(condition, describe).c_str());
     quit_check_if_signalled();
     quit_flag = nil;
     unwind_to_depth(depth);
@@ -235,7 +235,7 @@ static void run_top_level_form()
     }
     if (!has_real_device()) {
         if (failed)
-            print_to_stderr("%s\n", message_of(value).c_str());
+            print_to_stderr("%s\n", text_of(value, error_message_string).c_str());
         kill_quill(box_int(-1));
     }
     if (failed)

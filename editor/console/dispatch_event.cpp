@@ -22,15 +22,15 @@
 
 #include <cerrno>
 
-using event_type_code::empty;
-using event_type_code::key_press;
 using event_type_code::button_press;
 using event_type_code::button_release;
-using event_type_code::pointer_motion;
-using event_type_code::timeout;
+using event_type_code::empty;
+using event_type_code::key_press;
 using event_type_code::magic;
 using event_type_code::magic_eval;
 using event_type_code::misc_user;
+using event_type_code::pointer_motion;
+using event_type_code::timeout;
 
 Lisp_Object this_command, last_command;
 Lisp_Object command_start_buffer;
@@ -50,15 +50,17 @@ static constinit struct {
 
 static void read_process_output(process* p)
 {
-    int count;
-    do
+    // A process that never stops writing must let the user and the timers have their turn.
+    constexpr int reads_at_once = 64;
+    int count = 1;
+    for (int reads = 0; count > 0 && reads < reads_at_once; ++reads)
         count = process_read_output(p);
-    while (count > 0);
-    if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
+    if (count > 0) {
+        // The event source will tell of the rest.
+    } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // It was all that there is now.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // Its status comes with the signal of its end. The descriptor would be readable until then.
-        unwatch_process_output(p);
+        // Its status comes with the signal of its end.
         note_process_change();
     } else if (p->status == symbols.run) {
         set_process_status(p, symbols.exit, 256, false);

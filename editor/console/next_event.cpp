@@ -28,11 +28,11 @@
 #include <fcntl.h>
 #include <sys/time.h>
 
-using event_type_code::key_press;
 using event_type_code::button_press;
-using event_type_code::timeout;
+using event_type_code::key_press;
 using event_type_code::magic_eval;
 using event_type_code::misc_user;
+using event_type_code::timeout;
 
 event_queue deferred_event_queue, current_command_keys;
 int next_event_count;

@@ -1,5 +1,5 @@
-// The event source where there is no window system: one `select' over keyboards, processes, the pipe of
-// the signal handlers and the timer that is due first.
+// The event source where there is no window system: one `select' over keyboards, processes, the
+// pipe of the signal handlers and the timer that is due first.
 
 #include "console/console.hpp"
 #include "console/event.hpp"
@@ -43,6 +43,21 @@ static bool read_key(event* e, const fd_set& ready)
     return false;
 }
 
+static void take_first_timer(event* e)
+{
+    e->type_code = event_type_code::timeout;
+    e->timeout = {timer_queue_pop(&tty_timer_queue), 0, nil, nil};
+}
+
+static bool take_due_timer(event* e)
+{
+    timeval left;
+    if (!timer_queue_time_left(tty_timer_queue, &left) || timerisset(&left))
+        return false;
+    take_first_timer(e);
+    return true;
+}
+
 static bool take_process_event(event* e, const fd_set& ready)
 {
     for (int descriptor = 0; descriptor < MAXDESC; ++descriptor)
@@ -67,11 +82,11 @@ static void tty_next_event(event* e)
         if (count < 0)
             continue;
         if (count == 0) {
-            e->type_code = event_type_code::timeout;
-            e->timeout = {timer_queue_pop(&tty_timer_queue), 0, nil, nil};
+            take_first_timer(e);
             return;
         }
-        if (read_key(e, ready) || take_process_event(e, ready))
+        // Timers come before processes, which may have output all the time.
+        if (read_key(e, ready) || take_due_timer(e) || take_process_event(e, ready))
             return;
         // Lets the command loop come round to what the signal was about.
         empty_signal_event_pipe();

@@ -29,6 +29,7 @@ static Lisp_Object disable_timeout_unwind(Lisp_Object id)
 // The quit character is a quit here, not input.
 static void read_event(Lisp_Object event)
 {
+    notify_process_status_changes();
     quit_check();
     next_event_from_source(event, false);
 }
@@ -132,7 +133,8 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
 // (accept-process-output &optional PROCESS TIMEOUT-SECS TIMEOUT-MSECS)
 // Wait until there is output of PROCESS, or of any process when that is nil, and let its filter or
 // buffer have it. With a time, wait no longer than that; with neither that nor PROCESS, don't wait.
-// Return t if there was output.
+// The end of a process or another change of its status ends the waiting too. Return t if there was
+// output.
 static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object seconds,
                                          Lisp_Object milliseconds)
 {
@@ -151,8 +153,11 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     nested_wait_flag = true;
     Lisp_Object result = nil;
     while (result == nil) {
-        if (id != nil ? !timeout_pending_p(unbox_int(id), false)
-                      : process == nil && !backend_input_pending(false))
+        if (notify_process_status_changes())
+            break;
+        if (id != nil        ? !timeout_pending_p(unbox_int(id), false)
+            : process == nil ? !backend_input_pending(false)
+                             : !as<struct process>(process)->output_watched)
             break;
         read_event(event);
         const struct event* e = as_event(event);

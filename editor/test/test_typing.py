@@ -168,6 +168,15 @@ class Typing(unittest.TestCase):
         self.type(b"3")
         self.expect("(exit 3)")
 
+    def test_a_process_that_never_stops_leaves_time_for_others(self):
+        self.start("""
+(setq p (start-process-internal "flood" nil "/usr/bin/yes"))
+(set-process-filter p '(lambda (p text) nil))
+(bind "1" '(lambda () (interactive) (sleep-for 0.1) (note 'woken)))
+(bind "2" '(lambda () (interactive) (delete-process p) (note 'over)))""")
+        self.type(b"1a.2")
+        self.expect("woken", '"a"', "over")
+
     def test_another_terminal_comes_and_goes(self):
         other, slave = pty.openpty()
         self.start(f"""
