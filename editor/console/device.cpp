@@ -26,7 +26,7 @@
 
 #include <csignal>
 
-int async_device_change_count;
+volatile int async_device_change_count;
 
 static Lisp_Object create_device_hook, delete_device_hook;
 

@@ -42,7 +42,7 @@ struct device : lcrecord_head {
     bool live() const { return ops != &dead_console_type; }
 };
 
-extern int async_device_change_count; // window-size changes that are not applied yet
+extern volatile int async_device_change_count; // window-size changes that are not applied yet
 
 // resolve_device_arg is in core/services.hpp.
 Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props);

@@ -100,13 +100,17 @@ void controlling_console_restore_modes()
     if (controlling_console_is_live())
         console_restore_modes(as<console>(controlling_terminal_console));
 }
+void console_redraw(const console* c)
+{
+    for_every_frame([=](frame* f) {
+        if (console_of(f) != c)
+            return;
+        f->clear = true;
+        mark_frame_changed(f, change_kind::frame);
+    });
+}
+
 void controlling_console_redraw()
 {
-    const console* c = as<console>(controlling_terminal_console);
-    Lisp_Object frame =
-        c->selected_device == nil ? nil : as<device>(c->selected_device)->selected_frame;
-    if (frame == nil)
-        return;
-    as<::frame>(frame)->clear = true; // others have written on the terminal
-    mark_frame_changed(as<::frame>(frame), change_kind::frame);
+    console_redraw(as<console>(controlling_terminal_console));
 }

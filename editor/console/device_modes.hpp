@@ -10,3 +10,4 @@ void device_enter_editor_modes(device* d);
 void device_restore_modes(device* d);
 void console_enter_editor_modes(console* c);
 void console_restore_modes(console* c);
+void console_redraw(const console* c); // at the next redisplay: others have written on its terminal

@@ -41,7 +41,8 @@ static Lisp_Object suspend_quill(Lisp_Object string)
     push_unwind_handler(take_terminal_back, nil);
     stop_own_process_group();
     unwind_to_depth(depth);
-    ++async_device_change_count; // the terminal may have another size now
+    // The terminal may have another size now.
+    async_device_change_count = async_device_change_count + 1;
     run_hook_symbol(symbols.suspend_resume_hook);
     return nil;
 }
@@ -121,6 +122,7 @@ static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object met
         tty_data(c)->flow_control = flow != nil;
         tty_data(c)->meta_mode = mode;
         console_enter_editor_modes(c);
+        console_redraw(c);
     }
     return nil;
 }

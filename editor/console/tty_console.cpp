@@ -96,6 +96,8 @@ static void open_console(console* c, Lisp_Object props)
 static void close_console(console* c)
 {
     tty_console_data* tty = tty_data(c);
+    if (tty->has_saved_modes) // opening its device has failed half-way
+        tty_restore_modes(c);
     tty_flush_output(c);
     if (!tty->is_stdio)
         os_close(tty->infd);
@@ -128,11 +130,12 @@ void tty_enter_editor_modes(const console* c)
 
 void tty_restore_modes(const console* c)
 {
-    const tty_console_data* tty = tty_data(c);
+    tty_console_data* tty = tty_data(c);
     tty_park_cursor_at_bottom(c);
     tty_send_reset_strings(c);
     if (tty->has_saved_modes)
         restore_terminal_modes(tty->infd, tty->saved_modes);
+    tty->has_saved_modes = false;
 }
 
 // ---- Devices

@@ -1,6 +1,7 @@
 """What terminals are sent, and what becomes of them when the editor stops, ends or is refused."""
 
 import os
+import pty
 import subprocess
 import tempfile
 import unittest
@@ -100,6 +101,18 @@ class Terminals(unittest.TestCase):
             while self.terminal.read(5):
                 pass
             self.assertEqual(self.terminal.output.decode(), message + "\r\n")
+
+    def test_a_terminal_that_goes_away_ends_the_editor(self):
+        ours, theirs = pty.openpty()
+        editor = subprocess.Popen([program("tessel-tty"), "-t", os.ttyname(theirs), "-q"], stderr=subprocess.PIPE,
+                                  env={**os.environ, **self.environment, "TERM": "xterm"})
+        shown = b""
+        while b"C-x C-c ends" not in shown:
+            shown += os.read(ours, 4096)
+        os.close(theirs)
+        os.close(ours)
+        self.assertIn(b"Autosaving and exiting...", editor.communicate(timeout=20)[1])
+        self.assertEqual(editor.returncode, 70)
 
     def test_the_shell_gets_the_terminal_back(self):
         def modes():
