@@ -132,6 +132,13 @@ int x_protocol_error_handler(Display* display, XErrorEvent* error)
     return 0;
 }
 
+// Somebody will see a warning.
+static bool has_other_screen(device* lost)
+{
+    Lisp_Object other = find_other_device(lost, false);
+    return other != nil && as<device>(other)->ops != &stream_console_type;
+}
+
 int x_connection_lost_handler(Display* display)
 {
     int error = errno;
@@ -143,7 +150,7 @@ int x_connection_lost_handler(Display* display)
     const char* name = DisplayString(display);
     unsigned long requests = NextRequest(display) - 1, known = LastKnownRequestProcessed(display);
     int events = QLength(display);
-    if (find_frame_off_device(lost) == nil) {
+    if (!has_other_screen(lost)) {
         print_to_stderr("\n%s: Fatal I/O Error %d (%s) on display connection \"%s\"\n",
                         program_name(), error, std::strerror(error), name);
         print_to_stderr("  after %lu requests (%lu known processed) with %d events remaining.\n",

@@ -112,7 +112,9 @@ void x_dispatch_magic_event(event* e)
     switch (x.type) {
     case EnterNotify:
     case LeaveNotify:
-        if (x.xcrossing.detail != NotifyInferior)
+        // The windows inside of the shell tell it too.
+        if (x.xcrossing.detail != NotifyInferior &&
+            x.xcrossing.window == XtWindow(x_data(f)->shell))
             run_hook_with_values(x.type == EnterNotify ? symbols.mouse_enter_frame_hook
                                                        : symbols.mouse_leave_frame_hook,
                                  to_lisp(f));
