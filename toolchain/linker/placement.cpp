@@ -105,6 +105,8 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
     list.append(placed);
     section->output_section = output;
     add_flags(os, section);
+    if (relocatable_link()) // the library would leave the contents out
+        section->flags &= ~flagword(SEC_EXCLUDE);
     output->alignment_power = std::max(output->alignment_power, section->alignment_power);
     if (os->section_alignment != -1)
         output->alignment_power = unsigned(os->section_alignment);
@@ -263,6 +265,8 @@ static bool holds_something(output_section_statement* os)
 
 void strip_excluded_output_sections()
 {
+    if (relocatable_link())
+        return;
     for (output_section_statement* os : output_sections) {
         asection* section = os->bfd_section;
         if (!section || os == abs_output_section || !section->linker_has_input ||

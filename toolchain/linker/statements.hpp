@@ -104,7 +104,6 @@ struct input_statement : statement {
     const char* local_sym_name; // for messages
     bfd* the_bfd;
     asymbol** asymbols; // once read
-    unsigned symbol_count;
     const char* target; // null: that of the statements before
     bool is_archive;    // a library of -l
     bool search_dirs_flag;

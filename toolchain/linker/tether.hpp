@@ -38,7 +38,6 @@ struct args_type {
     std::string rpath_link;
     endian_choice endian;
     bool export_dynamic;
-    bool embedded_relocs;
     bool force_exe_suffix;
     bool cref;
     const char* filter_shlib;

@@ -286,7 +286,6 @@ asymbol** symbols_of(bfd* file, const char* failure)
         fatal(failure, file);
     if (input) {
         input->asymbols = symbols;
-        input->symbol_count = unsigned(count);
     }
     return symbols;
 }

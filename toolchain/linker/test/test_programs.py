@@ -139,6 +139,14 @@ class Options(Project):
                 self.link(*options, "a.o", "b.o")
                 self.assertEqual(self.execute(), (status, ""))
 
+    def test_excluded_sections_stay_while_there_is_more_to_link(self):
+        self.compile(a=".globl _start\n_start: movl $5, %ebx" + EXIT + ".section .debug,\"e\"\n.ascii \"for the linker\"")
+        self.link("-r", "a.o", "-o", "b.o")
+        self.assertIn(b"for the linker", self.read("b.o"))
+        self.link("b.o")
+        self.assertNotIn(b"for the linker", self.read("a.out"))
+        self.assertEqual(self.execute(), (5, ""))
+
     def test_just_symbols(self):
         self.compile(rom=".globl word\n.data\nword: .long 5", a=".globl _start\n_start: movl $word, %ebx\n"
                      " subl $0x9000000, %ebx" + EXIT)
