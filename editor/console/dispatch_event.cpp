@@ -60,7 +60,8 @@ static void read_process_output(process* p)
     } else if (count < 0 && (errno == EAGAIN || errno == EWOULDBLOCK)) {
         // It was all that there is now.
     } else if (count == 0 && (!is_cons(p->pid) || p->from_descriptors)) {
-        // Its status comes with the signal of its end.
+        // Its status comes with the signal of its end. Until then the descriptor would be readable.
+        unwatch_process_output(p);
         note_process_change();
     } else if (p->status == symbols.run) {
         set_process_status(p, symbols.exit, 256, false);

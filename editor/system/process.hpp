@@ -63,7 +63,7 @@ void call_process_function(const char* warning_text, Lisp_Object function, proce
 extern bool delete_exited_processes; // from process_list, when that was reported
 void set_process_status(process* p, Lisp_Object status, int code, bool core_dumped);
 void note_process_change();
-void notify_process_status_changes(); // reaps children first
+bool notify_process_status_changes(); // reaps children first; false: none were there
 const char* signal_name_text(int signal_number);
 
 // ---- Network connections (network.cpp)

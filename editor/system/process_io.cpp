@@ -92,8 +92,6 @@ int process_read_output(process* p)
         return -1;
     }
     int count = int(os_read(p->infd, bytes, sizeof bytes));
-    if (count == 0)
-        unwatch_process_output(p); // the end can be read again and again
     if (count <= 0)
         return count;
     if (p->filter != nil)

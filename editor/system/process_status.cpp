@@ -178,26 +178,31 @@ static void report_change(process* p)
         call_sentinel(p, message);
 }
 
-void notify_process_status_changes()
+bool notify_process_status_changes()
 {
     reap_children();
     int tick = process_change_tick;
     if (tick == process_change_tick_reported)
-        return;
+        return false;
     Lisp_Object rest = copy_sequence(process_list);
     gc_protect guard(rest);
+    bool reported = false;
     for (; is_cons(rest); rest = cdr_of(rest))
-        if (process* p = as<process>(car_of(rest)); p->tick != p->update_tick)
+        if (process* p = as<process>(car_of(rest)); p->tick != p->update_tick) {
             report_change(p);
+            reported = true;
+        }
     mark_changed_everywhere(change_kind::modeline);
     run_redisplay();
     process_change_tick_reported = tick;
+    return reported;
 }
 
 // (process-status PROCESS)
 // Return the status of PROCESS, a symbol.
 // A subprocess is at `run', `stop', `exit' or `signal', a network connection `open' or `closed'.
-// PROCESS may be a process, the name of one (nil is returned when there is none), or a buffer.
+// PROCESS may be a process or the name of one; for a name that none has, return nil. Nil means the
+// current buffer's process.
 static Lisp_Object process_status(Lisp_Object x)
 {
     if (is_string(x) && (x = get_process(x)) == nil)
@@ -245,8 +250,8 @@ static Lisp_Object send_signal(Lisp_Object x, Lisp_Object /* only terminals have
 
 // (interrupt-process &optional PROCESS CURRENT-GROUP)
 // Interrupt PROCESS and the programs that it started. Return PROCESS.
-// It may be a process, the name of one, or a buffer or its name; nil means the current buffer's
-// process. CURRENT-GROUP has no effect.
+// It may be a process, the name of one or of its buffer; nil means the current buffer's process.
+// CURRENT-GROUP has no effect.
 constexpr auto interrupt_process = send_signal<SIGINT>;
 
 // (kill-process &optional PROCESS CURRENT-GROUP)
@@ -299,8 +304,7 @@ static void close_connection(process* p)
 
 // (delete-process PROCESS)
 // Kill PROCESS or close the connection, and forget it.
-// It may be a process, the name of one, or a buffer or its name; nil means the current buffer's
-// process.
+// It may be a process, the name of one or of its buffer; nil means the current buffer's process.
 static Lisp_Object delete_process(Lisp_Object x)
 {
     process* p = resolve_process_arg(x);
