@@ -256,9 +256,9 @@ class DeviceCache(Case):
 
         self.assertIn(b"created device cache file", run_listing("u").stderr)
         good = contents()
-        self.assertRegex(good.decode(), r"(?s)\A3 sections\ndevice section: \d+\n.*[0-9a-f]+ \d+ "
-                         r"/dev/null\n.*block device section: \d+\n.*clone section: 0\n"
-                         r"CRC section: [0-9a-f]+\n\Z")
+        form = (r"(?s)\A3 sections\ndevice section: \d+\n.*[0-9a-f]+ \d+ /dev/null\n"
+                r".*block device section: \d+\n.*clone section: 0\nCRC section: [0-9a-f]+\n\Z")
+        self.assertRegex(good.decode(), form)
         self.assertEqual(run_listing("r").stderr, b"")
 
         def spoil(change):
@@ -285,7 +285,9 @@ class DeviceCache(Case):
                 harm()
                 self.assertIn(complaint, run_listing("r").stderr)
                 self.assertIn(complaint, run_listing("u").stderr)
-                self.assertEqual(contents(), good)
+                # Not the same text as before: terminals come and go.
+                self.assertRegex(contents().decode(), form)
+                self.assertNotIn(complaint, run_listing("r").stderr)
                 status = os.lstat(cache)
                 self.assertEqual(status.st_mode, stat.S_IFREG | 0o600)
 
