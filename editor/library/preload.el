@@ -35,6 +35,7 @@
           "faces"
           "glyphs"
           "terminals"
+          "autoloads"
           "debugger"
           "start-up"))
 (if (valid-console-type-p 'x)
