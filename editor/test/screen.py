@@ -121,7 +121,10 @@ class Terminal:
             fcntl.ioctl(0, termios.TIOCSWINSZ, struct.pack("HHHH", rows, columns, 0, 0))
             if errors is not None:
                 os.dup2(errors, 2)
-            os.execve(command[0], command, {**os.environ, "TERM": "xterm", **(environment or {})})
+            try:
+                os.execve(command[0], command, {**os.environ, "TERM": "xterm", **(environment or {})})
+            finally:  # there is no program
+                os._exit(127)
         self.output = b""
         self.status = None
 
