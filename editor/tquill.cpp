@@ -188,6 +188,7 @@ constexpr start_up_step undumped_steps[] = {
 constexpr start_up_step dumped_steps[] = {
     reinit_after_dump_alloc,
     eval_reset_state,
+    begin_stream_run,
 };
 
 constexpr start_up_step last_steps[] = {

@@ -25,6 +25,7 @@ void push_handler_function(Lisp_Object handler);
 
 void opaque_pointer_list_create();
 void register_variables_lstream();
+void begin_stream_run();
 void structure_type_registry_create();
 void register_symbols_print();
 void register_variables_print();

@@ -1,5 +1,5 @@
-// The generic part of streams (streams.hpp): buffers, buffering modes, pushed-back bytes, opening and
-// closing.
+// The generic part of streams (streams.hpp): buffers, buffering modes, pushed-back bytes, opening
+// and closing.
 
 #include "lisp/streams.hpp"
 
@@ -33,10 +33,19 @@ static void stream_print(Lisp_Object x, Lisp_Object target, bool)
     print_bytes(text, length, target);
 }
 
+// A dumped program has the streams that were open when it was written. Their descriptors may be
+// something else now.
+static int this_run;
+
+void begin_stream_run()
+{
+    ++this_run;
+}
+
 static void stream_finalize(void* record, bool for_disksave)
 {
     lstream* stream = static_cast<lstream*>(record);
-    if (!for_disksave && stream->status_flags & stream_open)
+    if (!for_disksave && stream->status_flags & stream_open && stream->run == this_run)
         lstream_do_close(stream);
 }
 
@@ -82,6 +91,7 @@ Lisp_Object lstream_create(lstream_implementation& kind, const char* mode)
                 sizeof(lstream) + size_t(kind.size) - sizeof(lcrecord_head));
     stream->imp = &kind;
     lstream_set_buffering(stream, stream_buffering::standard);
+    stream->run = this_run;
     stream->status_flags = stream_open | (mode[0] == 'r' ? stream_reading : stream_writing) |
                            (mode[1] == 'c' ? stream_c_mode : 0);
     return result;
@@ -217,8 +227,8 @@ static int write_lines(lstream* stream, const unsigned char* data, int size)
 {
     int taken = 0;
     while (taken < size) {
-        auto* newline =
-            static_cast<const unsigned char*>(std::memchr(data + taken, '\n', size_t(size - taken)));
+        auto* newline = static_cast<const unsigned char*>(
+            std::memchr(data + taken, '\n', size_t(size - taken)));
         int chunk = newline ? int(newline + 1 - (data + taken)) : size - taken;
         int result = write_block(stream, data + taken, chunk);
         if (result < 0)

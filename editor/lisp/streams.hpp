@@ -40,6 +40,7 @@ struct lstream {
     int pushback_capacity, pushback_count;
     int position;
     int status_flags;
+    int run; // of the program; what an earlier one opened is not there any more
     static record_type_pair type;
 
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }

@@ -75,6 +75,15 @@ class Dumping(unittest.TestCase):
               (prin1 (equal kept command-line-options)))""")
         self.assertEqual(result.stdout, b"t\n", result.stderr)
 
+    def test_a_collection_closes_no_file_of_this_run(self):
+        # The program was written while it read a file, whose descriptor is somebody else's here.
+        before = "exec 3</dev/null 4</dev/null 5</dev/null 6</dev/null; exec "
+        form = """(progn (garbage-collect)
+                         (princ (directory-files (format "/proc/%d/fd" (quill-pid)) nil "^[3-6]$")))"""
+        result = subprocess.run(["sh", "-c", before + '"$0" "$@"', program("tessel-tty"), "-batch",
+                                 "-eval", form], capture_output=True, timeout=20, check=True)
+        self.assertEqual(result.stdout.split(), [b"(3", b"4", b"5", b"6)"])
+
     def test_a_file_without_bss(self):
         other = self.path("other", file_without_bss())
         _, result = self.dump(f'"{other}"')
