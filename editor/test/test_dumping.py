@@ -77,12 +77,11 @@ class Dumping(unittest.TestCase):
 
     def test_a_collection_closes_no_file_of_this_run(self):
         # The program was written while it read a file, whose descriptor is somebody else's here.
-        before = "exec 3</dev/null 4</dev/null 5</dev/null 6</dev/null; exec "
+        before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
-                         (princ (directory-files (format "/proc/%d/fd" (quill-pid)) nil "^[3-6]$")))"""
-        result = subprocess.run(["sh", "-c", before + '"$0" "$@"', program("tessel-tty"), "-batch",
-                                 "-eval", form], capture_output=True, timeout=20, check=True)
-        self.assertEqual(result.stdout.split(), [b"(3", b"4", b"5", b"6)"])
+                         (princ (directory-files (format "/proc/%d/fd" (quill-pid)) nil "^[3-9]$")))"""
+        result = subprocess.run(["sh", "-c", before, program("tessel-tty"), "-batch", "-eval", form], capture_output=True, timeout=20, check=True)
+        self.assertEqual(result.stdout.split(), b"(3 4 5 6 7 8 9)".split())
 
     def test_a_file_without_bss(self):
         other = self.path("other", file_without_bss())
