@@ -29,6 +29,10 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun normal-top-level ()
   "Start the editor: carry out the command line. The variable `top-level' names this function."
+  ;; When the program was written, it was still loading its library.
+  (setq standard-input t
+        load-file-name nil
+        current-load-list nil)
   (find-shared-files)
   (setq command-line-args-left (cdr command-line-args))
   (unless (noninteractive)

@@ -80,7 +80,8 @@ class Dumping(unittest.TestCase):
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
                          (princ (directory-files (format "/proc/%d/fd" (quill-pid)) nil "^[3-9]$")))"""
-        result = subprocess.run(["sh", "-c", before, program("tessel-tty"), "-batch", "-eval", form], capture_output=True, timeout=20, check=True)
+        result = subprocess.run(["sh", "-c", before, program("tessel-tty"), "-batch", "-eval", form],
+                                capture_output=True, timeout=20, check=True)
         self.assertEqual(result.stdout.split(), b"(3 4 5 6 7 8 9)".split())
 
     def test_a_file_without_bss(self):
