@@ -79,10 +79,11 @@ class Dumping(unittest.TestCase):
         # The program was written while it read a file, whose descriptor is somebody else's here.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'
         form = """(progn (garbage-collect)
-                         (princ (directory-files (format "/proc/%d/fd" (quill-pid)) nil "^[3-9]$")))"""
+                         (dolist (n '(3 4 5 6 7 8 9))
+                           (princ (file-symlink-p (format "/proc/%d/fd/%d" (quill-pid) n)))))"""
         result = subprocess.run(["sh", "-c", before, program("tessel-tty"), "-batch", "-eval", form],
                                 capture_output=True, timeout=20, check=True)
-        self.assertEqual(result.stdout.split(), b"(3 4 5 6 7 8 9)".split())
+        self.assertEqual(result.stdout.strip(), b"/dev/null" * 7)
 
     def test_a_file_without_bss(self):
         other = self.path("other", file_without_bss())
