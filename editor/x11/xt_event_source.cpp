@@ -236,6 +236,7 @@ static bool take_terminal_key(event* e)
         take_ready(w);
         if (read_key_event_from_fd(e, as<console>(w.source), descriptor))
             return true;
+        ++signal_wakeups; // the terminal may be gone: the command loop has to see to that
     }
     return false;
 }
