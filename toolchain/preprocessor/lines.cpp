@@ -109,7 +109,13 @@ static void process_line(sb& line)
         return;
     sb statement;
     process_statement(index, line, statement);
-    write_label("\t");
+    // "size = . - start" gives a symbol its value: with a colon it would become a place.
+    if (at(statement, 0) == '=') {
+        sb_print_at(outfile, 0, label);
+        putc('\t', outfile);
+    } else {
+        write_label("\t");
+    }
     sb_print_at(outfile, 0, statement);
     putc('\n', outfile);
 }

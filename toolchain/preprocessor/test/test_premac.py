@@ -94,6 +94,7 @@ class Premac(unittest.TestCase):
              f"|.octa 16, 16, 20, 10, {0x123456789abcdef0123456789abcdef0}"),
             ("r|.REG (%eax)\ns|.ASSIGNC \"a b\"\nl\\$k|nop\n|mov r, \"\\&s\", \\&s'c",
              "l0:|nop\n|mov %eax, \"a b\", a bc"),
+            ("n|.EQU 4\nend = . - start+n\nend: nop", "end|= . - start+4\nend:|nop"),
             ("s|.ASSIGNC \"hello\"\ni|.ASSIGNA 1\n|.x .LEN(\"\\&s\") .instr(\\&s,l,0) "
              ".INSTR(\\&s,l,\\&i+2) .INSTR(\\&s,x) .SUBSTR(\"\\&s\",\\&i,3) .SUBSTR(\"hi\",1,5)|.",
              "|.x 5 2 3 -1 \"ell\"  |."),
