@@ -13,7 +13,8 @@
 #include <algorithm>
 
 Lisp_Object debug_on_error, debug_on_signal;
-int debug_on_quit;
+bool debug_next_quit;
+static bool debug_on_quit;
 bool debugger_active;
 
 static Lisp_Object stack_trace_on_error, stack_trace_on_signal, debugger;
@@ -54,12 +55,13 @@ static void show_stack_trace(signal_record& record)
 
 static bool wants_debugger(const signal_record& record, Lisp_Object variable)
 {
-    return record.symbol == errors.quit ? debug_on_quit != 0 : wants(variable, record.conditions);
+    return record.symbol == errors.quit ? debug_on_quit || debug_next_quit
+                                        : wants(variable, record.conditions);
 }
 
 static Lisp_Object debug_condition(signal_record& record)
 {
-    debug_on_quit &= ~2;
+    debug_next_quit = false;
     bind_everything_off();
     record.debugger_entered = true;
     return enter_debugger(list_of_two(errors.error, cons(record.symbol, record.data)));
@@ -118,6 +120,8 @@ constinit forwarded_variable debugger_variables[] = {
     {"debug-on-error", debug_on_error},
     // Like `debug-on-error', but also for errors that are handled.
     {"debug-on-signal", debug_on_signal},
+    // Non-nil means enter the debugger when the user quits.
+    {"debug-on-quit", debug_on_quit},
     // Non-nil means show a stack trace for an error that nothing handles.
     // A list of condition names restricts that to these conditions.
     {"stack-trace-on-error", stack_trace_on_error},

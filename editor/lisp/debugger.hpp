@@ -4,7 +4,7 @@
 #include "core/object.hpp"
 
 extern Lisp_Object debug_on_error, debug_on_signal;
-extern int debug_on_quit; // the bit of value 2: for the next quit only
+extern bool debug_next_quit; // whatever `debug-on-quit' says
 extern bool debugger_active;
 
 // What one signal has done so far.

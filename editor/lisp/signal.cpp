@@ -259,7 +259,7 @@ Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
 void signal_quit_now()
 {
     if (quit_flag == shared.critical)
-        debug_on_quit |= 2;
+        debug_next_quit = true;
     quit_flag = nil;
     signal(errors.quit, nil);
 }

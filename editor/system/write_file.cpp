@@ -16,7 +16,7 @@
 
 bool auto_saving_in_progress;
 int auto_save_file_mode;
-static Lisp_Object annotate_functions, annotations_so_far, auto_save_file_format;
+static Lisp_Object annotate_functions, annotations_so_far, auto_save_file_format, vms_stmlf_recfm;
 
 static constinit struct {
     symbol_global write_region{"write-region"}, kill_buffer{"kill-buffer"},
@@ -293,6 +293,8 @@ constinit forwarded_variable writing_variables[] = {
     {"write-region-annotate-functions", annotate_functions},
     // While one of `write-region-annotate-functions' runs: what those before it returned.
     {"write-region-annotations-so-far", annotations_so_far},
+    // Nothing uses this; programs that set it go on working.
+    {"vms-stmlf-recfm", vms_stmlf_recfm},
     // The formats of auto-save files, in place of those of the buffer; t means the same.
     {"auto-save-file-format", auto_save_file_format},
 };
@@ -305,7 +307,7 @@ void define_writing_primitives()
 
 void define_writing_variables()
 {
-    annotate_functions = annotations_so_far = nil;
+    annotate_functions = annotations_so_far = vms_stmlf_recfm = nil;
     auto_save_file_format = t;
     define_forwarded_variables(writing_variables);
 }
