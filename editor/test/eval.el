@@ -181,3 +181,9 @@
                (run-hook-with-args-until-failure 'some-hook)
                (run-hook-with-args-until-failure 'empty-hook)
                (run-hook-with-args-until-success 'empty-hook))))
+
+(check "a quit enters the debugger only when that is wanted"
+       '(nil (error (quit)))
+       (let* (reason (debugger '(lambda (&rest arguments) (setq reason arguments) (throw 'debugger nil))))
+         (list (condition-case nil (signal 'quit nil) (quit reason))
+               (let ((debug-on-quit t)) (condition-case nil (signal 'quit nil) (quit reason))))))
