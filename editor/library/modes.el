@@ -71,8 +71,7 @@
   "What the modeline tells of minor modes: ((VARIABLE TEXT) ...), TEXT where VARIABLE is non-nil.")
 
 (setq-default modeline-format
-              '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]--L%l--C%c--"
-                (-4 . ("%p")) "%-"))
+              '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]--L%l--C%c--%p%-"))
 
 ;; ---- Indentation
 
