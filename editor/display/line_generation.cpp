@@ -235,6 +235,7 @@ static void end_when_full(text_line& t)
     s.position = t.position;
     s.face_index = default_face_index;
     if (!t.truncates) {
+        t.line->is_continued = true;
         t.next = t.position;
         if (s.runes->cur == 0 && s.pending->cur == 0)
             ++t.next; // not even one character fits: show none rather than stay here for ever
@@ -498,6 +499,7 @@ static int build_text_block(window* w, screen_line* line, int start, int start_c
     text_line t = begin_line(w, line, start, start_column, rest);
     look_for_cursor(t, cursor_position(t, kind));
     line->carried_over = !before.empty();
+    line->is_continued = false;
 
     switch (t.shows_text ? fill_line(t, before) : line_end::text_end) {
     case line_end::newline:

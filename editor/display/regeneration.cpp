@@ -197,13 +197,6 @@ static bool starts_at(const screen_lines& lines, int start)
     return first < lines.cur && lines[first].bufpos + lines[first].offset == start;
 }
 
-static bool is_continued(screen_line& line)
-{
-    const Dynarr<screen_cell>& runes = *display_block_of_kind(&line, block_kind::text)->runes;
-    return runes.cur > 0 && runes[runes.cur - 1].kind == rune_kind::glyph &&
-           runes[runes.cur - 1].glyph.glyph == built_in_glyphs[int(built_in_glyph::continuation)];
-}
-
 static void record_ticks(window* w, int start, int point)
 {
     const buffer* b = as<buffer>(w->shown_buffer);
@@ -217,14 +210,14 @@ static void record_ticks(window* w, int start, int point)
 static bool regenerate_line(window* w, screen_line* line, int index)
 {
     static constinit line_rest rest{};
-    if (line->carried_over || is_continued(*line))
+    if (line->carried_over || line->is_continued)
         return false;
     bool had_cursor = line->cursor_rune >= 0;
     int ascent = line->line_ascent, descent = line->line_descent;
     rest.clear();
     generate_window_line(w, line, false, line->bufpos + line->offset, w->hscroll_cols, &rest,
                          DESIRED_LINES);
-    if (!rest.empty() || is_continued(*line) || line->line_ascent != ascent ||
+    if (!rest.empty() || line->is_continued || line->line_ascent != ascent ||
         line->line_descent != descent || (line->cursor_rune >= 0) != had_cursor)
         return false;
     if (had_cursor) {
@@ -294,7 +287,7 @@ bool update_changed_lines(window* w, int start, int point)
 
     // What begins a continued line may now fit on the one before.
     if (text.first == current[index].bufpos + current[index].offset && index > 0 &&
-        is_continued(desired[index - 1]))
+        desired[index - 1].is_continued)
         return false;
     screen_line& line = desired[index];
     int end = line.end_bufpos + line.offset + growth_since_drawn(w);
@@ -340,7 +333,9 @@ bool update_extent_changed_lines(window* w, int start, int point, int first, int
         return unbox_int(w->seen_face_tick[CURRENT_LINES]) >= b->extent_change_count;
     if (!starts_at(current, start) || point < start)
         return false;
-    int index = line_with_position(current, first);
+    if (last < start)
+        return !moved;
+    int index = line_with_position(current, std::max(first, start));
     if (index < 0)
         return !moved;
 

@@ -79,6 +79,7 @@ struct screen_line {
     int32_t char_count;
     int32_t cursor_rune; // -1: none
     bool carried_over;   // begins with what did not fit on the line before
+    bool is_continued;   // the next one goes on with its text
     line_edges edges;
     bool is_modeline;
     Dynarr<screen_block>* block_list;
