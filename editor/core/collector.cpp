@@ -409,7 +409,7 @@ static void show_collecting(const char* ending)
 void collect_garbage()
 {
     int depth = binding_depth();
-    if (gc_in_progress || gc_forbidden || in_display || preparing_for_armageddon)
+    if (gc_in_progress || gc_forbidden || preparing_for_armageddon)
         return;
     push_unwind_handler(restore_gc_forbidden, box_int(0));
     gc_forbidden = 1;

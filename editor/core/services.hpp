@@ -95,8 +95,6 @@ Lisp_Object echo_area_current_label(Lisp_Object frame);
 
 // ---- display/: frames, windows, faces, redisplay
 
-extern int in_display; // no collection starts while it is set
-
 // In the order of the bits in change words.
 enum class change_kind {
     buffers,

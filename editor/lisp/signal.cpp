@@ -221,7 +221,7 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
     if (!initialized)
         print_to_stderr("Error before initialization is complete!\n");
     lisp_assert(initialized);
-    lisp_assert(!gc_in_progress && !in_display);
+    lisp_assert(!gc_in_progress);
 
     // Handlers run with only the outer ones active; a throw out of one has to find them all again.
     int depth = binding_depth();
