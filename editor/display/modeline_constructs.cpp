@@ -38,35 +38,35 @@ static int point_of(window* w)
 // The start of a line whose number is known. It saves counting the lines of a long text again after
 // every change behind it.
 static constinit struct {
-    const buffer* b;
+    uint32_t buffer_uid;
     int accessible_start, modify_count;
     int position, line;
 } known_line{};
 
 static bool only_changed_behind(const buffer* b, int position)
 {
-    int unchanged = b->change_record->unchanged_at_start;
-    return unchanged < 0 || unchanged + 1 >= position;
+    return b->change_record->unchanged_at_start >= position - 1;
 }
 
 static bool is_known_line_good(const buffer* b)
 {
-    return known_line.b == b && known_line.accessible_start == b->begv_char &&
+    return known_line.buffer_uid == b->uid && known_line.accessible_start == b->begv_char &&
            (known_line.modify_count == b->text->modify_count ||
             only_changed_behind(b, known_line.position));
 }
 
 void keep_known_line_number(const buffer* b)
 {
-    if (known_line.b != b)
+    if (known_line.buffer_uid != b->uid)
         return;
     if (is_known_line_good(b))
         known_line.modify_count = b->text->modify_count;
     else
-        known_line.b = nullptr;
+        known_line = {};
 }
 
-// In pieces so short that their counts fit a byte: many bytes are compared and counted at once then.
+// In pieces so short that their counts fit a byte: many bytes are compared and counted at once
+// then.
 static int count_newlines(text_run run)
 {
     int count = 0;
@@ -96,7 +96,7 @@ static int line_number(const buffer* b, int position)
 {
     int start = line_start(b, position);
     if (!is_known_line_good(b))
-        known_line = {b, b->begv_char, 0, b->begv_char, 1};
+        known_line = {b->uid, b->begv_char, 0, b->begv_char, 1};
     int from = known_line.position;
     known_line.line +=
         start >= from ? count_newlines(b, from, start) : -count_newlines(b, start, from);

@@ -4,8 +4,6 @@
 
 #include "display/redisplay.hpp"
 
-#include "display/redisplay_variables.hpp"
-
 #include "console/event_source.hpp"
 #include "console/menubar.hpp"
 #include "core/collector.hpp"
@@ -14,6 +12,7 @@
 #include "core/variables.hpp"
 #include "display/modeline_constructs.hpp"
 #include "display/phases.hpp"
+#include "display/redisplay_variables.hpp"
 #include "display/toolbar.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
