@@ -6,6 +6,7 @@
 
 #include "console/event_source.hpp"
 #include "console/menubar.hpp"
+#include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
@@ -107,12 +108,6 @@ struct window_refresh {
 
     bool frame_has(uint32_t kinds) const { return f->changes & kinds; }
     bool shows_point() const { return point_in_window_lines(w, point, DESIRED_LINES); }
-};
-
-// While the minibuffer's window shows the echo area: what belongs to its own buffer.
-struct own_buffer {
-    Lisp_Object buffer;
-    int start, point;
 };
 } // namespace
 
@@ -283,30 +278,34 @@ static void draw_everything(const window_refresh& r)
     draw_window_desired_lines(w);
 }
 
-static own_buffer show_echo_area(window* w)
+// OWN is (WINDOW BUFFER START POINT).
+static Lisp_Object show_own_buffer_again(Lisp_Object own)
 {
-    const buffer* b = as<buffer>(w->shown_buffer);
-    own_buffer own{w->shown_buffer,
-                   marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char),
-                   window_point_position(w)};
-    w->shown_buffer = echo_area_buffer;
-    return own;
+    window* w = as<window>(car_of(own));
+    Lisp_Object buffer = w->shown_buffer = car_of(own = cdr_of(own));
+    place_marker(w->start_marks[CURRENT_LINES], car_of(own = cdr_of(own)), buffer, true);
+    place_marker(w->point_marks[CURRENT_LINES], car_of(cdr_of(own)), buffer, true);
+    return nil;
 }
 
-static void show_own_buffer_again(window* w, const own_buffer& own)
+// In place of the minibuffer, until the binding stack is unwound.
+static void show_echo_area(window* w)
 {
-    w->shown_buffer = own.buffer;
-    place_marker(w->start_marks[CURRENT_LINES], box_int(own.start), own.buffer, true);
-    place_marker(w->point_marks[CURRENT_LINES], box_int(own.point), own.buffer, true);
+    const buffer* b = as<buffer>(w->shown_buffer);
+    int start = marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char);
+    push_unwind_handler(show_own_buffer_again,
+                        list_of_four(to_lisp(w), w->shown_buffer, box_int(start),
+                                     box_int(window_point_position(w))));
+    w->shown_buffer = echo_area_buffer;
 }
 
 static void refresh_leaf(window* w)
 {
     bool shows_echo_area =
         w->is_minibuffer() && echo_area_shows_text() && w->shown_buffer != echo_area_buffer;
-    own_buffer own{};
+    int depth = binding_depth();
     if (shows_echo_area)
-        own = show_echo_area(w);
+        show_echo_area(w);
 
     frame* f = frame_of(w);
     buffer* b = as<buffer>(w->shown_buffer);
@@ -337,8 +336,7 @@ static void refresh_leaf(window* w)
     make_seen_records_current(w);
     mark_face_cache_clean(w);
     w->flags.regenerate = false;
-    if (shows_echo_area)
-        show_own_buffer_again(w, own);
+    unwind_to_depth(depth);
 }
 
 static void refresh_window_chain(Lisp_Object first, bool skip_selected)
