@@ -154,7 +154,8 @@ static bool append_measured_glyph(line_writer& s, Lisp_Object glyph, Lisp_Object
     if (s.hidden_columns > 0) {
         int columns = std::max((width + s.column_width - 1) / s.column_width, 1);
         offset = s.hidden_columns * s.column_width;
-        if (skip_scrolled_columns(s, columns, cursor_allowed) && (s.hidden_columns > 0 || width <= offset))
+        if (skip_scrolled_columns(s, columns, cursor_allowed) &&
+            (s.hidden_columns > 0 || width <= offset))
             return true;
         width -= offset;
     } else if (s.scroll_start) {
