@@ -5,6 +5,7 @@
 (defvar auto-mode-alist
   '(("\\.el\\'" . lisp-mode)
     ("\\.\\(lisp\\|lsp\\|scm\\)\\'" . lisp-mode)
+    ("\\.\\([chCH]\\|cc\\|hh\\|cpp\\|hpp\\|cxx\\|java\\|js\\)\\'" . c-mode)
     ("\\.\\(te?xt\\|md\\)\\'" . text-mode))
   "The major modes of new buffers: ((REGEXP . MODE) ...), the first whose REGEXP matches the file's name.")
 

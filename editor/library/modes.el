@@ -46,12 +46,20 @@
   (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook)
   (setq indent-line-function 'indent-relative))
 
+(defconst lisp-keywords
+  '(("(\\(def[a-z-]*\\)[ \t]+'?\\(\\(\\sw\\|\\s_\\)+\\)" 1 font-lock-keyword-face)
+    ("(\\(def[a-z-]*\\)[ \t]+'?\\(\\(\\sw\\|\\s_\\)+\\)" 2 font-lock-function-name-face)
+    ("(\\(let\\*?\\|if\\|cond\\|while\\|when\\|unless\\|dolist\\|lambda\\|progn\\|prog1\\|catch\\|condition-case\\|unwind-protect\\|save-[a-z-]+\\|interactive\\)\\b" 1 font-lock-keyword-face))
+  "What Lisp mode shows in faces beside comments and strings.")
+
 (defun lisp-mode ()
   "Major mode for Lisp programs. \\[eval-last-sexp] evaluates the expression before point.
 \\{lisp-mode-map}"
   (interactive)
   (begin-major-mode 'lisp-mode "Lisp" lisp-mode-map lisp-mode-syntax-table 'lisp-mode-hook)
-  (setq indent-line-function 'lisp-indent-line))
+  (setq indent-line-function 'lisp-indent-line
+        font-lock-keywords lisp-keywords)
+  (font-lock-begin))
 
 (defun lisp-interaction-mode ()
   "Major mode for trying Lisp: \\[eval-print-last-sexp] evaluates the expression before point and inserts its value.

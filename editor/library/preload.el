@@ -34,6 +34,8 @@
           "specifiers"
           "faces"
           "glyphs"
+          "font-lock"
+          "c-mode"
           "terminals"
           "autoloads"
           "debugger"

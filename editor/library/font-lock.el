@@ -1,0 +1,83 @@
+;;; font-lock.el --- comments, strings and keywords in faces of their own
+
+;; What a place is, a comment or a string, the syntax table tells; what counts as a keyword, the major mode. A
+;; change is shown at once in its line, and in the lines behind it as far as they have become something else.
+
+(dolist (entry '((font-lock-comment-face "comments" "red" dim)
+                 (font-lock-string-face "strings" "green" nil)
+                 (font-lock-keyword-face "keywords" "blue" highlight)
+                 (font-lock-function-name-face "names where they are defined" "cyan" highlight)))
+  (let ((face (make-face (car entry) (nth 1 entry))))
+    (set-face-property face 'foreground (nth 2 entry) nil '(color))
+    (if (nth 3 entry)
+        (if (memq 'tty (specifier-tag-list)) (set-face-property face (nth 3 entry) t nil '(tty mono))))))
+
+(defvar font-lock-keywords nil
+  "What is shown in this mode beside comments and strings: ((REGEXP GROUP FACE) ...).")
+(make-variable-buffer-local 'font-lock-keywords)
+
+(defvar font-lock-mode nil
+  "Non-nil while this buffer shows comments, strings and keywords in faces.")
+(make-variable-buffer-local 'font-lock-mode)
+
+(defvar font-lock-maximum-size 400000
+  "*Buffers with more characters are left as they are when their mode begins.")
+
+(defun font-lock-mode (&optional argument)
+  "Begin or end to show comments, strings and keywords in faces; with a prefix argument, begin if positive."
+  (interactive "P")
+  (setq font-lock-mode (if argument (> (prefix-numeric-value argument) 0) (not font-lock-mode)))
+  (if font-lock-mode
+      (progn (add-hook 'after-change-functions 'font-lock-after-change nil t)
+             (font-lock-fontify (point-min) (point-max)))
+    (remove-hook 'after-change-functions 'font-lock-after-change t)
+    (font-lock-quietly (lambda () (put-nonduplicable-text-property (point-min) (point-max) 'face nil)))))
+
+(defun font-lock-begin ()
+  "Show faces in the current buffer, unless it is too large for that or nobody sees them."
+  (if (and (not (noninteractive)) (<= (buffer-size) font-lock-maximum-size))
+      (font-lock-mode 1)))
+
+(defun font-lock-quietly (function)
+  "Call FUNCTION, which changes faces; for the buffer's user nothing has changed."
+  (let ((modified (buffer-modified-p))
+        (buffer-undo-list t)
+        (inhibit-read-only t))
+    (save-excursion
+      (save-match-data (funcall function)))
+    (if (not modified) (set-buffer-modified-p nil))))
+
+(defun font-lock-fontify (start end)
+  "Show the text between START and END as what it is."
+  (font-lock-quietly
+   (lambda ()
+     (put-nonduplicable-text-property start end 'face nil)
+     (syntactically-sectionize
+      (lambda (from to context depth)
+        (put-nonduplicable-text-property from to 'face (if (eq context 'string) 'font-lock-string-face
+                                           'font-lock-comment-face)))
+      start end)
+     (dolist (keyword font-lock-keywords)
+       (goto-char start)
+       (while (re-search-forward (car keyword) end t)
+         (let ((from (match-beginning (nth 1 keyword))) (to (match-end (nth 1 keyword))))
+           (if (and from (null (get-text-property from 'face)))
+               (put-nonduplicable-text-property from to 'face (nth 2 keyword)))))))))
+
+(defun font-lock-after-change (start end old-length)
+  "Show what the text between START and END has become, and the lines behind it that are something else now."
+  (let ((from (save-excursion (goto-char start) (beginning-of-line) (point)))
+        (to (save-excursion (goto-char end) (end-of-line) (point))))
+    (font-lock-fontify from to)
+    (while (and (< to (point-max)) (font-lock-differs-p (1+ to)))
+      (setq from (1+ to)
+            to (save-excursion (goto-char from) (forward-line 20) (point)))
+      (font-lock-fontify from to))))
+
+(defun font-lock-differs-p (position)
+  "Say whether the text at POSITION is inside of a string or comment and does not look so, or the other way round."
+  (save-excursion
+    (goto-char position)
+    (not (eq (not (buffer-syntactic-context))
+             (not (memq (get-text-property (if (eolp) (1- position) position) 'face)
+                        '(font-lock-string-face font-lock-comment-face)))))))
