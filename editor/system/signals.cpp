@@ -29,6 +29,7 @@ static bool timeout_runs_during_input_wait;
 static int blocking_call_depth;
 static int async_timer_suppress_count;
 static bool interrupt_handlers_installed, in_emergency_dialog;
+static volatile int emergency_dialog_pending; // for the next quit check
 static timer_node* async_timer_queue;
 
 static constinit struct {
@@ -136,6 +137,58 @@ void end_blocking_call()
     unblock_async_interrupts();
 }
 
+// ---- The dialog with a user whose interrupts have no effect
+
+static bool read_yes(const char* question)
+{
+    print_to_stdout("%s", question);
+    std::fflush(stdout);
+    char answer = 'n', rest;
+    if (os_read(STDIN_FILENO, &answer, 1) == 1)
+        for (rest = answer; rest != '\n' && os_read(STDIN_FILENO, &rest, 1) == 1;)
+            ;
+    return answer == 'y' || answer == 'Y';
+}
+
+// The interrupted code may be anywhere: nothing collects garbage, and no throw leaves the handler.
+static void auto_save_in_emergency()
+{
+    Lisp_Object saved_inhibit_quit = inhibit_quit;
+    inhibit_quit = t;
+    ++gc_forbidden;
+    bool failed;
+    call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
+    --gc_forbidden;
+    inhibit_quit = saved_inhibit_quit;
+    if (failed)
+        print_to_stdout("Auto-saving failed.\n");
+}
+
+// More interrupts do nothing meanwhile.
+static void emergency_dialog()
+{
+    if (in_emergency_dialog)
+        return;
+    in_emergency_dialog = true;
+    std::fflush(stdout);
+    controlling_console_restore_modes();
+    sigset_t interrupt;
+    sigemptyset(&interrupt);
+    sigaddset(&interrupt, SIGINT);
+    sigprocmask(SIG_UNBLOCK, &interrupt, nullptr);
+    stop_own_process_group();
+
+    if (read_yes("Auto-save? (y or n) "))
+        auto_save_in_emergency();
+    if (read_yes("Abort (and dump core)? (y or n) "))
+        assertion_failure("signal", 0, "abort()");
+    print_to_stdout("Continuing...\n");
+    std::fflush(stdout);
+    controlling_console_enter_editor_modes();
+    controlling_console_redraw();
+    in_emergency_dialog = false;
+}
+
 // ---- The quit check
 
 int quit_check_if_signalled()
@@ -175,6 +228,11 @@ static void run_due_async_timeout()
 int check_async_happenings()
 {
     async_event_pending = 0;
+    if (emergency_dialog_pending) {
+        emergency_dialog_pending = 0;
+        if (inhibit_quit != nil) // else the interrupts have their effect now
+            emergency_dialog();
+    }
     if (async_alarm_pending) {
         if (inhibit_quit == nil) {
             async_alarm_pending = 0;
@@ -201,61 +259,20 @@ void begin_no_quit_check()
 
 // ---- Interrupts
 
-static bool read_yes(const char* question)
-{
-    print_to_stdout("%s", question);
-    std::fflush(stdout);
-    char answer = 'n', rest;
-    if (os_read(STDIN_FILENO, &answer, 1) == 1)
-        for (rest = answer; rest != '\n' && os_read(STDIN_FILENO, &rest, 1) == 1;)
-            ;
-    return answer == 'y' || answer == 'Y';
-}
-
-// The interrupted code may be anywhere: nothing collects garbage, and no throw leaves the handler.
-static void auto_save_in_emergency()
-{
-    Lisp_Object saved_inhibit_quit = inhibit_quit;
-    inhibit_quit = t;
-    ++gc_forbidden;
-    bool failed;
-    call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
-    --gc_forbidden;
-    inhibit_quit = saved_inhibit_quit;
-    if (failed)
-        print_to_stdout("Auto-saving failed.\n");
-}
-
-// For a user whose first interrupt had no effect. More of them do nothing meanwhile.
-static void emergency_dialog()
-{
-    if (in_emergency_dialog)
-        return;
-    in_emergency_dialog = true;
-    std::fflush(stdout);
-    controlling_console_restore_modes();
-    sigset_t interrupt;
-    sigemptyset(&interrupt);
-    sigaddset(&interrupt, SIGINT);
-    sigprocmask(SIG_UNBLOCK, &interrupt, nullptr);
-    stop_own_process_group();
-
-    if (read_yes("Auto-save? (y or n) "))
-        auto_save_in_emergency();
-    if (read_yes("Abort (and dump core)? (y or n) "))
-        assertion_failure("signal", 0, "abort()");
-    print_to_stdout("Continuing...\n");
-    std::fflush(stdout);
-    controlling_console_enter_editor_modes();
-    controlling_console_redraw();
-    in_emergency_dialog = false;
-}
-
+// The second interrupt that has no effect leads to the dialog, at the next quit check. If the
+// program does not get there either, the third one does it wherever the program is, unless that
+// collects garbage.
 static void sigint_quit_handler(int)
 {
     int saved_errno = errno;
     if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {
-        emergency_dialog();
+        if (emergency_dialog_pending && !gc_in_progress) {
+            emergency_dialog_pending = 0;
+            emergency_dialog();
+        } else {
+            emergency_dialog_pending = 1;
+            async_event_pending = 1;
+        }
     } else {
         quit_flag = t;
         async_event_pending = 1;

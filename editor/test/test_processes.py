@@ -1,4 +1,4 @@
-"""Programs that the editor runs, where signals or the place of the editor matter."""
+"""Programs that the editor runs, where a terminal, signals or the place of the editor matter."""
 
 import os
 import shutil
@@ -7,11 +7,77 @@ import tempfile
 import unittest
 
 from collection import program
+from screen import Terminal
 
+TESTS = os.path.dirname(os.path.abspath(__file__))
 SHOW = '(prin1 (list data-directory doc-directory load-path (documentation (quote car))))'
 
 
-class Processes(unittest.TestCase):
+class OnTerminal(unittest.TestCase):
+    def start(self, *arguments, **options):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.terminal = Terminal([program("tessel-tty"), "-q", *arguments], rows=16,
+                                 environment={"HOME": folder.name, "DISPLAY": "", "SHELL": "/bin/sh"}, **options)
+        self.addCleanup(self.terminal.close)
+
+    def expect(self, text):
+        self.assertTrue(self.terminal.wait_for(lambda screen: text in screen.text()),
+                        f"{text} is not in\n{self.terminal.screen.text()}")
+
+    def type(self, keys, text):
+        self.terminal.type(keys)
+        self.expect(text)
+
+    def evaluate(self, form):
+        self.type(b"\x1b:", "Eval:")
+        self.terminal.type(form.encode() + b"\r")
+
+    def test_subprocesses(self):
+        with tempfile.TemporaryFile() as errors:
+            names = ", ".join(f'"{os.path.join(TESTS, name)}"' for name in ["terminal/subprocesses.el"])
+            self.start("-eval", f"""(progn (setq standard-output 'external-debugging-output)
+                (setcdr command-line-args (list "" "" {names})))""",
+                       "-l", os.path.join(TESTS, "check.el"), errors=errors.fileno())
+            while self.terminal.read(20):
+                pass
+            errors.seek(0)
+            self.assertRegex(errors.read().decode(), r"\b[1-9]\d* passed, 0 failed")
+
+    def test_shell_commands(self):
+        self.start()
+        self.expect("*scratch*")
+        self.type(b"\x1b!echo on' 'e line\r", "on e line")
+        self.type(b"\x1b!echo 1; echo tw'o'\r", "1\ntwo\n")
+        self.type(b"\x1b!sleep 100 &\r", "*Shell Command Output*")
+        self.type(b"\x18\x03", "Active processes exist")
+
+    def test_quitting_interrupts_the_program_and_then_kills_it(self):
+        self.start()
+        self.expect("*scratch*")
+        self.evaluate('(call-process "sh" nil t nil "-c" "echo begun; exec sleep 100")')
+        self.expect("begun")
+        self.type(b"\x07", "Quit")
+        self.evaluate('(call-process "sh" nil t t "-c" "trap : INT; echo stubborn; while :; do sleep 1; done")')
+        self.expect("stubborn")
+        self.type(b"\x07", "Waiting for process to die...(type C-g again to kill it instantly)")
+        self.type(b"\x07", "Quit")
+
+    def test_an_editor_that_does_not_listen_can_be_interrupted(self):
+        self.start()
+        self.expect("*scratch*")
+        self.evaluate("(let ((inhibit-quit t)) (message \"deaf\") (sit-for 0) (while t))")
+        self.expect("deaf")
+        self.terminal.type(b"\x07")
+        self.terminal.read(0.3)
+        self.terminal.type(b"\x07")
+        # A shell would have the terminal now; there is none.
+        self.expect("Auto-save? (y or n)")
+        self.type(b"n\n", "Abort (and dump core)? (y or n)")
+        self.type(b"n\n", "Continuing...")
+
+
+class Directories(unittest.TestCase):
     def test_shared_files_are_found_next_to_the_program(self):
         share = os.path.join(os.path.dirname(os.path.dirname(program("tessel-tty"))), "share", "tessel")
         with tempfile.TemporaryDirectory() as folder:

@@ -1,0 +1,156 @@
+;; Programs that run while the editor goes on, and network connections. They need an event source, so this
+;; file runs on a terminal (test_processes.py).
+
+(defun outcome (form) (condition-case e (eval form) (error e)))
+(defun text-of (buffer) (save-excursion (set-buffer buffer) (buffer-substring)))
+(defun start (name buffer command) (start-process-internal name buffer "sh" "-c" command))
+(defmacro wait-while (form) (list 'while form '(accept-process-output nil 1)))
+(defun wait-for-end (process) (wait-while (memq (process-status process) '(run stop open))))
+
+(check "output goes to the buffer at the process's mark, and so does what became of the process"
+       '("<hi\ninput\n\nProcess p exited abnormally with code 3\n>" 1 exit 3 ("sh" "-c" "echo hi; cat; exit 3")
+         ("p1" "p2" nil))
+       (in-text "<>"
+         (let ((p (start "p" (current-buffer) "echo hi; cat; exit 3")) early)
+           (set-marker (process-mark p) 2)
+           (goto-char 1)
+           (setq buffer-read-only t)
+           (setq early (list (and (process-id p) "p1") (and (memq p (process-list)) "p2")))
+           (process-send-string p "input\n")
+           (process-send-eof p)
+           (wait-for-end p)
+           (accept-process-output)
+           (setq buffer-read-only nil)
+           (list (buffer-substring) (point) (process-status p) (process-exit-status p) (process-command p)
+                 (append early (list (memq p (process-list))))))))
+
+(check "point at the process's mark moves with the output, also in a narrowed buffer"
+       '("ab12\n" 6 "xab12\n")
+       (in-text "xab"
+         (narrow-to-region 2 4)
+         (let ((p (start "p" (current-buffer) "echo 12; exec sleep 100")))
+           (wait-while (< (buffer-size) 6))
+           (prog1 (list (buffer-substring) (1- (point)) (progn (widen) (buffer-substring)))
+             (set-process-buffer p nil)
+             (delete-process p)))))
+
+(check "names are unique, and free again when the process is gone"
+       '("cat" "cat<1>" "cat<2>" "cat<1>")
+       (let (processes)
+         (mapcar '(lambda (n) (setq processes (cons (start "cat" nil "cat") processes))) '(1 2 3))
+         (prog1 (append (mapcar 'process-name (reverse processes))
+                        (progn (delete-process "cat<1>")
+                               (list (process-name (start "cat" nil "cat")))))
+           (mapcar 'delete-process (process-list)))))
+
+(check "much text goes through a program in both directions"
+       (list 300000 t)
+       (let ((got "") (text (make-string 300000 ?x)) (p (start "cat" nil "cat")))
+         (set-process-filter p '(lambda (process output) (setq got (concat got output))))
+         (process-send-string p text)
+         (wait-while (< (length got) 300000))
+         (delete-process p)
+         (list (length got) (string= got text))))
+
+(check "a program that only reads does not slow the editor down"
+       t
+       (let ((begin (nth 2 (current-process-time))) (p (start "sink" nil "cat >/dev/null")))
+         (process-send-string p (make-string 1000000 ?x))
+         (process-send-eof p)
+         (wait-for-end p)
+         (< (- (nth 2 (current-process-time)) begin) 5)))
+
+(check "the sentinel hears of every change once, and errors in it harm nobody"
+       '((stop "Unknown signal\n") (run "run") (signal "Interrupt\n"))
+       (let ((p (start "p" nil "exec sleep 100")) heard)
+         (set-process-sentinel p '(lambda (process message)
+                                    (setq heard (cons (list (process-status process) message) heard))
+                                    (error "From the sentinel")))
+         (stop-process p)
+         (wait-while (null heard))
+         (continue-process p)
+         (interrupt-process p)
+         (wait-for-end p)
+         (nreverse heard)))
+
+(check "a filter may search: the match data of the main program stay"
+       '(1 2 t)
+       (let ((p (start "p" nil "echo abc; exec sleep 100")) called)
+         (set-process-filter p '(lambda (process output) (setq called (string-match "c" output))))
+         (string-match "b" "ab")
+         (wait-while (null called))
+         (prog1 (list (match-beginning 0) (match-end 0) (eq called 2))
+           (delete-process p))))
+
+(check "output waits while the filter is t"
+       '("" "late\n")
+       (let ((p (start "p" "output" "echo late; exec sleep 100")) before)
+         (set-process-filter p t)
+         (accept-process-output nil 0 300)
+         (setq before (text-of "output"))
+         (set-process-filter p nil)
+         (wait-while (string= (text-of "output") ""))
+         (prog1 (list before (text-of "output"))
+           (set-process-buffer p nil)
+           (delete-process p)
+           (kill-buffer "output"))))
+
+(check "a program that has closed its input cannot be written to"
+       '((error "SIGPIPE raised on process p; closed it") exit 256)
+       (let ((p (start "p" nil "exec <&-; echo; exec sleep 100")))
+         (accept-process-output p)
+         (list (condition-case e (while t (process-send-string p "x") (accept-process-output nil 0 10))
+                 (error e))
+               (process-status p) (process-exit-status p))))
+
+(check "killing a buffer hangs up its processes"
+       '(signal 1)
+       (let ((p (start "p" "doomed" "exec sleep 100")))
+         (kill-buffer "doomed")
+         (wait-for-end p)
+         (list (process-status p) (process-exit-status p))))
+
+(check "what cannot be started leaves no process"
+       '((file-error "Searching for program" "no such file or directory" "none")
+         (file-error "Setting current directory" "no such file or directory" "/none")
+         nil)
+       (list (outcome '(start-process-internal "p" nil "none"))
+             (let ((default-directory "/none/")) (outcome '(start "p" nil "true")))
+             (process-list)))
+
+(check "processes are printed and found by name and buffer"
+       '("#<process \"p\" pid N state:run>" "p" t t nil (error "Process none does not exist")
+         (error "Current buffer has no process"))
+       (let* ((p (start "p" "output" "exec sleep 100")) (pid (format "%d" (process-id p)))
+              (printed (prin1-to-string p)))
+         (string-match pid printed)
+         (prog1 (list (replace-match "N" t t printed) (format "%s" p) (eq p (get-process "p"))
+                      (eq p (get-buffer-process "output")) (get-process "none")
+                      (outcome '(interrupt-process "none"))
+                      (outcome '(process-status nil)))
+           (set-process-buffer p nil)
+           (delete-process p)
+           (kill-buffer "output"))))
+
+;; The other end sends "hello ", then what it has got until the end.
+(defconst server "
+import socket
+s = socket.socket(); s.bind(('127.0.0.1', 0)); s.listen(); print(s.getsockname()[1], flush=True)
+c = s.accept()[0]; c.sendall(b'hello '); got = b''
+while data := c.recv(1000): got += data
+c.sendall(got)")
+
+(check "a network connection is used like a process"
+       '(open t nil "hello abc\nProcess net exited abnormally with code 256\n" closed)
+       (let ((s (start-process-internal "server" "server" "python3" "-c" server)) port c)
+         (wait-while (= 0 (save-excursion (set-buffer "server") (buffer-size))))
+         (setq port (string-to-number (text-of "server"))
+               c (open-network-stream-internal "net" "net" "localhost" port))
+         (prog1 (append (list (process-status c) (equal (process-id c) (cons port "localhost"))
+                              (process-command c))
+                        (progn (process-send-string c "abc")
+                               (process-send-eof c)
+                               (wait-for-end c)
+                               (list (text-of "net") (process-status c))))
+           (wait-for-end s)
+           (mapcar 'kill-buffer '("net" "server")))))
