@@ -156,7 +156,8 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
         errno = search_errno;
         signal_file_error_errno("Searching for program", list_of_one(argument(0)));
     }
-    child_program child = prepare_child(program, std::max(count - 4, 0), arguments + 4);
+    child_program child =
+        prepare_child(program, std::max(count - 4, 0), arguments + std::min(count, 4));
     child.group = child_group::session;
 
     const char* input_name = input_file == nil ? "/dev/null" : name_text(input_file);

@@ -40,7 +40,7 @@ struct child_start {
     int directory_errno; // told to the parent, which is waiting for the program to start
 };
 
-static void write_to_child(int descriptor, const char* text)
+static void write_text(int descriptor, const char* text)
 {
     os_write_all(descriptor, text, std::strlen(text));
 }
@@ -50,9 +50,9 @@ static int move_fd_above(int descriptor, int minimum)
     int result = fcntl(descriptor, F_DUPFD, minimum);
     if (result < 0) {
         const char* reason = std::strerror(errno);
-        write_to_child(STDERR_FILENO, "Error while setting up child: ");
-        write_to_child(STDERR_FILENO, reason);
-        write_to_child(STDERR_FILENO, "\n");
+        write_text(STDERR_FILENO, "Error while setting up child: ");
+        write_text(STDERR_FILENO, reason);
+        write_text(STDERR_FILENO, "\n");
         _exit(1);
     }
     return result;
@@ -90,9 +90,9 @@ static void reset_signal_handlers()
     reset_signal_handlers();
     sigprocmask(SIG_SETMASK, &start->signal_mask, nullptr);
     execvpe(start->arguments[0], start->arguments, start->environment);
-    write_to_child(STDOUT_FILENO, "Cant't exec program ");
-    write_to_child(STDOUT_FILENO, start->arguments[0]);
-    write_to_child(STDOUT_FILENO, "\n");
+    write_text(STDOUT_FILENO, "Cant't exec program ");
+    write_text(STDOUT_FILENO, start->arguments[0]);
+    write_text(STDOUT_FILENO, "\n");
     _exit(1);
 }
 
