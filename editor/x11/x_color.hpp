@@ -5,4 +5,6 @@
 
 // The nearest one that there is when the map of colours is full. False: none.
 bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color);
+void x_color_set_methods();
+
 void intern_xlfd_property_atoms(device* d); // when a display is opened

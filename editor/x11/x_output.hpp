@@ -1,6 +1,87 @@
-// Drawing on X displays.
+// Drawing on X displays. Nothing here waits for the server.
+//
+// What is drawn lies in the frame's text window; places are pixels of it.
 #pragma once
+
+#include "display/window.hpp"
 
 #include "x11/x_records.hpp"
 
+#include <string_view>
+
+// ---- Graphics contexts (x_output.cpp)
+
+// What it does not tell stays as the server has it. The context is good until others are asked for;
+// who sets clip rectangles takes them away again.
+struct x_gc_request {
+    Lisp_Object font = nil;
+    Lisp_Object foreground = nil, background = nil; // colours, or pixels as integers
+    Lisp_Object background_pixmap = nil;            // an image to fill with
+};
+GC x_get_gc(const device* d, const x_gc_request& request);
+unsigned long x_pixel_of_color(Lisp_Object color);
+
+// The image behind text of FACE, or null.
+const image_instance* x_background_pixmap(Lisp_Object instance);
+
+// ---- Text (x_output.cpp)
+
+// Where the text cursor is on a line, if it is there.
+struct x_cursor_area {
+    int start = 0, width = 0, height = 0;
+};
+
+struct x_text {
+    std::string_view characters;
+    int x, width;       // where it is to be seen
+    int face_index;     // in the window's face cache
+    int offset = 0;     // pixels of its left side that are not shown
+    int clip_start = 0; // nothing is drawn to the left of it
+    bool under_cursor = false;
+};
+void x_draw_text(window* w, const screen_line& line, const x_text& text,
+                 const x_cursor_area& cursor = {});
+void x_draw_display_block(window* w, screen_line* line, int block, int first, int end,
+                          int start_pixel, int cursor_start, int cursor_width, int cursor_height);
+int x_measure_text(face_cache_element* face, const unsigned char* characters, int count);
+
+struct x_cursor_look {
+    int bar;    // pixels; 0: a block
+    bool focus; // of the keyboard
+};
+x_cursor_look x_look_of_cursor(const window* w);
+bool x_shows_text_cursor(window* w);
+void define_x_output_symbols();
+
+// ---- Pictures, lines, bevels (x_pixmap_output.cpp)
+
+// What is to be seen of an image: from (source_x, source_y) on, at (x, y).
+struct x_image_part {
+    int source_x, source_y, width, height, x, y;
+};
+// Through the image's mask, if it has one. The pixels are for bitmaps.
+void x_draw_image(frame* f, const image_instance* image, const x_image_part& part,
+                  unsigned long foreground, unsigned long background);
+void x_draw_image_cell(window* w, const screen_line& line, const image_instance* image,
+                       const screen_cell& cell, int clip_start, const x_cursor_area& cursor);
+void x_draw_line_cell(window* w, const screen_line& line, const screen_cell& cell);
+void x_draw_vertical_divider(window* w, bool clear);
+void x_draw_modeline_bevel(window* w, const screen_line& line);
+
+// The edges of something that stands out by THICKNESS pixels, or with the contexts exchanged is
+// pressed in.
+void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness);
+// Where TOP or BOTTOM is BACKGROUND it becomes a lighter or darker shade of it; FALLBACK is for
+// screens that have none.
+void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
+                           unsigned long background, unsigned long fallback);
+
+// ---- Clearing and repairing (x_clearing.cpp)
+
+constexpr int x_divider_pixels = 7, x_eol_cursor_pixels = 5;
+
+// With the background of a face of the window.
+void x_fill_background(window* w, int face_index, int x, int y, int width, int height);
+void x_clear_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
+                       int height);
 void x_repair_area(frame* f, int x, int y, int width, int height); // the server lost what was there

@@ -42,12 +42,20 @@ struct x_sticky_modifiers {
     Time release_time;
 };
 
+// A background as the edges of bevels have it.
+struct x_shades {
+    bool made, has_light, has_dark;
+    unsigned long background;
+    XColor light, dark;
+};
+
 struct x_device_data {
     Display* display;
     bool opened; // to the end
     Widget application_shell;
     gc_cache* gcs;
     Pixmap gray_stipple; // made when it is first needed
+    x_shades shades;     // the last ones that were asked for
     Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;
     x_selection_atoms selection;
     x_font_property_atoms font_property;

@@ -1,0 +1,141 @@
+// Colours of X displays, in the default colormap of the default screen.
+
+#include "x11/x_color.hpp"
+
+#include "core/allocate.hpp"
+#include "lisp/printer.hpp"
+
+#include "x11/phases.hpp"
+#include "x11/x_device.hpp"
+
+#include <bit>
+#include <cstdio>
+#include <vector>
+
+static Colormap default_colormap(Display* display)
+{
+    return DefaultColormap(display, DefaultScreen(display));
+}
+
+// ---- Allocation
+
+// A pixel of a true-colour screen is its colour, so that nobody needs to ask the server.
+static bool compose_pixel(Display* display, Colormap colormap, XColor* color)
+{
+    const Visual* visual = DefaultVisual(display, DefaultScreen(display));
+    if (visual->c_class != TrueColor || colormap != default_colormap(display))
+        return false;
+    color->pixel = 0;
+    auto add = [color](unsigned long mask, unsigned short* part) {
+        unsigned long most = mask >> std::countr_zero(mask);
+        unsigned long level = *part * (most + 1) >> 16;
+        color->pixel |= level << std::countr_zero(mask);
+        *part = (unsigned short)(level * 65535 / most);
+    };
+    add(visual->red_mask, &color->red);
+    add(visual->green_mask, &color->green);
+    add(visual->blue_mask, &color->blue);
+    return true;
+}
+
+static int distance(const XColor& a, const XColor& b)
+{
+    auto square = [](int difference) { return difference * difference; };
+    return square((a.red >> 8) - (b.red >> 8)) + square((a.green >> 8) - (b.green >> 8)) +
+           square((a.blue >> 8) - (b.blue >> 8));
+}
+
+bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color)
+{
+    if (compose_pixel(display, colormap, color) || XAllocColor(display, colormap, color))
+        return true;
+    std::vector<XColor> cells(size_t(DisplayCells(display, DefaultScreen(display))));
+    for (size_t i = 0; i < cells.size(); ++i)
+        cells[i].pixel = i;
+    XQueryColors(display, colormap, cells.data(), int(cells.size()));
+    const XColor* best = nullptr;
+    for (const XColor& cell : cells)
+        if (!best || distance(cell, *color) < distance(*best, *color))
+            best = &cell;
+    if (!best)
+        return false;
+    color->red = best->red;
+    color->green = best->green;
+    color->blue = best->blue;
+    return XAllocColor(display, colormap, color);
+}
+
+// ---- Instances
+
+static bool x_color_init(color_instance* c, Lisp_Object name, Lisp_Object device, errb_mode errb)
+{
+    Display* display = x_display(as<::device>(device));
+    XColor color{};
+    auto fail = [&](const char* message) {
+        signal_error_with_object_per_behavior(message, name, shared.color, errb);
+        return false;
+    };
+    if (!XParseColor(display, default_colormap(display), as_string(name).data, &color))
+        return fail("unrecognized color");
+    if (!x_alloc_closest_color(display, default_colormap(display), &color))
+        return fail("couldn't allocate color");
+    auto* data = static_cast<x_color_data*>(checked_malloc(sizeof(x_color_data)));
+    data->color = color;
+    c->console_data = data;
+    return true;
+}
+
+static void x_color_finalize(color_instance* c)
+{
+    if (!c->console_data)
+        return;
+    if (device* d = as<device>(c->instance_device); d->live())
+        XFreeColors(x_display(d), default_colormap(x_display(d)), &x_data(c)->color.pixel, 1, 0);
+    checked_free(c->console_data);
+    c->console_data = nullptr;
+}
+
+static void x_color_print(color_instance* c, Lisp_Object target, bool)
+{
+    const XColor& color = x_data(c)->color;
+    char text[80];
+    std::snprintf(text, sizeof text, " %ld=(%X,%X,%X)", long(color.pixel), color.red, color.green,
+                  color.blue);
+    print_c_text(text, target);
+}
+
+static bool x_color_equal(color_instance* a, color_instance* b, int)
+{
+    const XColor &first = x_data(a)->color, &second = x_data(b)->color;
+    return first.red == second.red && first.green == second.green && first.blue == second.blue;
+}
+
+static uint32_t x_color_hash(color_instance* c, int)
+{
+    const XColor& color = x_data(c)->color;
+    return (color.red * 65599U + color.green) * 65599U + color.blue;
+}
+
+static Lisp_Object x_color_rgb_components(color_instance* c)
+{
+    const XColor& color = x_data(c)->color;
+    return list_of_three(box_int(color.red), box_int(color.green), box_int(color.blue));
+}
+
+static bool x_color_name_valid_p(device* d, Lisp_Object name)
+{
+    XColor color;
+    return XParseColor(x_display(d), default_colormap(x_display(d)), as_string(name).data, &color);
+}
+
+void x_color_set_methods()
+{
+    console_type_ops& ops = x_console_ops;
+    ops.color_init_op = x_color_init;
+    ops.color_print_op = x_color_print;
+    ops.color_finalize_op = x_color_finalize;
+    ops.color_equal_op = x_color_equal;
+    ops.color_hash_op = x_color_hash;
+    ops.color_rgb_op = x_color_rgb_components;
+    ops.color_name_valid_op = x_color_name_valid_p;
+}

@@ -1,0 +1,452 @@
+// Text on X displays: the runes of a line in runs of one face, each with one request, and the text
+// cursor in its forms.
+
+#include "x11/x_output.hpp"
+
+#include "core/start_up.hpp"
+#include "core/variables.hpp"
+#include "display/redisplay.hpp"
+#include "lisp/printer.hpp"
+
+#include "x11/x_gc_cache.hpp"
+
+#include <algorithm>
+#include <cstring>
+
+// ---- Graphics contexts
+
+static bool color_pixel(Lisp_Object color, unsigned long* pixel)
+{
+    if (is<color_instance>(color) && as<color_instance>(color)->console_data)
+        *pixel = x_data(as<color_instance>(color))->color.pixel;
+    else if (is_integer(color))
+        *pixel = (unsigned long)unbox_int(color);
+    else
+        return false;
+    return true;
+}
+
+unsigned long x_pixel_of_color(Lisp_Object color)
+{
+    unsigned long pixel = 0;
+    color_pixel(color, &pixel);
+    return pixel;
+}
+
+const image_instance* x_background_pixmap(Lisp_Object instance)
+{
+    if (!is<image_instance>(instance))
+        return nullptr;
+    const image_instance* image = as<image_instance>(instance);
+    bool is_pixmap = image->instance_type == image_type::mono_pixmap ||
+                     image->instance_type == image_type::color_pixmap;
+    return is_pixmap && x_data(image) ? image : nullptr;
+}
+
+GC x_get_gc(const device* d, const x_gc_request& request)
+{
+    XGCValues values;
+    std::memset(&values, 0xff, sizeof values);
+    values.graphics_exposures = False;
+    values.clip_mask = None;
+    values.clip_x_origin = values.clip_y_origin = 0;
+    values.fill_style = FillSolid;
+    unsigned long mask =
+        GCFillStyle | GCGraphicsExposures | GCClipXOrigin | GCClipYOrigin | GCClipMask;
+    if (request.font != nil) {
+        values.font = x_data(as<font_instance>(request.font))->font->fid;
+        mask |= GCFont;
+    }
+    if (color_pixel(request.foreground, &values.foreground)) {
+        mask |= GCForeground;
+    } else if (request.foreground != nil) {
+        print_to_stderr("Help! x_get_gc got a bogus fg value! fg = ");
+        debug_print_object(request.foreground);
+    }
+    if (color_pixel(request.background, &values.background))
+        mask |= GCBackground;
+    if (const image_instance* image = x_background_pixmap(request.background_pixmap)) {
+        bool is_bitmap = image->pixmap.depth == 0;
+        (is_bitmap ? values.stipple : values.tile) = x_data(image)->pixmap;
+        values.fill_style = is_bitmap ? FillOpaqueStippled : FillTiled;
+        mask |= is_bitmap ? GCStipple : GCTile;
+    }
+    return gc_cache_lookup(x_data(d)->gcs, values, mask);
+}
+
+// ---- The text cursor
+
+static constinit struct {
+    symbol_global bar_cursor{"bar-cursor"};
+} symbols;
+
+void define_x_output_symbols()
+{
+    define_symbol_globals(symbols);
+}
+
+x_cursor_look x_look_of_cursor(const window* w)
+{
+    Lisp_Object bar = symbol_value_seen_from_buffer(symbols.bar_cursor, w->shown_buffer);
+    return {bar == nil ? 0
+            : bar == t ? 1
+                       : 2,
+            device_of(frame_of(w))->focus_frame == w->owner_frame};
+}
+
+bool x_shows_text_cursor(window* w)
+{
+    return w->cached[window_value::text_cursor_visible_p] != nil;
+}
+
+namespace {
+// What stays the same while a line is drawn.
+struct line_painter {
+    window* w;
+    const screen_line& line;
+    x_cursor_area cursor;
+    int clip_start = 0;
+    device* d = device_of(frame_of(w));
+    Display* display = x_display(d);
+    Window target = x_text_window(frame_of(w));
+    int top = line.baseline_y - line.line_ascent;
+    int bottom = line.baseline_y + line.line_descent - line.clipped_height;
+    bool shows_cursor = x_shows_text_cursor(w);
+
+    const face_cache_element& face(int index) const { return (*w->face_cache)[index]; }
+    // A copy: looking for a face may move the others.
+    face_cache_element cursor_face() const
+    {
+        return face(face_cache_index_for_face(w, text_cursor_face_object));
+    }
+    GC cursor_gc() const { return x_get_gc(d, {.foreground = cursor_face().bg_color}); }
+
+    void draw_text(const x_text& text) const;
+    void draw_cursor_shape(int x, int y, int width, int height) const;
+    void draw_blank(const screen_cell& cell) const;
+    void draw_line_end(const screen_cell& cell) const;
+    void draw_glyph(const screen_cell& cell) const;
+};
+
+// The vertical band of a cursor as high as the text beside it, within the line.
+struct cursor_band {
+    int top, height;
+
+    cursor_band(const line_painter& p, int ascent, int wanted)
+        : top(p.line.baseline_y - ascent), height(wanted)
+    {
+        if (top + height > p.bottom) {
+            top = std::max(p.top, p.bottom - height);
+            height = p.bottom - top;
+        }
+    }
+};
+
+// Limits a context to a rectangle for as long as it is needed.
+class clip_rectangle {
+    Display* display;
+    GC gc;
+    bool on;
+
+public:
+    clip_rectangle(const line_painter& p, GC gc, bool on, int left, int right)
+        : display(p.display), gc(gc), on(on)
+    {
+        if (!on)
+            return;
+        XRectangle area{0, 0, (unsigned short)(right - left), (unsigned short)(p.bottom - p.top)};
+        XSetClipRectangles(display, gc, left, p.top, &area, 1, Unsorted);
+    }
+    ~clip_rectangle()
+    {
+        if (!on)
+            return;
+        XSetClipMask(display, gc, None);
+        XSetClipOrigin(display, gc, 0, 0);
+    }
+    clip_rectangle(const clip_rectangle&) = delete;
+    clip_rectangle& operator=(const clip_rectangle&) = delete;
+};
+} // namespace
+
+// What is to be seen of the cursor beyond colours of the text under it.
+void line_painter::draw_cursor_shape(int x, int y, int width, int height) const
+{
+    x_cursor_look look = x_look_of_cursor(w);
+    if (width <= 0 || height <= 0 || (look.bar > 0 && !look.focus))
+        return;
+    if (look.bar > 0)
+        XFillRectangle(display, target, cursor_gc(), x, y, unsigned(std::min(look.bar, width)),
+                       unsigned(height));
+    else if (look.focus)
+        XFillRectangle(display, target, cursor_gc(), x, y, unsigned(width), unsigned(height));
+    else
+        XDrawRectangle(display, target, cursor_gc(), x, y, unsigned(width - 1),
+                       unsigned(height - 1));
+}
+
+// ---- Runs of text
+
+int x_measure_text(face_cache_element* face, const unsigned char* characters, int count)
+{
+    const font_instance* font = as<font_instance>(face->font_inst);
+    if (!font->is_proportional)
+        return font->width_px * count;
+    return XTextWidth(x_data(font)->font, reinterpret_cast<const char*>(characters), count);
+}
+
+static int font_number(const XFontStruct* font, Atom property, int otherwise)
+{
+    unsigned long value;
+    return XGetFontProperty(const_cast<XFontStruct*>(font), property, &value) ? int(value)
+                                                                              : otherwise;
+}
+
+// Lines through or below text; Y is the upper one of their rows.
+static void draw_rule(const line_painter& p, GC gc, int x, int width, int y, int thickness)
+{
+    thickness = std::min(thickness, p.bottom - y);
+    if (thickness > 0)
+        XFillRectangle(p.display, p.target, gc, x, y, unsigned(width), unsigned(thickness));
+}
+
+static void draw_attributes(const line_painter& p, const face_cache_element& face, GC gc, int x,
+                            int width)
+{
+    const XFontStruct* font = x_data(as<font_instance>(face.font_inst))->font;
+    int thickness = font_number(font, XA_UNDERLINE_THICKNESS, 1);
+    if (face.has(attribute_underline)) {
+        int position = font_number(font, XA_UNDERLINE_POSITION, 0);
+        draw_rule(p, gc, x, width, p.line.baseline_y + position, thickness);
+    }
+    if (face.has(attribute_strikethru)) {
+        int ascent = font_number(font, XA_STRIKEOUT_ASCENT, font->ascent);
+        int descent = font_number(font, XA_STRIKEOUT_DESCENT, font->descent);
+        int position = ascent - (ascent + descent) / 2 + 1;
+        draw_rule(p, gc, x, width, p.line.baseline_y - position, thickness);
+    }
+}
+
+void line_painter::draw_text(const x_text& text) const
+{
+    int x = text.x - text.offset;
+    int start = std::max(clip_start, text.x), end = text.x + text.width;
+    face_cache_element look = face(text.face_index);
+    if (start >= end || !is<font_instance>(look.font_inst) || look.font_inst == null_font_instance)
+        return;
+    const font_instance* font = as<font_instance>(look.font_inst);
+    const char* characters = text.characters.data();
+    int count = int(text.characters.size());
+    int width = x_measure_text(&look, reinterpret_cast<const unsigned char*>(characters), count);
+
+    // A cursor that lies on other text than its own shines through.
+    bool crossed = shows_cursor && !text.under_cursor && cursor.width > 0 &&
+                   start <= cursor.start && cursor.start < end;
+    bool own = shows_cursor && text.under_cursor;
+    x_cursor_look cursor_look{};
+    face_cache_element cursor_colors{};
+    if (crossed || own) {
+        cursor_look = x_look_of_cursor(w);
+        cursor_colors = cursor_face();
+    }
+    bool block = cursor_look.focus && cursor_look.bar == 0;
+
+    // The text paints its own background as far as its font reaches.
+    bool on_picture = !(own && block) && x_background_pixmap(look.bg_pixmap_instance);
+    if (on_picture) {
+        x_fill_background(w, text.face_index, start, top, end - start, bottom - top);
+    } else {
+        int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
+        if (above > top)
+            x_fill_background(w, text.face_index, start, top, end - start,
+                              std::min(above, bottom) - top);
+        if (below < bottom)
+            x_fill_background(w, text.face_index, start, below, end - start, bottom - below);
+        if (x + width < end)
+            x_fill_background(w, text.face_index, std::max(start, x + width), top,
+                              end - std::max(start, x + width), bottom - top);
+    }
+
+    const face_cache_element& colors = own && block ? cursor_colors : look;
+    GC gc = x_get_gc(d, {look.font_inst, colors.fg_color, colors.bg_color});
+    {
+        bool clipped = line.clipped_height > 0 || start > x || end < x + width;
+        clip_rectangle clip(*this, gc, clipped, start, end);
+        (on_picture ? XDrawString : XDrawImageString)(display, target, gc, x, line.baseline_y,
+                                                      characters, count);
+        if (look.attribute_bits & (attribute_underline | attribute_strikethru))
+            draw_attributes(*this, look, gc, x, width);
+    }
+    if (crossed && block) {
+        gc = x_get_gc(d, {look.font_inst, cursor_colors.fg_color, cursor_colors.bg_color});
+        clip_rectangle clip(*this, gc, true, cursor.start,
+                            std::min(cursor.start + cursor.width, end));
+        XDrawImageString(display, target, gc, x, line.baseline_y, characters, count);
+    }
+    if ((crossed || own) && !block) {
+        int height = cursor.height > 0 ? cursor.height : font->height_px;
+        cursor_band band(*this, font->ascent_px, height);
+        draw_cursor_shape(own ? text.x : cursor.start, band.top,
+                          cursor.width > 0 ? cursor.width : text.width, band.height);
+    }
+}
+
+void x_draw_text(window* w, const screen_line& line, const x_text& text,
+                 const x_cursor_area& cursor)
+{
+    line_painter{w, line, cursor, text.clip_start}.draw_text(text);
+}
+
+// ---- Other runes
+
+void line_painter::draw_blank(const screen_cell& cell) const
+{
+    int start = std::max<int>(cell.x_pixel, clip_start), end = cell.x_pixel + cell.pixel_width;
+    if (start >= end)
+        return;
+    x_fill_background(w, cell.face_index, start, top, end - start, bottom - top);
+    if (!shows_cursor || cell.cursor != cursor_kind::here)
+        return;
+    Lisp_Object font = face(cell.face_index).font_inst;
+    if (!is<font_instance>(font) || font == null_font_instance)
+        font = face(default_face_index).font_inst;
+    const font_instance* f = as<font_instance>(font);
+    cursor_band band(*this, f->ascent_px, f->height_px);
+    // What is not in the rune would stay when the cursor leaves it.
+    draw_cursor_shape(cell.x_pixel, band.top, std::min<int>(f->width_px, cell.pixel_width),
+                      band.height);
+}
+
+void line_painter::draw_line_end(const screen_cell& cell) const
+{
+    int height = bottom - top;
+    x_fill_background(w, cell.face_index, cell.x_pixel, top, cell.pixel_width, height);
+    if (!shows_cursor || cell.cursor != cursor_kind::here)
+        return;
+    int ascent, full_height;
+    default_face_metrics(to_lisp(w), &ascent, nullptr, &full_height, nullptr, nullptr);
+    int cursor_height = std::min(full_height, height);
+    int cursor_top = std::max(top, std::min(line.baseline_y - ascent, bottom - cursor_height));
+    draw_cursor_shape(cell.x_pixel, cursor_top,
+                      std::min<int>(x_eol_cursor_pixels, cell.pixel_width), cursor_height);
+}
+
+void line_painter::draw_glyph(const screen_cell& cell) const
+{
+    Lisp_Object instance = glyph_instance_in_window(cell.glyph.glyph, to_lisp(w), true);
+    if (!is<image_instance>(instance))
+        return;
+    const image_instance* image = as<image_instance>(instance);
+    switch (image->instance_type) {
+    case image_type::nothing:
+    case image_type::subwindow:
+        return;
+    case image_type::text: {
+        const lisp_string& string = as_string(image->text.text_string);
+        return draw_text({.characters = {string.data, size_t(string.size)},
+                          .x = cell.x_pixel,
+                          .width = cell.pixel_width,
+                          .face_index = cell.face_index,
+                          .offset = cell.glyph.offset,
+                          .under_cursor = cell.cursor == cursor_kind::here});
+    }
+    case image_type::mono_pixmap:
+    case image_type::color_pixmap:
+        return x_draw_image_cell(w, line, image, cell, clip_start, cursor);
+    case image_type::pointer:
+        break;
+    }
+    lisp_assert(!"an image that can be drawn");
+}
+
+// ---- Blocks
+
+namespace {
+// Characters that one request draws.
+class text_run {
+    const line_painter& painter;
+    int x = 0, width = 0, face_index = 0, count = 0;
+    char characters[255]; // the longest text of a request
+
+public:
+    explicit text_run(const line_painter& painter) : painter(painter) {}
+
+    void add(const screen_cell& cell)
+    {
+        if (count == 0 || cell.face_index != face_index || count == int(sizeof characters)) {
+            draw();
+            x = cell.x_pixel;
+            face_index = cell.face_index;
+        }
+        characters[count++] = char(cell.character.code);
+        width += cell.pixel_width;
+    }
+    void draw()
+    {
+        if (count > 0)
+            painter.draw_text({.characters = {characters, size_t(count)},
+                               .x = x,
+                               .width = width,
+                               .face_index = face_index});
+        count = width = 0;
+    }
+};
+} // namespace
+
+static bool bevel_is_due(window* w)
+{
+    const frame* f = frame_of(w);
+    Lisp_Object thickness = w->cached[window_value::modeline_shadow_thickness];
+    return (f->clear || w->flags.redraw ||
+            (f->changes & change_bits(change_kind::window_tree, change_kind::faces))) &&
+           is_integer(thickness) && unbox_int(thickness) != 0;
+}
+
+void x_draw_display_block(window* w, screen_line* line, int block, int first, int end,
+                          int start_pixel, int cursor_start, int cursor_width, int cursor_height)
+{
+    const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
+    if (end < 0)
+        end = runes.cur;
+    if (first >= end)
+        return;
+    line_painter painter{w, *line, {cursor_start, cursor_width, cursor_height}, start_pixel};
+    text_run run(painter);
+    bool has_rule = false;
+    for (int i = first; i < end; ++i) {
+        const screen_cell& cell = runes[i];
+        bool is_text = cell.kind == rune_kind::character && cell.character.code != '\n';
+        if (is_text && cell.cursor != cursor_kind::here) {
+            run.add(cell);
+            continue;
+        }
+        run.draw();
+        switch (cell.kind) {
+        case rune_kind::character:
+            if (is_text) {
+                char character = char(cell.character.code);
+                painter.draw_text({.characters = {&character, 1},
+                                   .x = cell.x_pixel,
+                                   .width = cell.pixel_width,
+                                   .face_index = cell.face_index,
+                                   .under_cursor = true});
+            } else {
+                painter.draw_line_end(cell);
+            }
+            break;
+        case rune_kind::blank:
+            painter.draw_blank(cell);
+            break;
+        case rune_kind::horizontal_line:
+            x_draw_line_cell(w, *line, cell);
+            has_rule = true;
+            break;
+        case rune_kind::glyph:
+            painter.draw_glyph(cell);
+            break;
+        }
+    }
+    run.draw();
+    if (line->is_modeline && (has_rule || bevel_is_due(w)))
+        x_draw_modeline_bevel(w, *line);
+}

@@ -1,0 +1,296 @@
+// What is not text on X displays: images in lines, rules, the dividers between windows, and the
+// bevels of modelines and toolbars.
+
+#include "x11/x_output.hpp"
+
+#include "display/redisplay.hpp"
+
+#include "x11/x_color.hpp"
+#include "x11/x_gc_cache.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+// Values in which every byte that is not set is the same, as the cache needs them.
+static XGCValues blank_gc_values()
+{
+    XGCValues values;
+    std::memset(&values, 0xff, sizeof values);
+    values.graphics_exposures = False;
+    return values;
+}
+
+static GC gc_with_pixels(const frame* f, unsigned long foreground, unsigned long background)
+{
+    XGCValues values = blank_gc_values();
+    values.foreground = foreground;
+    values.background = background;
+    return gc_cache_lookup(x_data(device_of(f))->gcs, values,
+                           GCForeground | GCBackground | GCGraphicsExposures);
+}
+
+// ---- Images
+
+void x_draw_image(frame* f, const image_instance* image, const x_image_part& part,
+                  unsigned long foreground, unsigned long background)
+{
+    if (part.width <= 0 || part.height <= 0)
+        return;
+    XGCValues values = blank_gc_values();
+    values.foreground = foreground;
+    values.background = background;
+    unsigned long mask = GCForeground | GCBackground | GCGraphicsExposures;
+    const x_image_data* data = x_data(image);
+    if (data->mask) {
+        values.clip_mask = data->mask;
+        values.clip_x_origin = part.x - part.source_x;
+        values.clip_y_origin = part.y - part.source_y;
+        mask |= GCClipMask | GCClipXOrigin | GCClipYOrigin;
+    }
+    Display* display = x_display(f);
+    GC gc = gc_cache_lookup(x_data(device_of(f))->gcs, values, mask);
+    unsigned width = unsigned(part.width), height = unsigned(part.height);
+    if (image->pixmap.depth == 0)
+        XCopyPlane(display, data->pixmap, x_text_window(f), gc, part.source_x, part.source_y, width,
+                   height, part.x, part.y, 1);
+    else
+        XCopyArea(display, data->pixmap, x_text_window(f), gc, part.source_x, part.source_y, width,
+                  height, part.x, part.y);
+}
+
+static void draw_cursor_on_image(window* w, int x, int y, int width, int height)
+{
+    x_cursor_look look = x_look_of_cursor(w);
+    if (width <= 0 || height <= 0 || (look.bar > 0 && !look.focus))
+        return;
+    frame* f = frame_of(w);
+    Lisp_Object color =
+        (*w->face_cache)[face_cache_index_for_face(w, text_cursor_face_object)].bg_color;
+    GC gc = x_get_gc(device_of(f), {.foreground = color});
+    if (look.bar > 0)
+        width = std::min(width, look.bar);
+    if (look.focus)
+        XFillRectangle(x_display(f), x_text_window(f), gc, x, y, unsigned(width), unsigned(height));
+    else
+        XDrawRectangle(x_display(f), x_text_window(f), gc, x, y, unsigned(width - 1),
+                       unsigned(height - 1));
+}
+
+void x_draw_image_cell(window* w, const screen_line& line, const image_instance* image,
+                       const screen_cell& cell, int clip_start, const x_cursor_area& cursor)
+{
+    if (!x_data(image))
+        return;
+    int top = line.baseline_y - line.line_ascent;
+    int line_height = line.line_ascent + line.line_descent - line.clipped_height;
+    int left = std::max<int>(cell.x_pixel, clip_start), right = cell.x_pixel + cell.pixel_width;
+    if (left >= right)
+        return;
+    int source_x = cell.glyph.offset + left - cell.x_pixel;
+    int width = std::clamp(image->pixmap.width - source_x, 0, right - left);
+    int height = std::min(image->pixmap.height, line_height);
+    int kept = x_data(image)->mask ? 0 : height; // the rest shows the background
+    if (kept < line_height)
+        x_fill_background(w, cell.face_index, left, top + kept, right - left, line_height - kept);
+    const face_cache_element& face = (*w->face_cache)[cell.face_index];
+    x_draw_image(frame_of(w), image, {source_x, 0, width, height, left, top},
+                 x_pixel_of_color(face.fg_color), x_pixel_of_color(face.bg_color));
+    if (cell.cursor == cursor_kind::here && x_shows_text_cursor(w))
+        draw_cursor_on_image(w, cell.x_pixel, top,
+                             std::min(cursor.width, cell.x_pixel + cell.pixel_width - cursor.start),
+                             std::min(cursor.height, line_height));
+}
+
+// ---- Rules and dividers
+
+void x_draw_line_cell(window* w, const screen_line& line, const screen_cell& cell)
+{
+    frame* f = frame_of(w);
+    int top = line.baseline_y - line.line_ascent;
+    int bottom = line.baseline_y + line.line_descent - line.clipped_height;
+    int rule_top = std::clamp(top + cell.line.offset, top, bottom);
+    int rule_bottom = std::clamp(top + cell.line.offset + cell.line.thickness, top, bottom);
+    const face_cache_element& face = (*w->face_cache)[cell.face_index];
+    auto fill = [&](Lisp_Object color, int from, int to) {
+        if (from < to && cell.pixel_width > 0)
+            XFillRectangle(x_display(f), x_text_window(f),
+                           x_get_gc(device_of(f), {.foreground = color}), cell.x_pixel, from,
+                           unsigned(cell.pixel_width), unsigned(to - from));
+    };
+    fill(face.fg_color, top, rule_top);
+    fill(face.fg_color, rule_bottom, bottom);
+    fill(face.bg_color, rule_top, rule_bottom);
+}
+
+constexpr int divider_line_pixels = 3, divider_line_offset = 2;
+
+void x_draw_vertical_divider(window* w, bool clear)
+{
+    frame* f = frame_of(w);
+    Display* display = x_display(f);
+    Window target = x_text_window(f);
+    int left = f->scrollbars_left ? w->left_px : w->left_px + w->width_px - x_divider_pixels;
+    int top = f->scrollbars_top ? w->top_px : w->top_px + window_top_edge_reserve_height(w);
+    int modeline = window_modeline_pixel_height(w);
+    int bottom = w->top_px + w->height_px - modeline;
+    if (clear && top < bottom)
+        XClearArea(display, target, left, top, x_divider_pixels, unsigned(bottom - top), False);
+
+    const face_cache_element& face = (*w->face_cache)[modeline_face_index];
+    auto fill = [&](Lisp_Object color, Lisp_Object other, int x, int y, int width, int height) {
+        if (height > 0)
+            XFillRectangle(display, target,
+                           x_get_gc(device_of(f), {.foreground = color, .background = other}), x, y,
+                           unsigned(width), unsigned(height));
+    };
+    int line = left + divider_line_offset;
+    fill(face.bg_color, face.fg_color, line, top, divider_line_pixels, bottom - top);
+    if (w->cached[window_value::modeline_shadow_thickness] == box_int(0)) {
+        // Through the flat modeline.
+        fill(face.bg_color, face.fg_color, left, bottom, x_divider_pixels, modeline);
+        fill(face.fg_color, face.bg_color, line, bottom, divider_line_pixels, modeline);
+    }
+}
+
+// ---- Bevels
+
+constexpr int most_bevel_pixels = 10;
+
+void x_draw_bevel(frame* f, int x, int y, int width, int height, GC top, GC bottom, int thickness)
+{
+    thickness = std::clamp(thickness, 0, std::min({most_bevel_pixels, width / 2, height / 2}));
+    if (thickness <= 0)
+        return;
+    XSegment light[2 * most_bevel_pixels], dark[2 * most_bevel_pixels];
+    int right = x + width - 1, low = y + height - 1, count = 0;
+    auto segment = [](int x1, int y1, int x2, int y2) {
+        return XSegment{short(x1), short(y1), short(x2), short(y2)};
+    };
+    for (int i = 0; i < thickness; ++i, count += 2) {
+        light[count] = segment(x, y + i, right - i, y + i);
+        light[count + 1] = segment(x + i, y + thickness, x + i, low - i);
+        dark[count] = segment(x + i + 1, low - i, right, low - i);
+        dark[count + 1] = segment(right - i, y + i + 1, right - i, low + 1 - thickness);
+    }
+    XDrawSegments(x_display(f), x_text_window(f), top, light, count);
+    XDrawSegments(x_display(f), x_text_window(f), bottom, dark, count);
+}
+
+static int brightness(const XColor& color)
+{
+    return color.red / 3 + color.green / 3 + color.blue / 3;
+}
+
+// BACKGROUND made lighter or darker by FACTOR; false when the screen cannot show it.
+static bool shade(const frame* f, const XColor& background, double factor, XColor* result)
+{
+    auto scaled = [factor](unsigned short part) {
+        return (unsigned short)std::min(part * factor, 65535.0);
+    };
+    result->red = scaled(background.red);
+    result->green = scaled(background.green);
+    result->blue = scaled(background.blue);
+    result->flags = DoRed | DoGreen | DoBlue;
+    Display* display = x_display(f);
+    return x_alloc_closest_color(display, DefaultColormap(display, DefaultScreen(display)), result);
+}
+
+// The shades of one background stay known, since every modeline wants the same ones. They are never
+// freed: toolbars keep using theirs.
+static const x_shades& shades_of(const frame* f, unsigned long background)
+{
+    x_shades& known = x_data(device_of(f))->shades;
+    if (known.made && known.background == background)
+        return known;
+    Display* display = x_display(f);
+    XColor color{};
+    color.pixel = background;
+    XQueryColor(display, DefaultColormap(display, DefaultScreen(display)), &color);
+    known.made = true;
+    known.background = background;
+    known.has_light = shade(f, color, 1.2, &known.light);
+    known.has_dark = shade(f, color, 0.6, &known.dark);
+    return known;
+}
+
+void x_bevel_shadow_colors(frame* f, unsigned long* top, unsigned long* bottom,
+                           unsigned long background, unsigned long fallback)
+{
+    if (*top != background && *bottom != background)
+        return;
+    const x_shades& shades = shades_of(f, background);
+    bool lightened = *top == background && shades.has_light;
+    bool darkened = *bottom == background && shades.has_dark;
+    if (lightened)
+        *top = shades.light.pixel;
+    if (darkened)
+        *bottom = shades.dark.pixel;
+    if (!lightened || !darkened)
+        return;
+    if (brightness(shades.light) < brightness(shades.dark))
+        std::swap(*top, *bottom);
+    else if (*top == *bottom && *top == background)
+        *top = fallback;
+    else if (*top == *bottom)
+        *bottom = background;
+}
+
+// For screens that have no shades: every other pixel.
+static Pixmap gray_stipple(device* d)
+{
+    x_device_data* data = x_data(d);
+    if (!data->gray_stipple) {
+        const char bits[] = {1, 2};
+        data->gray_stipple =
+            XCreateBitmapFromData(data->display, DefaultRootWindow(data->display), bits, 2, 2);
+    }
+    return data->gray_stipple;
+}
+
+static GC stippled_gc(const frame* f, unsigned long foreground, unsigned long background)
+{
+    XGCValues values = blank_gc_values();
+    values.foreground = foreground;
+    values.background = background;
+    values.fill_style = FillOpaqueStippled;
+    values.stipple = gray_stipple(device_of(f));
+    return gc_cache_lookup(x_data(device_of(f))->gcs, values,
+                           GCForeground | GCBackground | GCFillStyle | GCStipple |
+                               GCGraphicsExposures);
+}
+
+void x_draw_modeline_bevel(window* w, const screen_line& line)
+{
+    frame* f = frame_of(w);
+    int thickness = modeline_shadow_pixels(w);
+    if (thickness == 0)
+        return;
+    const face_cache_element& face = (*w->face_cache)[modeline_face_index];
+    unsigned long foreground = x_pixel_of_color(face.fg_color);
+    unsigned long background = x_pixel_of_color(face.bg_color);
+    unsigned long top = background, bottom = background;
+    x_bevel_shadow_colors(f, &top, &bottom, background,
+                          x_data(f)->frame_widget->core.background_pixel);
+
+    GC top_gc, bottom_gc;
+    if (top == background || bottom == background) {
+        top_gc = stippled_gc(f, background, foreground);
+        bottom_gc = gc_with_pixels(f, foreground, foreground);
+        Display* display = x_display(f);
+        if (foreground == BlackPixel(display, DefaultScreen(display)))
+            std::swap(top_gc, bottom_gc);
+    } else {
+        top_gc = gc_with_pixels(f, top, foreground);
+        bottom_gc = gc_with_pixels(f, bottom, foreground);
+    }
+    Lisp_Object wanted = w->cached[window_value::modeline_shadow_thickness];
+    if (unbox_int(wanted) < 0)
+        std::swap(top_gc, bottom_gc);
+
+    int left = w->left_px + window_left_edge_reserve_width(w, false);
+    int right = w->left_px + w->width_px - window_right_edge_reserve_width(w, false);
+    x_draw_bevel(f, left, line.baseline_y - line.line_ascent - thickness, right - left,
+                 line.line_ascent + line.line_descent + 2 * thickness, top_gc, bottom_gc,
+                 thickness);
+}
