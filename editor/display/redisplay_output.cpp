@@ -194,7 +194,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
         if (out.shown) {
             int next_shown;
             shown = locate_pixel_area(*out.shown, x, &next_shown);
-            if (wanted < 0)
+            if (wanted < 0 && next_shown > x) // the line may have been shorter
                 next = std::min(next, next_shown);
         }
         next = std::min(next, end);
@@ -438,8 +438,8 @@ void draw_window_desired_lines(window* w)
     for (int i = 0; i < desired->cur; ++i)
         redraw_display_line_range(w, current, desired, i, -1, -1);
     current->cur = std::min(current->cur, desired->cur);
-    if (window_has_right_divider_p(w) && (new_tree || f->clear))
-        f->type_ops->output_vertical_divider_op(w, new_tree);
+    if (window_has_right_divider_p(w) && (new_tree || f->clear || w->flags.redraw))
+        f->type_ops->output_vertical_divider_op(w, new_tree || w->flags.redraw);
     if (below.needed)
         clear_window_below_lines(w, desired, below.top, below.bottom);
     make_desired_records_current(w);

@@ -288,9 +288,8 @@ void x_draw_modeline_bevel(window* w, const screen_line& line)
     if (unbox_int(wanted) < 0)
         std::swap(top_gc, bottom_gc);
 
-    int left = w->left_px + window_left_edge_reserve_width(w, false);
-    int right = w->left_px + w->width_px - window_right_edge_reserve_width(w, false);
-    x_draw_bevel(f, left, line.baseline_y - line.line_ascent - thickness, right - left,
+    x_draw_bevel(f, line.edges.left_out, line.baseline_y - line.line_ascent - thickness,
+                 line.edges.right_out - line.edges.left_out,
                  line.line_ascent + line.line_descent + 2 * thickness, top_gc, bottom_gc,
                  thickness);
 }
