@@ -88,11 +88,8 @@ static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
     wlib_set_keyboard_focus(shell, w);
 }
 
-static void resize(Widget w)
+static void change_frame_size(Widget w, frame* f)
 {
-    frame* f = frame_of_widget(w);
-    if (!f)
-        return;
     int columns, rows;
     frame_pixels_to_chars(f, w->core.width, w->core.height, &columns, &rows);
     f->px_height = w->core.height;
@@ -106,6 +103,12 @@ static void resize(Widget w)
     XtWidgetGeometry request{}, preferred{};
     XtQueryGeometry(container, &request, &preferred);
     manager_change_size(container, preferred.width, preferred.height);
+}
+
+static void resize(Widget w)
+{
+    if (frame* f = frame_of_widget(w))
+        call_from_toolkit([=] { change_frame_size(w, f); });
 }
 
 // What users set in the window goes into the specifiers, unless it came from there.
@@ -138,7 +141,7 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))
         x_shell_set_iconic(own_shell(f), frame_part(w).iconic);
     if (!frame_specifier_change_depth)
-        copy_sizes_to_specifiers(frame_part(current), frame_part(w));
+        call_from_toolkit([=] { copy_sizes_to_specifiers(frame_part(current), frame_part(w)); });
     --frame_resource_setting_depth;
     return False;
 }

@@ -2,9 +2,20 @@
 #pragma once
 
 #include "console/event.hpp"
+#include "lisp/suspension.hpp"
 #include "x11/x_records.hpp"
 
 extern XtAppContext x_application_context; // every display is opened in it
+
+// For what the toolkit calls. A throw that left the toolkit's own code would keep it from ever
+// finishing what it was doing, so errors in BODY become warnings.
+template <class Body> void call_from_toolkit(Body body)
+{
+    call_suppressing_errors(nil, shared.x, errb_mode::warn, [&] {
+        body();
+        return nil;
+    });
+}
 
 // ---- The event source (xt_event_source.cpp)
 

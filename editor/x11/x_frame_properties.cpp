@@ -189,11 +189,11 @@ static void set_named_resource(Widget w, Lisp_Object name, Lisp_Object value)
     const char* resource = as_string(name).data;
     if (!*resource)
         return;
-    int number = unbox_int(value);
     if (is_string(value))
         set_text_resource(w, resource, value);
     else
-        XtVaSetValues(w, XtVaTypedArg, resource, XtRInt, &number, sizeof number, nullptr);
+        XtVaSetValues(w, XtVaTypedArg, resource, XtRInt, XtArgVal(unbox_int(value)), sizeof(int),
+                      nullptr);
 }
 
 static bool note_geometry(const char* resource, Lisp_Object value, frame_changes* changes)

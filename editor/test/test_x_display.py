@@ -1,0 +1,225 @@
+"""The editor on an X display: its frames, what it makes of keys and the mouse, displays that vanish."""
+
+import os
+import select
+import subprocess
+import tempfile
+import time
+import unittest
+
+from collection import program
+from display import Display
+
+# The editor evaluates what the test writes into the pipe, and notes go to standard error.
+COMMANDS = r"""
+(defun note (value)
+  (princ (concat (prin1-to-string value) "\n") 'external-debugging-output)
+  value)
+(defun command-error (data) (note data))
+(set-process-filter (start-process "forms" nil "cat" "%s")
+                    '(lambda (process form)
+                       (note (condition-case problem (eval (read form)) (t problem)))))
+(note 'ready)
+"""
+
+
+class OnDisplay(unittest.TestCase):
+    def setUp(self):
+        if not os.path.exists(program("tessel")):
+            self.skipTest("tessel is only built on request")
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+
+    def display(self):
+        display = Display()
+        self.addCleanup(display.close)
+        return display
+
+    def start(self, *arguments, **environment):
+        self.screen = self.display()
+        forms = os.path.join(self.folder, "forms")
+        os.mkfifo(forms)
+        start = os.path.join(self.folder, "start.el")
+        with open(start, "w") as file:
+            file.write(COMMANDS % forms)
+        self.editor = subprocess.Popen(
+            [program("tessel"), "-q", "-l", start, *arguments], stdin=subprocess.DEVNULL,
+            stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, cwd=self.folder,
+            env={**os.environ, "HOME": self.folder, "DISPLAY": self.screen.name, **environment})
+        self.addCleanup(self.stop)
+        self.text = b""
+        self.expect("ready")
+        self.forms = open(forms, "w", buffering=1)
+        self.addCleanup(self.forms.close)
+
+    def stop(self):
+        if self.editor.poll() is None:
+            self.editor.kill()
+        self.editor.wait()
+        self.editor.stderr.close()
+
+    def next_note(self):
+        end = time.time() + 10
+        while b"\n" not in self.text and time.time() < end:
+            if select.select([self.editor.stderr], [], [], 1)[0]:
+                data = os.read(self.editor.stderr.fileno(), 65536)
+                if not data:
+                    break
+                self.text += data
+        line, _, self.text = self.text.partition(b"\n")
+        return line.decode("latin-1")
+
+    def expect(self, *notes):
+        for note in notes:
+            self.assertEqual(self.next_note(), note)
+
+    def eval(self, form):
+        self.forms.write(form + "\n")
+        return self.next_note()
+
+    def check(self, form, value):
+        self.assertEqual(self.eval(form), value, form)
+
+    def wait_for(self, form, value):
+        """What the server does takes its time."""
+        end = time.time() + 10
+        while self.eval(form) != value and time.time() < end:
+            time.sleep(0.02)
+        self.check(form, value)
+
+    def property(self, name, frame="nil"):
+        return self.eval(f"(frame-property {frame} '{name})")
+
+    def window(self, frame="nil"):
+        return int(self.eval(f"(x-window-id {frame})").strip('"'))
+
+
+class Frames(OnDisplay):
+    def test_the_command_line_says_how_the_first_frame_looks(self):
+        self.start("--geometry=70x20+30+40", "-fn", "fixed", "-title", "Mine", "-xrm",
+                   "*QuillFrame.internalBorderWidth: 7")
+        self.check("""(mapcar '(lambda (p) (frame-property nil p))
+                              '(width height left top internal-border-width))""", "(70 20 30 40 7)")
+        self.check("(list frame-title-format (font-instance-name (face-font-instance 'default)))",
+                   '("Mine" "fixed")')
+
+    def test_properties(self):
+        self.start()
+        self.eval("(set-frame-properties nil '(width 50 height 15 left 100 internal-border-width 9))")
+        self.wait_for("(mapcar '(lambda (p) (frame-property nil p)) '(width height left top))",
+                      "(50 15 100 0)")
+        self.eval("""(set-frame-properties nil '(border-color "red" "interline" 3))""")
+        self.check("(list (frame-property nil 'border-color) (frame-property nil 'inter-line-space))",
+                   '("#ffff00000000" 3)')
+        self.check("(set-frame-properties nil '(internal-border-width wide))",
+                   "(wrong-type-argument integerp wide)")
+
+    def test_frames_come_and_go(self):
+        self.start()
+        self.eval("(setq other (make-frame '(width 30 height 10 left 600 top 500 popup t)))")
+        self.check("(list (frame-property other 'width) (length (device-frame-list)))", "(30 2)")
+        self.screen.resize(self.window("other"), 500, 300)
+        self.wait_for("(frame-pixel-width other)", "500")
+        self.eval("(setq visits nil mouse-enter-frame-hook '((lambda (f) (setq visits (cons f visits)))))")
+        self.screen.point(700, 600)
+        self.wait_for("(equal visits (list other))", "t")
+        self.screen.focus(self.window("other"))
+        self.wait_for("(eq (selected-frame) other)", "t")
+        self.eval("(make-frame-invisible other)")
+        self.wait_for("(frame-visible-p other)", "nil")
+        self.screen.ask_to_close(self.window("other"))
+        self.wait_for("(list (frame-live-p other) (length (device-frame-list)))", "(nil 1)")
+
+
+class Input(OnDisplay):
+    def test_keys(self):
+        self.start()
+        self.screen.type("aB!")
+        self.screen.label_key(250, "eacute")
+        self.screen.key("eacute")
+        self.screen.key("KP_Add")
+        self.screen.key("Caps_Lock")
+        self.screen.type("a1")
+        self.screen.key("Caps_Lock")
+        self.screen.key("b", "Alt_L")
+        self.wait_for("(list (buffer-string) (point))", '("aB!\xe9+A1" 6)')
+
+    def test_the_quit_character_interrupts_what_runs(self):
+        self.start()
+        self.eval("(define-key global-map 'f5 '(lambda () (interactive) (note 'busy) (while t)))")
+        self.screen.key("F5")
+        self.expect("busy")
+        self.screen.key("g", "Control_L")
+        self.expect("(quit)")
+
+    def test_modifiers_that_stick(self):
+        self.start()
+        self.eval("""(progn (setq modifier-keys-are-sticky t)
+                            (define-key global-map '(control f5) '(lambda () (interactive) (note 'control)))
+                            (define-key global-map 'f5 '(lambda () (interactive) (note 'plain))))""")
+        for key in ("Control_L", "F5", "F5", "Control_L", "Control_L", "F5"):
+            self.screen.key(key)
+            time.sleep(0.01)  # a key at the time of its release repeats
+        self.expect("control", "plain", "plain")
+
+    def test_the_mouse(self):
+        self.start("-geometry", "80x24+0+0")
+        self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
+                       (note (list (event-button event) (event-x-pixel event) (event-y-pixel event)))))""")
+        self.screen.point(123, 45)
+        self.screen.click(1)
+        self.expect("(1 123 45)")
+
+
+class Resources(OnDisplay):
+    def test_values(self):
+        self.start()
+        for line, kind, value in (
+                ("mine: 12", "integer", "12"), ("mine: 12abc", "integer", None),
+                ("mine: -3", "integer", "-3"), ("mine: -3", "natnum", None),
+                ("mine: off", "boolean", "(nil)"), ("mine: Yes", "boolean", "(t)"),
+                ("mine: maybe", "boolean", None), ("mine: a b", "string", '"a b"')):
+            self.eval(f'(x-put-resource "*{line}")')
+            form = f"""(x-get-resource "mine" "Mine" '{kind})"""
+            if value is None:
+                self.assertRegex(self.eval(form), r"^\(error ")
+                form = form[:-1] + " nil nil t)"
+            self.check(form, value or "nil")
+        self.check("""(x-get-resource "none" "None" 'boolean)""", "nil")
+        self.assertRegex(self.eval('(x-put-resource "no colon")'), "Invalid resource line")
+
+
+class Displays(OnDisplay):
+    def test_names(self):
+        self.start()
+        name = self.screen.name
+        for same in (name, name + ".0", "unix" + name, "localhost" + name + ".0"):
+            self.check(f"""(eq (find-device "{same}" 'x) (default-x-device))""", "t")
+        self.check(f"""(find-device "{name}.1" 'x)""", "nil")
+
+    def test_one_of_two_vanishes(self):
+        self.start()
+        other = self.display()
+        self.eval(f"""(progn (setq device (make-device 'x "{other.name}")) (make-frame nil device))""")
+        self.check("(eq (default-x-device) device)", "nil")
+        other.kill()
+        self.wait_for("(device-live-p device)", "nil")
+
+    def test_the_last_one_vanishes(self):
+        self.start("letter")
+        self.eval('(insert "Dear")')
+        self.screen.kill()
+        self.assertEqual(self.editor.wait(20), 70)
+        with open(os.path.join(self.folder, "#letter#")) as file:
+            self.assertEqual(file.read(), "Dear")
+
+    def test_a_display_that_is_not_there(self):
+        editor = subprocess.run([program("tessel"), "-d", ":987"], stdin=subprocess.DEVNULL,
+                                capture_output=True, timeout=20, check=False)
+        self.assertNotEqual(editor.returncode, 0)
+        self.assertIn(b"X server not responding", editor.stderr)
+
+
+if __name__ == "__main__":
+    unittest.main()
