@@ -20,8 +20,6 @@ MISSING void x_menubar_set_methods() {}
 MISSING void x_scrollbar_set_methods() {}
 MISSING void x_toolbar_set_methods() {}
 MISSING void x_glyphs_create_image_formats() {}
-MISSING void register_symbols_x_dialog() {}
-MISSING void register_variables_x_dialog() {}
 MISSING void register_symbols_x_glyphs() {}
 MISSING void register_symbols_x_gui() {}
 MISSING void register_symbols_x_menubar() {}
