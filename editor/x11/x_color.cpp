@@ -20,11 +20,15 @@ static Colormap default_colormap(Display* display)
 // ---- Allocation
 
 // A pixel of a true-colour screen is its colour, so that nobody needs to ask the server.
-static bool compose_pixel(Display* display, Colormap colormap, XColor* color)
+static bool pixels_are_colors(Display* display, Colormap colormap)
+{
+    return DefaultVisual(display, DefaultScreen(display))->c_class == TrueColor &&
+           colormap == default_colormap(display);
+}
+
+static void compose_pixel(Display* display, XColor* color)
 {
     const Visual* visual = DefaultVisual(display, DefaultScreen(display));
-    if (visual->c_class != TrueColor || colormap != default_colormap(display))
-        return false;
     color->pixel = 0;
     auto add = [color](unsigned long mask, unsigned short* part) {
         unsigned long most = mask >> std::countr_zero(mask);
@@ -35,7 +39,6 @@ static bool compose_pixel(Display* display, Colormap colormap, XColor* color)
     add(visual->red_mask, &color->red);
     add(visual->green_mask, &color->green);
     add(visual->blue_mask, &color->blue);
-    return true;
 }
 
 static int distance(const XColor& a, const XColor& b)
@@ -47,7 +50,11 @@ static int distance(const XColor& a, const XColor& b)
 
 bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color)
 {
-    if (compose_pixel(display, colormap, color) || XAllocColor(display, colormap, color))
+    if (pixels_are_colors(display, colormap)) {
+        compose_pixel(display, color);
+        return true;
+    }
+    if (XAllocColor(display, colormap, color))
         return true;
     std::vector<XColor> cells(size_t(DisplayCells(display, DefaultScreen(display))));
     for (size_t i = 0; i < cells.size(); ++i)
@@ -63,6 +70,12 @@ bool x_alloc_closest_color(Display* display, Colormap colormap, XColor* color)
     color->green = best->green;
     color->blue = best->blue;
     return XAllocColor(display, colormap, color);
+}
+
+void x_free_colors(Display* display, Colormap colormap, unsigned long* pixels, int count)
+{
+    if (count > 0 && !pixels_are_colors(display, colormap))
+        XFreeColors(display, colormap, pixels, count, 0);
 }
 
 // ---- Instances
@@ -90,7 +103,7 @@ static void x_color_finalize(color_instance* c)
     if (!c->console_data)
         return;
     if (device* d = as<device>(c->instance_device); d->live())
-        XFreeColors(x_display(d), default_colormap(x_display(d)), &x_data(c)->color.pixel, 1, 0);
+        x_free_colors(x_display(d), default_colormap(x_display(d)), &x_data(c)->color.pixel, 1);
     checked_free(c->console_data);
     c->console_data = nullptr;
 }

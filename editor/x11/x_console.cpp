@@ -9,6 +9,7 @@
 #include "system/process.hpp"
 
 #include "x11/phases.hpp"
+#include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
 
 #include <cstring>
@@ -142,9 +143,8 @@ static void x_finalize_image_instance(image_instance* i)
             XFreePixmap(display, data->mask);
         if (data->cursor)
             XFreeCursor(display, data->cursor);
-        if (data->pixels)
-            XFreeColors(display, DefaultColormap(display, DefaultScreen(display)), data->pixels,
-                        data->pixel_count, 0);
+        x_free_colors(display, DefaultColormap(display, DefaultScreen(display)), data->pixels,
+                      data->pixel_count);
     }
     checked_free(data->pixels);
     checked_free(data);

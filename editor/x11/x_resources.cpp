@@ -363,7 +363,7 @@ Boolean x_string_to_pixel_converter(Display* display, XrmValue* arguments, Cardi
     to->size = sizeof(Pixel);
     if (!fits) {
         if (allocated)
-            XFreeColors(display, colormap, &pixel, 1, 0);
+            x_free_colors(display, colormap, &pixel, 1);
         return False;
     }
     if (!to->addr)
@@ -386,7 +386,7 @@ void x_free_pixel_destructor(XtAppContext application, XrmValue* to, XtPointer c
         return;
     Screen* screen = *reinterpret_cast<Screen**>(arguments[0].addr);
     Colormap colormap = *reinterpret_cast<Colormap*>(arguments[1].addr);
-    XFreeColors(DisplayOfScreen(screen), colormap, reinterpret_cast<Pixel*>(to->addr), 1, 0);
+    x_free_colors(DisplayOfScreen(screen), colormap, reinterpret_cast<Pixel*>(to->addr), 1);
 }
 
 // ---- Start-up

@@ -1,0 +1,324 @@
+// The image formats `jpeg' and `gif'. Both are decoded into indices of a table of at most 256
+// colours, so that screens with few colours can show them.
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/services.hpp"
+
+#include "x11/x_device.hpp"
+#include "x11/x_image.hpp"
+
+#include <algorithm>
+#include <bit>
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <gif_lib.h>
+#include <jpeglib.h>
+#include <vector>
+
+static Lisp_Object file_to_data_normalize(Lisp_Object instantiator, Lisp_Object format)
+{
+    Lisp_Object file = x_file_to_read(instantiator, image_keywords.file, image_keywords.data,
+                                      "Opening pixmap file");
+    if (file == nil)
+        return instantiator;
+    Lisp_Object alist = instantiator_to_alist(instantiator);
+    gc_protect guard(file, alist);
+    Lisp_Object contents = read_image_file_contents(file);
+    return alist_to_instantiator(
+        format, x_with_file(alist, image_keywords.file, file, image_keywords.data, contents));
+}
+
+// ---- From pixels to an image
+
+namespace {
+// An image on this side of the connection.
+class client_image {
+    XImage* image;
+
+public:
+    client_image(Display* display, int width, int height, Lisp_Object instantiator)
+    {
+        int screen = DefaultScreen(display), depth = DefaultDepth(display, screen);
+        int padding = depth > 16 ? 32 : depth > 8 ? 16 : 8;
+        image = XCreateImage(display, DefaultVisual(display, screen), unsigned(depth), ZPixmap, 0,
+                             nullptr, unsigned(width), unsigned(height), padding, 0);
+        if (!image)
+            signal_error_with_object("Unable to create X image struct", instantiator);
+        // The library frees it by the system's name.
+        image->data =
+            static_cast<char*>(std::malloc(size_t(image->bytes_per_line) * size_t(height)));
+        if (!image->data) {
+            XDestroyImage(image);
+            signal_memory_exhausted();
+        }
+    }
+    ~client_image() { XDestroyImage(image); }
+    client_image(const client_image&) = delete;
+    client_image& operator=(const client_image&) = delete;
+
+    XImage* get() const { return image; }
+
+    void put_row(int y, const unsigned char* samples, const unsigned long* table)
+    {
+        constexpr int own_order = std::endian::native == std::endian::little ? LSBFirst : MSBFirst;
+        if (image->bits_per_pixel == 32 && image->byte_order == own_order) {
+            auto* row =
+                reinterpret_cast<uint32_t*>(image->data + ptrdiff_t(y) * image->bytes_per_line);
+            for (int x = 0; x < image->width; ++x)
+                row[x] = uint32_t(table[samples[x]]);
+            return;
+        }
+        for (int x = 0; x < image->width; ++x)
+            XPutPixel(image, x, y, table[samples[x]]);
+    }
+};
+} // namespace
+
+static void check_wanted_type(Lisp_Object instantiator, int mask)
+{
+    x_choose_image_type(instantiator, mask, {image_type::color_pixmap});
+}
+
+// What the server refuses is noticed here, not when the picture is drawn.
+static Pixmap pixmap_of_client_image(Display* display, XImage* from, Lisp_Object instantiator)
+{
+    x_begin_error_capture(display);
+    Pixmap pixmap = XCreatePixmap(display, DefaultRootWindow(display), unsigned(from->width),
+                                  unsigned(from->height), unsigned(from->depth));
+    if (x_end_error_capture(display))
+        signal_error_with_object("Unable to create pixmap", instantiator);
+    GC gc = XCreateGC(display, pixmap, 0, nullptr);
+    if (!gc) {
+        XFreePixmap(display, pixmap);
+        signal_error_with_object("Unable to create GC", instantiator);
+    }
+    XPutImage(display, pixmap, gc, from, 0, 0, 0, 0, unsigned(from->width), unsigned(from->height));
+    XFreeGC(display, gc);
+    return pixmap;
+}
+
+static void fill_instance_from_client_image(image_instance* image, Lisp_Object instantiator,
+                                            XImage* from, x_color_table& colors)
+{
+    Pixmap pixmap = pixmap_of_client_image(x_image_display(image), from, instantiator);
+    x_image_data* data = x_begin_image(image, image_type::color_pixmap);
+    data->pixmap = pixmap;
+    colors.give_to(data);
+    auto& p = image->pixmap;
+    p.file_name = instantiator_keyword_value(instantiator, image_keywords.file);
+    p.width = from->width;
+    p.height = from->height;
+    p.depth = from->depth;
+}
+
+// ---- JPEG
+
+namespace {
+// The library leaves by a jump when it fails, so every call of it stands in `attempt'.
+struct jpeg_decoder : jpeg_decompress_struct {
+    jpeg_error_mgr error_manager;
+    jpeg_source_mgr source;
+    std::jmp_buf failed;
+    char message[JMSG_LENGTH_MAX];
+
+    explicit jpeg_decoder(Lisp_Object data) : jpeg_decompress_struct{}
+    {
+        err = jpeg_std_error(&error_manager);
+        error_manager.error_exit = [](j_common_ptr state) {
+            auto* decoder = static_cast<jpeg_decoder*>(reinterpret_cast<j_decompress_ptr>(state));
+            state->err->format_message(state, decoder->message);
+            std::longjmp(decoder->failed, 1);
+        };
+        error_manager.output_message = [](j_common_ptr) {}; // warnings
+        const lisp_string& bytes = as_string(data);
+        source = {};
+        source.next_input_byte = reinterpret_cast<const JOCTET*>(bytes.data);
+        source.bytes_in_buffer = size_t(bytes.size);
+        source.init_source = source.term_source = [](j_decompress_ptr) {};
+        source.fill_input_buffer = [](j_decompress_ptr decoder) -> boolean {
+            static const JOCTET end_of_image[] = {0xff, JPEG_EOI};
+            decoder->src->next_input_byte = end_of_image;
+            decoder->src->bytes_in_buffer = sizeof end_of_image;
+            return TRUE;
+        };
+        source.skip_input_data = [](j_decompress_ptr decoder, long count) {
+            size_t skipped = std::min(size_t(std::max(count, 0L)), decoder->src->bytes_in_buffer);
+            decoder->src->next_input_byte += skipped;
+            decoder->src->bytes_in_buffer -= skipped;
+        };
+        source.resync_to_restart = jpeg_resync_to_restart;
+    }
+    ~jpeg_decoder() { jpeg_destroy_decompress(this); }
+    jpeg_decoder(const jpeg_decoder&) = delete;
+    jpeg_decoder& operator=(const jpeg_decoder&) = delete;
+
+    // Nothing in BODY may need a destructor.
+    template <class Body> void attempt(Lisp_Object instantiator, Body body)
+    {
+        if (setjmp(failed) == 0) {
+            body();
+            return;
+        }
+        signal_condition_noreturn(errors.error,
+                                  list_of_three(string_from_message_text("JPEG decoding error"),
+                                                string_from_external_text(message), instantiator));
+    }
+};
+} // namespace
+
+static void add_jpeg_colors(const jpeg_decoder& decoder, x_color_table& colors)
+{
+    // Without colours all three parts are in the first row.
+    auto part = [&](int row) {
+        return decoder.colormap[decoder.out_color_components > row ? row : 0];
+    };
+    for (int i = 0; i < decoder.actual_number_of_colors; ++i)
+        colors.add(part(0)[i], part(1)[i], part(2)[i]);
+}
+
+static void jpeg_make_instance(Lisp_Object instance, Lisp_Object instantiator, Lisp_Object,
+                               Lisp_Object, int mask)
+{
+    image_instance* image = as<image_instance>(instance);
+    Display* display = x_image_display(image);
+    check_wanted_type(instantiator, mask);
+    jpeg_decoder decoder(instantiator_keyword_value(instantiator, image_keywords.data));
+    decoder.attempt(instantiator, [&] {
+        jpeg_create_decompress(&decoder);
+        decoder.src = &decoder.source;
+        jpeg_read_header(&decoder, TRUE);
+        decoder.quantize_colors = TRUE;
+        decoder.two_pass_quantize = TRUE;
+        decoder.colormap = nullptr;
+        jpeg_start_decompress(&decoder);
+    });
+    x_color_table colors(display);
+    add_jpeg_colors(decoder, colors);
+    client_image pixels(display, int(decoder.output_width), int(decoder.output_height),
+                        instantiator);
+    std::vector<JSAMPLE> samples(size_t(decoder.output_width) * size_t(decoder.output_components));
+    decoder.attempt(instantiator, [&] {
+        while (decoder.output_scanline < decoder.output_height) {
+            int y = int(decoder.output_scanline);
+            JSAMPROW row = samples.data();
+            jpeg_read_scanlines(&decoder, &row, 1);
+            pixels.put_row(y, samples.data(), colors.pixels);
+        }
+        jpeg_finish_decompress(&decoder);
+    });
+    fill_instance_from_client_image(image, instantiator, pixels.get(), colors);
+}
+
+// ---- GIF
+
+namespace {
+class gif_decoder {
+    const lisp_string& bytes;
+    int position = 0;
+    Lisp_Object instantiator;
+    GifFileType* file;
+
+    [[noreturn]] void fail(int error) const
+    {
+        const char* message = GifErrorString(error);
+        signal_error_with_object("Unable to decode GIF",
+                                 string_from_external_text(message ? message : "unknown error"));
+    }
+
+public:
+    gif_decoder(Lisp_Object data, Lisp_Object instantiator)
+        : bytes(as_string(data)), instantiator(instantiator)
+    {
+        auto read = [](GifFileType* file, GifByteType* to, int count) {
+            auto* decoder = static_cast<gif_decoder*>(file->UserData);
+            count = std::clamp(decoder->bytes.size - decoder->position, 0, count);
+            std::memcpy(to, decoder->bytes.data + decoder->position, size_t(count));
+            decoder->position += count;
+            return count;
+        };
+        int error = 0;
+        file = DGifOpen(this, read, &error);
+        if (!file)
+            fail(error);
+    }
+    ~gif_decoder() { DGifCloseFile(file, nullptr); }
+    gif_decoder(const gif_decoder&) = delete;
+    gif_decoder& operator=(const gif_decoder&) = delete;
+
+    int width() const { return file->SWidth; }
+    int height() const { return file->SHeight; }
+
+    // The first image, which must cover the screen, and its colours.
+    const SavedImage& decode(const ColorMapObject** colors)
+    {
+        if (DGifSlurp(file) != GIF_OK)
+            fail(file->Error);
+        if (file->ImageCount == 0)
+            fail(D_GIF_ERR_NO_IMAG_DSCR);
+        const SavedImage& first = file->SavedImages[0];
+        const GifImageDesc& place = first.ImageDesc;
+        *colors = place.ColorMap ? place.ColorMap : file->SColorMap;
+        if (!*colors)
+            fail(D_GIF_ERR_NO_COLOR_MAP);
+        if (place.Left != 0 || place.Top != 0 || place.Width != width() || place.Height != height())
+            signal_error_with_object("First image in GIF file is not full size", instantiator);
+        return first;
+    }
+};
+} // namespace
+
+static void gif_make_instance(Lisp_Object instance, Lisp_Object instantiator, Lisp_Object,
+                              Lisp_Object, int mask)
+{
+    image_instance* image = as<image_instance>(instance);
+    Display* display = x_image_display(image);
+    check_wanted_type(instantiator, mask);
+    gif_decoder decoder(instantiator_keyword_value(instantiator, image_keywords.data),
+                        instantiator);
+    const ColorMapObject* map;
+    const SavedImage& picture = decoder.decode(&map);
+    x_color_table colors(display);
+    for (int i = 0; i < map->ColorCount; ++i)
+        colors.add(map->Colors[i].Red, map->Colors[i].Green, map->Colors[i].Blue);
+    client_image pixels(display, decoder.width(), decoder.height(), instantiator);
+    for (int y = 0; y < decoder.height(); ++y)
+        pixels.put_row(y, picture.RasterBits + ptrdiff_t(y) * decoder.width(), colors.pixels);
+    fill_instance_from_client_image(image, instantiator, pixels.get(), colors);
+}
+
+// ---- The formats
+
+static int gives_color_pixmap()
+{
+    return type_mask(image_type::color_pixmap);
+}
+
+static constinit image_format_keyword jpeg_keywords[] = {{":data", check_string_value},
+                                                         {":file", check_string_value}};
+static constinit image_format_keyword gif_keywords[] = {{":data", check_string_value},
+                                                        {":file", check_string_value}};
+
+constinit image_instantiator_format_methods jpeg_format{
+    .image_format_symbol = "jpeg",
+    .image_format_keywords = jpeg_keywords,
+    .keyword_count = int(std::size(jpeg_keywords)),
+    .image_format_validate = instantiator_file_or_data,
+    .image_format_normalize =
+        [](Lisp_Object instantiator, Lisp_Object) {
+            return file_to_data_normalize(instantiator, jpeg_format.image_format_symbol);
+        },
+    .image_format_possible_dest_types = gives_color_pixmap,
+    .image_format_instantiate = jpeg_make_instance},
+    gif_format{.image_format_symbol = "gif",
+               .image_format_keywords = gif_keywords,
+               .keyword_count = int(std::size(gif_keywords)),
+               .image_format_validate = instantiator_file_or_data,
+               .image_format_normalize =
+                   [](Lisp_Object instantiator, Lisp_Object) {
+                       return file_to_data_normalize(instantiator, gif_format.image_format_symbol);
+                   },
+               .image_format_possible_dest_types = gives_color_pixmap,
+               .image_format_instantiate = gif_make_instance};

@@ -1,0 +1,355 @@
+// The image format `xpm': pictures in colours, which may be named by what they are for.
+
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/lists.hpp"
+#include "core/services.hpp"
+#include "display/color_font.hpp"
+#include "display/specifier.hpp"
+#include "display/window.hpp"
+#include "lisp/eval.hpp"
+
+#include "x11/x_color.hpp"
+#include "x11/x_image.hpp"
+
+#include <X11/xpm.h>
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <vector>
+
+Lisp_Object xpm_color_symbols;
+
+// ---- Reading files
+
+// The lines of a picture as the text that they were read from.
+static std::string text_of_lines(char** lines)
+{
+    int width = 0, height = 0, colors = 0;
+    std::sscanf(lines[0], "%d %d %d", &width, &height, &colors);
+    std::string text = "/* XPM */\rstatic char *pixmap[] = {\r";
+    for (int i = 0; i <= height + colors; ++i)
+        text += std::string("\"") + lines[i] + (i < height + colors ? "\",\r" : "\"};\r");
+    return text;
+}
+
+Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed)
+{
+    char** lines = nullptr;
+    int result = XpmReadFileToData(as_string(name).data, &lines);
+    switch (result) {
+    case XpmSuccess: {
+        std::string text = text_of_lines(lines);
+        XpmFree(lines);
+        return string_from_bytes(text.data(), int(text.size()));
+    }
+    case XpmOpenFailed:
+        signal_file_error_detail("Opening pixmap file", "no such file or directory", name);
+    case XpmFileInvalid:
+        if (invalid_allowed)
+            return t;
+        signal_error_with_object("invalid XPM data in file", name);
+    case XpmNoMemory:
+        signal_file_error_detail("Reading pixmap file", "out of memory", name);
+    }
+    signal_file_error_detail2("Parsing pixmap file", "unknown error code", box_int(result), name);
+}
+
+// ---- Colours by name
+
+static bool is_color_specifier(Lisp_Object x)
+{
+    return is<specifier>(x) &&
+           as<specifier>(x)->type_methods->specifier_type_symbol == shared.color;
+}
+
+static void validate_xpm_color_symbols(Lisp_Object value)
+{
+    Lisp_Object rest = value;
+    for (int count = is_list(value) ? unbox_int(safe_length(value)) : 0; count > 0;
+         --count, rest = cdr_of(rest)) {
+        Lisp_Object entry = car_of(rest);
+        if (!is_cons(entry) || !is_string(car_of(entry)) ||
+            (!is_string(cdr_of(entry)) && !is_color_specifier(cdr_of(entry))))
+            break;
+    }
+    if (rest != nil)
+        signal_error_with_object("Invalid color symbol alist", value);
+}
+
+Lisp_Object eval_xpm_color_symbol_list()
+{
+    Lisp_Object result = nil, rest = xpm_color_symbols;
+    gc_protect guard(result, rest);
+    for (; rest != nil; rest = cdr_of(rest)) {
+        check_cons(rest);
+        check_cons(car_of(rest));
+        Lisp_Object name = car_of(car_of(rest)), form = cdr_of(car_of(rest));
+        check_string(name);
+        check_cons(form);
+        Lisp_Object value = eval(car_of(form));
+        if (value == nil)
+            continue;
+        if (!is_string(value) && !is_color_specifier(value))
+            signal_error_with_object(
+                "Result from xpm-color-symbols eval must be nil, string, or color", value);
+        result = cons(cons(name, value), result);
+    }
+    return result;
+}
+
+static Lisp_Object xpm_canonicalize(Lisp_Object instantiator, Lisp_Object)
+{
+    Lisp_Object file = x_file_to_read(instantiator, image_keywords.file, image_keywords.data,
+                                      "Opening pixmap file");
+    Lisp_Object color_symbols =
+        instantiator_keyword_value_or(instantiator, x_image_keywords.color_symbols, unbound_marker);
+    if (file == nil && color_symbols != unbound_marker)
+        return instantiator;
+    Lisp_Object alist = instantiator_to_alist(instantiator);
+    gc_protect guard(alist);
+    if (file != nil)
+        alist = x_with_file(alist, image_keywords.file, file, image_keywords.data,
+                            read_xpm_file_text(file, false));
+    if (color_symbols == unbound_marker) {
+        color_symbols = eval_xpm_color_symbol_list();
+        alist = x_with_entry(alist, x_image_keywords.color_symbols, color_symbols);
+    }
+    return alist_to_instantiator(xpm_format.image_format_symbol, alist);
+}
+
+// The colour as it is on the device, or nil.
+static Lisp_Object color_of_symbol(Lisp_Object value, const image_instance* image)
+{
+    if (is_string(value))
+        return make_color_instance(value, image->device, errb_mode::quiet);
+    lisp_assert(is_color_specifier(value));
+    Lisp_Object domain = selected_window(image->device);
+    Lisp_Object color =
+        instantiate_specifier_quietly(value, domain == nil ? image->device : domain);
+    return is<color_instance>(color) && as<color_instance>(color)->console_data ? color : nil;
+}
+
+// The image frees the colours that it uses, so that each is allocated once more for it.
+static std::vector<XpmColorSymbol> build_xpm_color_overrides(const image_instance* image,
+                                                             Lisp_Object alist)
+{
+    Display* display = x_image_display(image);
+    std::vector<XpmColorSymbol> overrides;
+    for (; is_cons(alist); alist = cdr_of(alist)) {
+        Lisp_Object name = car_of(car_of(alist)), value = cdr_of(car_of(alist));
+        Lisp_Object instance = value == nil ? nil : color_of_symbol(value, image);
+        if (instance == nil)
+            continue;
+        XColor color = x_data(as<color_instance>(instance))->color;
+        if (x_alloc_closest_color(display, x_image_colormap(display), &color))
+            overrides.push_back({as_string(name).data, nullptr, color.pixel});
+    }
+    return overrides;
+}
+
+// ---- Making images
+
+namespace {
+struct xpm_attributes : XpmAttributes {
+    xpm_attributes() : XpmAttributes{} {}
+    ~xpm_attributes() { XpmFreeAttributes(this); }
+    xpm_attributes(const xpm_attributes&) = delete;
+    xpm_attributes& operator=(const xpm_attributes&) = delete;
+};
+} // namespace
+
+// For the library: 1, or 0 when there is no such colour, or -1 when NAME is none.
+static int allocate_color(Display* display, Colormap colormap, char* name, XColor* color, void*)
+{
+    if (name && !XParseColor(display, colormap, name, color))
+        return -1;
+    return x_alloc_closest_color(display, colormap, color);
+}
+
+static int free_colors(Display* display, Colormap colormap, Pixel* pixels, int count, void*)
+{
+    x_free_colors(display, colormap, pixels, count);
+    return True;
+}
+
+static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, Lisp_Object text,
+                        bool monochrome, xpm_attributes* attributes)
+{
+    attributes->valuemask = XpmReturnPixels | XpmAllocColor | XpmFreeColors;
+    attributes->alloc_color = allocate_color;
+    attributes->free_colors = free_colors;
+    if (monochrome) {
+        attributes->valuemask |= XpmColorKey | XpmDepth;
+        attributes->color_key = XPM_MONO;
+        attributes->depth = 1;
+    }
+    std::vector<XpmColorSymbol> overrides = build_xpm_color_overrides(
+        image, instantiator_keyword_value(instantiator, x_image_keywords.color_symbols));
+    if (!overrides.empty()) {
+        attributes->valuemask |= XpmColorSymbols;
+        attributes->colorsymbols = overrides.data();
+        attributes->numsymbols = unsigned(overrides.size());
+    }
+    Display* display = x_image_display(image);
+    x_image_data* data = x_data(image);
+    int result =
+        XpmCreatePixmapFromBuffer(display, DefaultRootWindow(display), as_string(text).data,
+                                  &data->pixmap, &data->mask, attributes);
+    // They are not the library's to free.
+    attributes->colorsymbols = nullptr;
+    attributes->numsymbols = 0;
+    attributes->valuemask &= ~(unsigned long)XpmColorSymbols;
+    return result;
+}
+
+// Pictures that did not get all their colours may have them.
+static void free_pixmaps(Display* display, x_image_data* data)
+{
+    for (Pixmap* pixmap : {&data->pixmap, &data->mask}) {
+        if (*pixmap)
+            XFreePixmap(display, *pixmap);
+        *pixmap = None;
+    }
+}
+
+[[noreturn]] static void signal_xpm_error(int result, Lisp_Object text)
+{
+    constexpr const char* action = "Parsing pixmap data";
+    if (result == XpmColorFailed || result == XpmColorError)
+        signal_file_error_detail("Reading pixmap data", "color allocation failed", text);
+    if (result == XpmFileInvalid)
+        signal_error_with_object("invalid XPM data", text);
+    if (result == XpmNoMemory)
+        signal_file_error_detail(action, "out of memory", text);
+    signal_file_error_detail2(action, "unknown error code", box_int(result), text);
+}
+
+static void keep_pixels(x_image_data* data, const xpm_attributes& attributes)
+{
+    if (attributes.npixels == 0)
+        return;
+    size_t size = attributes.npixels * sizeof(unsigned long);
+    data->pixels = static_cast<unsigned long*>(checked_malloc(size));
+    std::memcpy(data->pixels, attributes.pixels, size);
+    data->pixel_count = int(attributes.npixels);
+}
+
+// The darker one of the picture's first two colours is drawn where the pixmap's bits are set.
+static void choose_cursor_colors(Display* display, const image_instance* image, XColor* foreground,
+                                 XColor* background)
+{
+    const x_image_data* data = x_data(image);
+    const unsigned long *first = data->pixels, *end = first + data->pixel_count;
+    const unsigned long* other =
+        std::find_if(first, end, [=](unsigned long pixel) { return pixel != *first; });
+    foreground->pixel = *first;
+    background->pixel = other == end ? end[-1] : *other;
+    XQueryColor(display, x_image_colormap(display), foreground);
+    XQueryColor(display, x_image_colormap(display), background);
+    auto brightness = [](const XColor* c) { return c->red / 3 + c->green / 3 + c->blue / 3; };
+    if (brightness(background) < brightness(foreground))
+        std::swap(*foreground, *background);
+    if (foreground->pixel & 1)
+        return;
+    XGCValues values;
+    values.function = GXxor;
+    values.foreground = 1;
+    GC gc = XCreateGC(display, data->pixmap, GCFunction | GCForeground, &values);
+    XFillRectangle(display, data->pixmap, gc, 0, 0, unsigned(image->pixmap.width),
+                   unsigned(image->pixmap.height));
+    XFreeGC(display, gc);
+}
+
+static void make_cursor(image_instance* image, Lisp_Object instantiator,
+                        const xpm_attributes& attributes, Lisp_Object pointer_foreground,
+                        Lisp_Object pointer_background)
+{
+    Display* display = x_image_display(image);
+    auto& p = image->pixmap;
+    unsigned x = 0, y = 0;
+    if (attributes.valuemask & XpmHotspot) {
+        x = attributes.x_hotspot;
+        y = attributes.y_hotspot;
+        p.hotspot_x = box_int(x);
+        p.hotspot_y = box_int(y);
+    }
+    x_check_cursor_size(image, instantiator, p.width, p.height);
+    x_image_data* data = x_data(image);
+    XColor foreground, background;
+    if (data->pixel_count < 2) {
+        p.foreground = x_color_for_image(pointer_foreground, image);
+        p.background = x_color_for_image(pointer_background, image);
+        foreground = x_cursor_foreground(p.foreground);
+        background = x_cursor_background(p.background);
+    } else {
+        choose_cursor_colors(display, image, &foreground, &background);
+    }
+    data->cursor =
+        XCreatePixmapCursor(display, data->pixmap, data->mask, &foreground, &background, x, y);
+}
+
+static int real_depth(Display* display, Pixmap pixmap)
+{
+    Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    lisp_assert(XGetGeometry(display, pixmap, &root, &x, &y, &width, &height, &border, &depth));
+    return int(depth);
+}
+
+static void xpm_make_instance(Lisp_Object instance, Lisp_Object instantiator,
+                              Lisp_Object pointer_foreground, Lisp_Object pointer_background,
+                              int mask)
+{
+    using enum image_type;
+    image_instance* image = as<image_instance>(instance);
+    Display* display = x_image_display(image);
+    Lisp_Object source = instantiator_keyword_value(instantiator, image_keywords.data);
+    image_type type = x_choose_image_type(instantiator, mask, {color_pixmap, mono_pixmap, pointer});
+    x_image_data* data = x_begin_image(image, type);
+    xpm_attributes attributes;
+    int result = make_pixmaps(image, instantiator, source, type != color_pixmap, &attributes);
+    if ((result == XpmColorFailed || result == XpmColorError) && type == color_pixmap &&
+        (mask & type_mask(mono_pixmap))) {
+        image->instance_type = type = mono_pixmap;
+        free_pixmaps(display, data);
+        XpmFreeAttributes(&attributes);
+        static_cast<XpmAttributes&>(attributes) = {};
+        result = make_pixmaps(image, instantiator, source, true, &attributes);
+    }
+    if (result != XpmSuccess)
+        signal_xpm_error(result, source);
+    keep_pixels(data, attributes);
+    image->pixmap.width = int(attributes.width);
+    image->pixmap.height = int(attributes.height);
+    image->pixmap.file_name = instantiator_keyword_value(instantiator, image_keywords.file);
+    if (type == color_pixmap)
+        image->pixmap.depth = real_depth(display, data->pixmap);
+    else if (type == pointer)
+        make_cursor(image, instantiator, attributes, pointer_foreground, pointer_background);
+}
+
+// ---- The format
+
+static int gives_pixmaps()
+{
+    return type_mask(image_type::mono_pixmap) | type_mask(image_type::color_pixmap) |
+           type_mask(image_type::pointer);
+}
+
+static constinit image_format_keyword xpm_keywords[] = {
+    {":data", check_string_value},
+    {":file", check_string_value},
+    {":color-symbols", validate_xpm_color_symbols},
+};
+
+constinit image_instantiator_format_methods xpm_format{
+    .image_format_symbol = "xpm",
+    .image_format_keywords = xpm_keywords,
+    .keyword_count = int(std::size(xpm_keywords)),
+    .image_format_validate = instantiator_file_or_data,
+    .image_format_normalize = xpm_canonicalize,
+    .image_format_possible_dest_types = gives_pixmaps,
+    .image_format_instantiate = xpm_make_instance};
