@@ -17,7 +17,7 @@
                       "virtual\\|void\\|volatile\\|while\\)\\b")
               1 'font-lock-keyword-face)
         (list "^[ \t]*\\(#[ \t]*[a-z]+\\)" 1 'font-lock-keyword-face)
-        (list "^[A-Za-z_][^=;\n]*\\b\\([A-Za-z_][A-Za-z0-9_:]*\\)[ \t]*(" 1 'font-lock-function-name-face))
+        (list "^[A-Za-z_][^=;(\n]*[ *&]\\([A-Za-z_][A-Za-z0-9_:]*\\)[ \t]*(" 1 'font-lock-function-name-face))
   "What C mode shows in faces.")
 
 (defun c-mode ()

@@ -3,14 +3,16 @@
 ;; What a place is, a comment or a string, the syntax table tells; what counts as a keyword, the major mode. A
 ;; change is shown at once in its line, and in the lines behind it as far as they have become something else.
 
-(dolist (entry '((font-lock-comment-face "comments" "red" dim)
-                 (font-lock-string-face "strings" "green" nil)
-                 (font-lock-keyword-face "keywords" "blue" highlight)
-                 (font-lock-function-name-face "names where they are defined" "cyan" highlight)))
+(dolist (entry '((font-lock-comment-face "comments" "firebrick" "red" dim)
+                 (font-lock-string-face "strings" "dark green" "green" nil)
+                 (font-lock-keyword-face "keywords" "blue" "blue" highlight)
+                 (font-lock-function-name-face "names where they are defined" "dark cyan" "cyan" highlight)))
   (let ((face (make-face (car entry) (nth 1 entry))))
-    (set-face-property face 'foreground (nth 2 entry) nil '(color))
-    (if (nth 3 entry)
-        (if (memq 'tty (specifier-tag-list)) (set-face-property face (nth 3 entry) t nil '(tty mono))))))
+    ;; A display has many colours on white, a terminal eight on what may be black.
+    (if (valid-specifier-tag-p 'x) (set-face-property face 'foreground (nth 2 entry) nil '(x color)))
+    (when (valid-specifier-tag-p 'tty)
+      (set-face-property face 'foreground (nth 3 entry) nil '(tty color))
+      (if (nth 4 entry) (set-face-property face (nth 4 entry) t nil '(tty mono))))))
 
 (defvar font-lock-keywords nil
   "What is shown in this mode beside comments and strings: ((REGEXP GROUP FACE) ...).")
