@@ -3,8 +3,7 @@
 
 #include "x11/phases.hpp"
 
-#include <algorithm>
-#include <array>
+#include <vector>
 
 #define main terminal_main
 #include "tquill.cpp"
@@ -56,27 +55,21 @@ constexpr inserted_steps x_steps[] = {
     {tty_event_source_install, x_event_source},
 };
 
-template <size_t N> constexpr auto with_x_steps(const start_up_step (&steps)[N])
+static std::vector<start_up_step> with_x_steps(std::span<const start_up_step> steps)
 {
-    std::array<start_up_step, N + 40> result{};
-    size_t count = 0;
+    std::vector<start_up_step> result;
     for (start_up_step step : steps) {
-        result[count++] = step;
+        result.push_back(step);
         for (const inserted_steps& inserted : x_steps)
             if (inserted.after == step)
-                for (start_up_step x_step : inserted.steps)
-                    result[count++] = x_step;
+                result.insert(result.end(), inserted.steps.begin(), inserted.steps.end());
     }
-    // What is left over does nothing.
-    std::fill(result.begin() + count, result.end(), [] {});
     return result;
 }
 
-constexpr auto undumped_with_x = with_x_steps(undumped_steps);
-constexpr auto last_with_x = with_x_steps(last_steps);
-constexpr start_up_table x_table{first_steps, undumped_with_x, dumped_steps, last_with_x};
-
 int main(int argc, char** argv)
 {
-    run_editor(x_table, argc, argv);
+    std::vector<start_up_step> undumped = with_x_steps(undumped_steps);
+    std::vector<start_up_step> last = with_x_steps(last_steps);
+    run_editor({first_steps, undumped, dumped_steps, last}, argc, argv);
 }
