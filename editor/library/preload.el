@@ -31,6 +31,7 @@
           "help"
           "modes"
           "keys"
+          "frames"
           "specifiers"
           "faces"
           "glyphs"
