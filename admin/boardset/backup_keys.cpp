@@ -1,0 +1,96 @@
+#include "backup_keys.hpp"
+
+#include "diagnostics.hpp"
+#include "resource_manager.hpp"
+#include "values.hpp"
+
+#include <algorithm>
+#include <cstring>
+
+static int g_backupkey = -1;
+
+int active_backup_key()
+{
+    return g_backupkey;
+}
+
+int CreateNewBackupKey(int realkey)
+{
+    int key;
+    if (ResmgrNextKey(key))
+        return failed("CreateNewBackupKey: ResmgrNextKey failed");
+    const std::string identity = value_at("CreateNewBackupKey", realkey, "BRDID");
+    if (put_text(key, "BRDID", identity))
+        return failed("CreateNewBackupKey: resput for BRDID failed");
+    if (put_text(key, "REALKEY", std::to_string(realkey)))
+        return failed("CreateNewBackupKey: resput for REALKEY failed");
+    if (put_text(realkey, "BACKUPKEY", std::to_string(key)))
+        return failed("CreateNewBackupKey: resput for BACKUPKEY failed");
+    return key;
+}
+
+void StartBackupKey(int key)
+{
+    if (g_backupkey >= 0)
+        notice("StartBackupKey: already doing backups to key %d!", g_backupkey);
+    g_backupkey = key;
+}
+
+void EndBackupKey()
+{
+    if (g_backupkey < 0)
+        return;
+    const int key = g_backupkey;
+    g_backupkey = -1;
+    if (put_text(key, "MODNAME", "boardset"))
+        notice("EndBackupKey: resput failed");
+}
+
+static bool belongs_to_place(const std::string& name)
+{
+    static const word_list names = {"REALKEY", "BRDID",      "IPL",    "ITYPE",
+                                    "IRQ",     "MEMADDR",    "IOADDR", "DMAC",
+                                    "BINDCPU", "BRDBUSTYPE", "MODNAME"};
+    return std::find(names.begin(), names.end(), name) != names.end();
+}
+
+static int copy_parameter(int newkey, int backupkey, std::string name)
+{
+    std::string value;
+    int status = RMgetvals(backupkey, name, 0, value);
+    if (status == needs_type)
+        status = RMgetvals(backupkey, name += ",s", 0, value);
+    if (status)
+        return failed("CopyAllParams: RMgetvals failed with %d", status);
+    status = replace_value(newkey, name, value);
+    if (status)
+        return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
+                      name.c_str(), status, std::strerror(status));
+    return 0;
+}
+
+int CopyAllParams(int newkey, int backupkey)
+{
+    const resmgr_session session("CopyAllParams", for_both);
+    if (!session)
+        return -1;
+    std::string name, driver;
+    for (int i = 0; !RMnextparam(backupkey, i, name); ++i)
+        if (!belongs_to_place(name) && name != "BACKUPMODNAME" &&
+            copy_parameter(newkey, backupkey, name))
+            return -1;
+    if (const int status = RMgetvals(backupkey, "BACKUPMODNAME,s", 0, driver))
+        return failed("CopyAllParams: RMgetvals failed with %d", status);
+    if (const int status = replace_value(newkey, "MODNAME", driver))
+        return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
+                      "MODNAME", status, std::strerror(status));
+    return link_keys(newkey, backupkey);
+}
+
+int link_keys(int key, int backupkey)
+{
+    if (replace_value(key, "BACKUPKEY,s", std::to_string(backupkey)) ||
+        replace_value(backupkey, "REALKEY,s", std::to_string(key)))
+        return failed("couldn't link resmgr keys %d and %d", key, backupkey);
+    return 0;
+}

@@ -1,0 +1,79 @@
+// Everything the program says: output with its copy in the log, notices, errors with their
+// reasons, and the text of pending errors that becomes the reply of a failed command.
+
+#pragma once
+
+#include <string>
+
+#define FORMATTED(position) __attribute__((format(printf, position, position + 1)))
+
+// Why a board-configuration file is rejected, and how an error is shown.
+enum reason : unsigned {
+    syntax = 0x1,
+    sections = 0x2,
+    versions = 0x4,
+    bad_variable = 0x8,
+    multiple_defines = 0x10,
+    no_multivalue = 0x20,
+    not_true_false = 0x40,
+    na_bus = 0x80,
+    mand_symb_not_def = 0x100,
+    bad_number = 0x200,
+    bad_ODI = 0x400,
+    mand_ISA_symb_not_def = 0x800,
+    mand_EISA_symb_not_def = 0x1000,
+    mand_PCI_symb_not_def = 0x2000,
+    mand_MCA_symb_not_def = 0x4000,
+    bad_ELF = 0x8000,
+    bad_DSP = 0x10000,
+    no_newline = 0x20000000,
+    notbcfg = 0x40000000,  // alone: an error of the current operation, no fault of a file
+    continued = 0x80000000 // belongs to the error before
+};
+
+struct reason_word {
+    unsigned bit;
+    const char* word;
+    const char* meaning; // nullptr: help does not tell it
+};
+
+extern const reason_word reason_words[19];
+
+// "syntax bad_number " and the like.
+std::string words_of(unsigned reasons);
+
+// The board-configuration file that errors are about, and its reasons so far.
+inline std::string file_being_loaded;
+inline unsigned bcfghaserrors = 0;
+
+// The errors of the current operation; every command begins with none.
+inline std::string ErrorMessage;
+inline int OpGotError = 0;
+
+std::string text(const char* format, ...) FORMATTED(1);
+
+void open_log(const char* path);
+void close_log();
+bool has_log();
+void write_to_log(const std::string& line);
+
+// "Thu Jan  1 00:00:00 1970\n"
+std::string time_text();
+
+void Pstdout(const char* format, ...) FORMATTED(1);
+void Pstderr(const char* format, ...) FORMATTED(1);
+void notice(const char* format, ...) FORMATTED(1);
+void error(unsigned reasons, const char* format, ...) FORMATTED(2);
+
+// Records an error of the current operation; the result is always -1.
+int failed(const char* format, ...) FORMATTED(1);
+
+[[noreturn]] void fatal(const char* format, ...) FORMATTED(1);
+
+// Begins an operation, whose errors are appended to a text: that of the message catalogue, or the
+// default when it has none.
+void PrimeErrorBuffer(int number, const std::string& default_text);
+void ClearError();
+
+// Traces to standard error, when one of the debugging bits is on.
+void trace(int bits, const char* format, ...) FORMATTED(2);

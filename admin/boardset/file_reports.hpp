@@ -1,0 +1,16 @@
+// The commands that show the loaded files.
+
+#pragma once
+
+#include <string>
+
+int show_count();
+int show_versions();
+int show_locations();
+int show_drivers();
+
+// The value of a variable as one text, in a column of the variable's name.
+int show_variable(const std::string& index, const std::string& name, int width);
+
+// The lines of a variable.
+int showlines(const std::string& index, const std::string& name);

@@ -1,0 +1,514 @@
+// Everything is checked before anything is changed. What is changed is undone when a later step
+// fails, except that the driver's package stays in the link kit.
+
+#include "install_board.hpp"
+
+#include "backup_keys.hpp"
+#include "board_parameters.hpp"
+#include "diagnostics.hpp"
+#include "installation.hpp"
+#include "isa_detection.hpp"
+#include "kernel_variables.hpp"
+#include "key_searches.hpp"
+#include "linkset.hpp"
+#include "next_boards.hpp"
+#include "outside_commands.hpp"
+#include "platform/hardware.hpp"
+#include "reply.hpp"
+#include "resource_manager.hpp"
+#include "settings.hpp"
+#include "staging.hpp"
+#include "topologies.hpp"
+
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <filesystem>
+#include <unistd.h>
+
+using namespace slot;
+
+// --- Checks ---
+
+// A number from 0 to the highest; false, with the error, for anything else.
+static bool read_argument(const installation& install, int place, const char* name, int& number)
+{
+    const std::string& text = install.arguments[place];
+    const auto value = whole_number(text);
+    if (value)
+        number = *value;
+    else
+        failed("invalid %s %s", name, text.c_str());
+    return value.has_value();
+}
+
+static bool read_arguments(installation& install)
+{
+    int index, reserved;
+    if (install.arguments.size() < 5) {
+        failed("idinstall requires at least 5 arguments");
+        return false;
+    }
+    if (!read_argument(install, 0, "bcfgindex", index))
+        return false;
+    if (index >= bcfgfileindex) {
+        failed("bcfgindex %d >= maximum(%d)", index, bcfgfileindex);
+        return false;
+    }
+    install.index = index;
+    if (!read_argument(install, 1, "oldnetisl", reserved))
+        return false;
+    if (reserved != 0) {
+        failed("invalid oldnetisl %d (must be 0)", reserved);
+        return false;
+    }
+    if (!read_argument(install, 2, "failover", install.failover))
+        return false;
+    if (install.failover > 1) {
+        failed("invalid failover %d (must be 0 or 1)", install.failover);
+        return false;
+    }
+    if (!read_argument(install, 3, "lanwan", install.lanwan))
+        return false;
+    if (install.lanwan != LAN && install.lanwan != WAN) {
+        failed("lanwan must be %d(LAN) or %d(WAN)", LAN, WAN);
+        return false;
+    }
+    return true;
+}
+
+static bool check_topology(const installation& install)
+{
+    const word_list names = all_words(install.index, TOPOLOGY);
+    if (names.empty()) {
+        failed("TOPOLOGY not defined for bcfgindex %d", install.index);
+        return false;
+    }
+    for (const std::string& name : names) {
+        const topology* found = find_topology(name);
+        if (found && found->kinds & install.lanwan)
+            return true;
+    }
+    failed("bcfgindex %d doesn't support lanwan of %d", install.index, install.lanwan);
+    return false;
+}
+
+static bool check_files(const installation& install)
+{
+    const std::filesystem::path package =
+        std::filesystem::path(bcfgfiles[install.index].path).parent_path();
+    if (bcfgfiles[install.index].FullDSP != 1) {
+        failed("The necessary DSP files were not found");
+        return false;
+    }
+    bool is_complete = true;
+    for (const std::string& name : all_words(install.index, FILES)) {
+        std::error_code missing;
+        if (std::filesystem::exists(package / name, missing))
+            continue;
+        failed("file %s listed in FILES= not present", (package / name).c_str());
+        is_complete = false;
+    }
+    return is_complete;
+}
+
+// The name becomes that of files and interfaces.
+static bool is_plain_name(const std::string& name)
+{
+    return !name.empty() && std::all_of(name.begin(), name.end(), [](char c) {
+        return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
+    });
+}
+
+static bool check_driver(installation& install)
+{
+    const std::string driver = install.driver();
+    if (install.failover && !has_word(install.index, FAILOVER, "true")) {
+        failed("driver does not support failover mode");
+        return false;
+    }
+    if (driver.empty()) {
+        failed("DRIVER_NAME not set for bcfgindex %d", install.index);
+        return false;
+    }
+    if (!is_plain_name(driver)) {
+        failed("invalid DRIVER_NAME '%s' for bcfgindex %d", driver.c_str(), install.index);
+        return false;
+    }
+    install.boards = ResmgrGetNumBoards(driver);
+    install.number = free_board_number(driver);
+    if (install.boards < 0 || install.number < 0) {
+        failed("idinstall: ResmgrGetNumBoards returned -1");
+        return false;
+    }
+    const int limit = AtMAX_BDLimit(install.index);
+    if (limit < 0)
+        failed("idinstall: AtMAX_BDLimit returned -1");
+    else if (limit)
+        failed("You've reached the maximum number of boards that this driver can handle");
+    return limit == 0;
+}
+
+// --- The board's key ---
+
+static bool take_found_board(installation& install)
+{
+    const auto argument = FindStringListText(install.arguments, "KEY=");
+    if (!argument) {
+        failed("BUS is non-ISA at bcfgindex %d but no KEY= argument supplied!", install.index);
+        return false;
+    }
+    const auto key = whole_number(*argument);
+    const int highest = ResmgrHighestKey();
+    if (!key) {
+        failed("bogus KEY=%s", argument->c_str());
+        return false;
+    }
+    if (highest < 0) {
+        failed("idinstall: ResmgrHighestKey returned -1");
+        return false;
+    }
+    if (*key < 1 || *key > highest) {
+        failed("idinstall: key must be from 1 to %d", highest);
+        return false;
+    }
+    const std::string driver = value_at("idinstall", *key, "MODNAME");
+    if (kind_of(driver) != key_kind::unclaimed) {
+        failed("resmgr key %d already taken by driver %s", *key, driver.c_str());
+        return false;
+    }
+    if (has_isa_arguments(install.arguments))
+        return false;
+    install.backup_key = CreateNewBackupKey(*key);
+    if (install.backup_key < 0) {
+        failed("idinstall: couldn't create backup key for smart bus card at key=%d", *key);
+        return false;
+    }
+    install.key = *key;
+    StartBackupKey(install.backup_key);
+    return true;
+}
+
+struct isa_resource {
+    int slot;
+    const char *variable, *argument, *old_argument;
+};
+
+static constexpr isa_resource isa_resources[] = {{INT, "INT", "IRQ", "OLDIRQ"},
+                                                 {DMA, "DMA", "DMAC", "OLDDMAC"},
+                                                 {PORT, "PORT", "IOADDR", "OLDIOADDR"},
+                                                 {MEM, "MEM", "MEMADDR", "OLDMEMADDR"}};
+
+static bool is_offered(const installation& install, int slot, const char* argument,
+                       const std::string& value)
+{
+    const word_list words = all_words(install.index, slot);
+    if (std::find(words.begin(), words.end(), strtolower(value)) != words.end())
+        return true;
+    failed("%s=%s value not valid for bcfg file range", argument, strtolower(value).c_str());
+    return false;
+}
+
+static bool check_resource(const installation& install, const isa_resource& resource)
+{
+    const char *variable = resource.variable, *argument = resource.argument;
+    const auto value = FindStringListText(install.arguments, std::string(argument) + "=");
+    const auto old =
+        FindStringListText(install.arguments, std::string(resource.old_argument) + "=");
+    const bool is_defined = StringListNumWords(install.index, resource.slot) > 0;
+    if (value && !is_defined) {
+        failed("%s isn't defined in bcfg file so don't pass %s as argument", variable, argument);
+        return false;
+    }
+    if (!value && is_defined) {
+        failed("%s= exists in bcfg but %s=x arg. not supplied", variable, argument);
+        return false;
+    }
+    if (old && !is_defined) {
+        failed("%s= supplied but bcfg doesn't use %s=!", resource.old_argument, variable);
+        return false;
+    }
+    if (!is_defined)
+        return true;
+    if (!is_offered(install, resource.slot, argument, *value) ||
+        (old && !is_offered(install, resource.slot, resource.old_argument, *old)))
+        return false;
+    const int answer = IsParam(resource.slot, *value, -1);
+    if (answer < 0)
+        failed("idinstall: error in Isparam for %s", variable);
+    else if (!answer)
+        failed("idinstall: %s %s already taken in resmgr", argument, value->c_str());
+    return answer > 0;
+}
+
+static bool make_isa_key(installation& install)
+{
+    if (!(cm_bustypes & ::ISA)) {
+        failed("idinstall - can't install ISA card as this machine doesn't have an ISA bus!");
+        return false;
+    }
+    if (install.arguments.size() < 6) {
+        failed("idinstall for ISA requires at least 6 arguments");
+        return false;
+    }
+    if (FindStringListText(install.arguments, "KEY=")) {
+        failed("ISA drivers do not have a KEY= argument");
+        return false;
+    }
+    for (const isa_resource& resource : isa_resources)
+        if (!check_resource(install, resource))
+            return false;
+    int key;
+    if (const int status = ResmgrNextKey(key)) {
+        failed("idinstall: couldn't create new key status=%d", status);
+        return false;
+    }
+    install.key = key;
+    // Only a key that tells its bus can be removed again.
+    if (put_value(key, "BRDBUSTYPE", std::to_string(::ISA))) {
+        failed("idinstall: couldn't add BRDBUSTYPE to resmgr");
+        return false;
+    }
+    install.backup_key = CreateNewBackupKey(key);
+    if (install.backup_key < 0) {
+        failed("idinstall: couldn't create backup key for ISA card at key=%d", key);
+        return false;
+    }
+    StartBackupKey(install.backup_key);
+    return !put_value(key, "BRDBUSTYPE", std::to_string(::ISA));
+}
+
+static bool choose_key(installation& install)
+{
+    const int buses = file_buses(install.index);
+    if (buses & (::PCI | ::EISA | ::MCA))
+        return take_found_board(install);
+    if (buses & ::ISA)
+        return make_isa_key(install);
+    failed("unsupported bus type for idinstall at bcfgindex %d", install.index);
+    failed("(did you forget to set AUTOCONF=false in the bcfg file?)");
+    return false;
+}
+
+// --- Changes ---
+
+static bool put_driver_into_link_kit(installation& install)
+{
+    if (install.boards) {
+        const std::string path = at("/etc/conf/.sdevice.d/" + install.driver());
+        if (!ReadSystemFile(install.entry, path))
+            return true;
+        failed("idinstall: problem reading .sdevice.d System file");
+        return false;
+    }
+    if (!DoDSPStuff(install)) {
+        failed("idinstall: DoDSPStuff failed");
+        return false;
+    }
+    if (!DoExtraDSPStuff(install)) {
+        failed("idinstall: DoExtraDSPStuff failed");
+        return false;
+    }
+    return true;
+}
+
+static bool record_driver(installation& install)
+{
+    const std::string driver = install.driver();
+    EndBackupKey();
+    install.has_driver_name = true;
+    return !put_value(install.key, "MODNAME", driver) &&
+           !put_text(install.backup_key, "BACKUPMODNAME", driver);
+}
+
+// "-M e3B -M dlpi ", as idbuild takes them.
+static std::string build_arguments(const word_list& modules)
+{
+    std::string text;
+    for (const std::string& module : modules)
+        text += "-M " + shell_quoted(module) + " ";
+    return text;
+}
+
+static std::string module_list(const word_list& modules)
+{
+    std::string text;
+    for (const std::string& module : modules)
+        text += shell_quoted(module) + " ";
+    return text;
+}
+
+static bool run_configuration_commands(const installation& install)
+{
+    const int lines = StringListNumLines(install.index, CONFIG_CMDS);
+    for (int line = 1; line <= lines; ++line) {
+        const std::string command = *StringListLineX(install.index, CONFIG_CMDS, line);
+        const int status = command.empty() ? 0 : runcommand(command);
+        if (status < 0) {
+            failed("couldn't execute CONFIG_CMDS %s", command.c_str());
+            return false;
+        }
+        if (status)
+            notice("ignoring non-zero return(%d) from CONFIG_CMDS cmd %s", status, command.c_str());
+    }
+    return true;
+}
+
+static void try_device(const installation& install)
+{
+    const char* path = install.device_path.c_str();
+    if (HasString(install.index, TOPOLOGY, "TOKEN", true) == 1 ||
+        HasString(install.index, TOPOLOGY, "token", true) == 1 || install.lanwan == WAN ||
+        install.fullrelink) {
+        notice("not opening %s since topology has TOKEN or is WAN or we just did a full idbuild -B",
+               path);
+        return;
+    }
+    const int device = open(at(path).c_str(), O_RDONLY | O_CLOEXEC);
+    if (device < 0)
+        notice("An open of %s failed with errno=%d(%s); check the console and "
+               "/usr/adm/log/osmlog for possible reasons",
+               path, errno, std::strerror(errno));
+    else
+        close(device);
+}
+
+static bool build_and_load(const installation& install)
+{
+    if (install.modules.empty() && !install.fullrelink)
+        return true;
+    const std::string modadmin = at("/sbin/modadmin"), modules = module_list(install.modules),
+                      arguments = build_arguments(install.modules);
+    if (!modules.empty())
+        runcommand(modadmin + " -U " + modules);
+    if (docmd(link_kit_command("idbuild") + " " + (install.fullrelink ? "-B" : arguments))) {
+        failed("command: idbuild %s failed", arguments.c_str());
+        return false;
+    }
+    if (!modules.empty() && runcommand(modadmin + " -l " + modules))
+        notice("problems loading the following DLMs (see console and /usr/adm/log/osmlog): %s",
+               modules.c_str());
+    for (const kernel_patch& patch : install.patches) {
+        notice("setting PATCH custom parameter %s to %d", patch.symbol.c_str(), patch.value);
+        write_kernel_variable(patch.symbol, patch.value);
+    }
+    if (!run_configuration_commands(install))
+        return false;
+    try_device(install);
+    return true;
+}
+
+static bool set_firmware(const installation& install)
+{
+    if (!(file_buses(install.index) & ::ISA))
+        return true;
+    if (!set_isa_firmware(install.arguments, install.index, install.key,
+                          firmware_change::install)) {
+        failed("idinstall: isaautodetect returned error");
+        return false;
+    }
+    return update_configuration("idinstall", " for isaautodetect");
+}
+
+static bool carry_out(installation& install)
+{
+    if (!put_driver_into_link_kit(install))
+        return false;
+    if (!DoResmgrStuff(install)) {
+        failed("idinstall: DoResmgrStuff failed");
+        return false;
+    }
+    if (!DoRemainingStuff(install)) {
+        failed("idinstall: DoRemainingStuff failed");
+        return false;
+    }
+    return record_driver(install) && update_configuration("idinstall") &&
+           (!bflag || build_and_load(install)) && set_firmware(install);
+}
+
+static void reply(const installation& install)
+{
+    const bool needs_reboot = install.fullrelink || has_word(install.index, REBOOT, "true");
+    const auto answer = [](bool is_yes) { return is_yes ? "Y" : "N"; };
+    StartList({{"STATUS", 9},
+               {"YOU_RUN_IDBUILD", 4},
+               {"FULL_IDBUILD_NECESSARY", 11},
+               {"REBOOT_NECESSARY", 7},
+               {"IDBUILDARGS", 80},
+               {"MODULES", 80}});
+    AddToList({"success", answer(!bflag && !install.modules.empty()),
+               answer(!bflag && install.fullrelink), answer(needs_reboot),
+               build_arguments(install.modules), module_list(install.modules)});
+}
+
+// --- After a failure ---
+
+// Not those of a driver that has boards in service.
+static void remove_listed_files(const installation& install)
+{
+    const int lines = StringListNumLines(install.index, RM_ON_FAILURE);
+    if (lines > 0 && ResmgrGetNumBoards(install.driver()) != 0)
+        return;
+    if (lines > 0)
+        notice("removing RM_ON_FAILURE files...");
+    for (int line = 1; line <= lines; ++line)
+        for (const std::string& path :
+             split_words(*StringListLineX(install.index, RM_ON_FAILURE, line)))
+            if (runcommand(command_line({"/bin/rm", "-rf", "--", path})))
+                notice("problem removing file/directory %s - not there?", path.c_str());
+}
+
+static void clean_up(const installation& install)
+{
+    const std::string net = "net" + std::to_string(install.net);
+    notice("idinstall: an error occurred.  Cleaning up...");
+    if (install.index >= 0)
+        remove_listed_files(install);
+    if (install.has_dlpimdi_line)
+        remove_dlpimdi_entry(net, install.failover);
+    if (install.key >= 0)
+        ResmgrDelInfo(install.key, {install.has_driver_name, install.has_bindcpu, install.has_unit,
+                                    install.has_ipl});
+    EndBackupKey();
+    if (install.backup_key >= 0)
+        ResmgrDelKey(install.backup_key);
+    if (install.has_net_instance &&
+        docmd(command_line({link_kit_command("idinstall"), "-P", "nics", "-d", net})))
+        failed("couldn't idinstall -d %s from link kit", net.c_str());
+    if (install.has_interface)
+        remove_interface(install.interface);
+    if (install.has_linkset_files)
+        remove_linkset_files(install.interface);
+}
+
+// The boot-time check of the commands that run meanwhile stays away from unfinished records.
+class no_boot_check {
+public:
+    no_boot_check() { setenv("__BOARDSET_NOPOLICEMAN", "1", 1); }
+    ~no_boot_check() { setenv("__BOARDSET_NOPOLICEMAN", "0", 1); }
+};
+
+int idinstall(const word_list& arguments)
+{
+    const no_boot_check installing;
+    if (ensureprivs())
+        return failed("idinstall: insufficient priviledge to perform this command");
+    installation install(arguments);
+    bool is_good = read_arguments(install) && check_topology(install);
+    if (is_good && HasString(install.index, TYPE, "MDI", true) == 1) {
+        install.net = getlowestnetX();
+        is_good = install.net >= 0 || !failed("idinstall: error in getlowestnetX");
+    }
+    const bool is_silent = !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
+    is_good = is_good && !mdi_printcfg(is_silent ? 0 : 1) && check_files(install) &&
+              check_driver(install) && choose_key(install) && carry_out(install);
+    if (is_good)
+        reply(install);
+    else
+        clean_up(install);
+    mdi_printcfg(1);
+    return is_good ? 0 : -1;
+}

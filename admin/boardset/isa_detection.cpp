@@ -1,0 +1,447 @@
+// A verify routine runs on a key of the resource manager, which holds what is asked for, and then
+// the answer. Its driver has to be in the link kit, and is taken out again if it was not there.
+
+#include "isa_detection.hpp"
+
+#include "custom_parameters.hpp"
+#include "diagnostics.hpp"
+#include "key_searches.hpp"
+#include "outside_commands.hpp"
+#include "platform/hardware.hpp"
+#include "platform/verify_routine.hpp"
+#include "queries.hpp"
+#include "reply.hpp"
+#include "resource_manager.hpp"
+#include "settings.hpp"
+#include "staging.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <unistd.h>
+
+using namespace slot;
+
+struct verified_driver {
+    int index;
+    std::string name;
+    word_list custom; // names of its custom parameters
+};
+
+// --- The link kit ---
+
+static bool GoInstallDriver(const std::string& driver, const std::string& package)
+{
+    const staging_directory staging;
+    if (!staging || !copy_package(package, staging.path))
+        return false;
+    if (!idinstalldriver(staging.path, driver))
+        return true;
+    failed("trouble idinstalling %s into link kit", package.c_str());
+    return false;
+}
+
+// Has the driver and the dlpi module in the link kit until the end of a block.
+class link_kit_modules {
+public:
+    explicit link_kit_modules(const verified_driver& driver)
+    {
+        const auto package = std::filesystem::path(bcfgfiles[driver.index].path).parent_path();
+        is_ready = ensure(driver.name, package) && ensure("dlpi", nd_folder("dlpi"));
+        if (!is_ready)
+            return;
+        word_list built = installed;
+        if (installed.empty() && (!has_module_file(driver.name) || !has_module_file("dlpi")))
+            built = {"dlpi", driver.name};
+        if (built.empty())
+            return;
+        std::string command = link_kit_command("idbuild") + " -c";
+        for (const std::string& module : built)
+            command += " -M " + shell_quoted(module);
+        if (runcommand(command))
+            notice("isaautodetect: problem running '%s' - probably not a DLM", command.c_str());
+    }
+    ~link_kit_modules()
+    {
+        for (const std::string& module : installed)
+            docmd(command_line({link_kit_command("idinstall"), "-P", "nics", "-d", "-N", module}));
+    }
+    link_kit_modules(const link_kit_modules&) = delete;
+    link_kit_modules& operator=(const link_kit_modules&) = delete;
+
+    explicit operator bool() const { return is_ready; }
+
+private:
+    static bool has_module_file(const std::string& module)
+    {
+        return !access(at("/etc/conf/mod.d/" + module).c_str(), F_OK);
+    }
+
+    bool ensure(const std::string& module, const std::string& package)
+    {
+        const std::string command = command_line({link_kit_command("idcheck"), "-p", module});
+        const int status = runcommand(command);
+        constexpr int is_installed = 0x7;
+        if (status < 0) {
+            failed("isaautodetect: problem running command '%s'", command.c_str());
+            return false;
+        }
+        if (status & is_installed)
+            return true;
+        if (!GoInstallDriver(module, package))
+            return false;
+        installed.push_back(module);
+        return true;
+    }
+
+    word_list installed;
+    bool is_ready;
+};
+
+// --- Getting ---
+
+struct found_value {
+    std::string value = "?", conflict = "N";
+};
+
+struct found_isa_board {
+    std::string ports;
+    found_value memory, irq, dma;
+    word_list custom;
+};
+
+static bool set_request(int key, const std::string& name, const std::string& value)
+{
+    const int status = replace_value(key, name, value);
+    if (status)
+        failed("isaautodetect: RMputvals for %s returned %d", name.c_str(), status);
+    return !status;
+}
+
+// "300-31f" as the resource manager takes it.
+static std::string as_bounds(std::string range)
+{
+    std::replace(range.begin(), range.end(), '-', '\1');
+    return range;
+}
+
+// An answer of the firmware, and whether another board uses the same.
+static found_value read_answer(const verified_driver& driver, int key, const char* parameter,
+                               int slot, const char* name)
+{
+    std::string value = strtolower(value_at("isaautodetect", key, parameter));
+    if (!is_set(value))
+        return {};
+    std::replace(value.begin(), value.end(), ' ', '-');
+    const word_list words = all_words(driver.index, slot);
+    if (std::find(words.begin(), words.end(), value) == words.end())
+        notice("isaautodetect: ignoring %s %s as not in bcfg %d", name, value.c_str(),
+               driver.index);
+    return {value, IsParam(slot, value, key) == 1 ? "N" : "Y"};
+}
+
+static bool verify(const verified_driver& driver, int key)
+{
+    const int status = run_verify_routine(driver.name, key);
+    if (status == EPERM)
+        failed("couldn't call verify - EPERM");
+    else if (status == ENOSYS)
+        notice("isaautodetect: driver doesn't have a verify routine");
+    else if (status == ENOENT)
+        notice("isaautodetect: modadm failed with ENOENT");
+    return !status;
+}
+
+static found_isa_board read_board(const verified_driver& driver, int key, const std::string& ports)
+{
+    found_isa_board board;
+    board.ports = ports;
+    board.irq = read_answer(driver, key, "_IRQ", INT, "IRQ");
+    board.memory = read_answer(driver, key, "_MEMADDR", MEM, "MEMADDR");
+    board.dma = read_answer(driver, key, "_DMA", DMA, "DMA");
+    for (const std::string& name : driver.custom) {
+        const std::string value = value_at("isaautodetect", key, name + ",s");
+        board.custom.push_back(is_set(value) ? value : "?");
+    }
+    return board;
+}
+
+static bool may_probe(const std::string& ports, int key)
+{
+    const int answer = IsParam(PORT, ports, key);
+    if (answer || !dangerousdetect)
+        return answer > 0;
+    notice("isaautodetect: trying i/o %s even though taken in resmgr", ports.c_str());
+    // The machine may not survive it.
+    std::fflush(nullptr);
+    sync();
+    return true;
+}
+
+// False when nothing can be asked at all.
+static bool probe(const verified_driver& driver, const std::string& ports,
+                  std::vector<found_isa_board>& boards)
+{
+    constexpr size_t most_boards = 20;
+    int key;
+    if (const int status = ResmgrNextKey(key)) {
+        failed("isaautodetect: couldn't create new key:%d", status);
+        return false;
+    }
+    if (may_probe(ports, key) && set_request(key, "ISAVERIFYMODE", "1") &&
+        set_request(key, "IOADDR", as_bounds(ports)) && verify(driver, key)) {
+        if (boards.size() < most_boards)
+            boards.push_back(read_board(driver, key, ports));
+        else
+            notice("isaautodetect: skipping found port %s-no room", ports.c_str());
+    }
+    return !ResmgrDelKey(key);
+}
+
+static void reply(const verified_driver& driver, const std::vector<found_isa_board>& boards)
+{
+    std::vector<column> columns = {{"_IOADDR", 10}, {"_IOWC", 7},   {"_IOCON", 8}, {"_MEMADDR", 12},
+                                   {"_MEMWC", 7},   {"_MEMCON", 8}, {"_IRQ", 5},   {"_IRQWC", 7},
+                                   {"_IRQCON", 8},  {"_DMA", 5},    {"_DMAWC", 7}, {"_DMACON", 8}};
+    for (const std::string& name : driver.custom)
+        columns.push_back({name, 20});
+    StartList(columns);
+    const auto is_writable = [&](const char* word) {
+        return has_word(driver.index, ISAVERIFY, word) ? "Y" : "N";
+    };
+    for (const found_isa_board& board : boards) {
+        word_list row = {
+            strtoupper(board.ports),        is_writable("WRITEIOADDR"),  "N",
+            strtoupper(board.memory.value), is_writable("WRITEMEMADDR"), board.memory.conflict,
+            strtoupper(board.irq.value),    is_writable("WRITEIRQ"),     board.irq.conflict,
+            strtoupper(board.dma.value),    is_writable("WRITEDMA"),     board.dma.conflict};
+        row.insert(row.end(), board.custom.begin(), board.custom.end());
+        AddToList(row);
+    }
+    if (boards.empty() && !add_empty_list())
+        failed("isaautodetect: no boards found");
+}
+
+static bool get_boards(const verified_driver& driver, std::vector<found_isa_board>& boards)
+{
+    const resmgr_session session("isaautodetect", for_both);
+    if (!session)
+        return false;
+    const word_list ranges = all_words(driver.index, PORT);
+    return std::all_of(ranges.begin(), ranges.end(),
+                       [&](const std::string& ports) { return probe(driver, ports, boards); });
+}
+
+// --- Setting ---
+
+// Runs the verify routine on a key that tells where the board is, with the wanted settings.
+static bool change_settings(const verified_driver& driver, const word_list& arguments,
+                            int probe_key, int board_key)
+{
+    struct setting {
+        const char *parameter, *argument;
+    };
+    static constexpr setting settings[] = {
+        {"_IOADDR", "IOADDR="}, {"_MEMADDR", "MEMADDR="}, {"_DMA", "DMAC="}, {"_IRQ", "IRQ="}};
+    bool is_good = true;
+    for (const setting& row : settings) {
+        RMdelvals(probe_key, row.parameter);
+        if (const auto value = FindStringListText(arguments, row.argument))
+            is_good =
+                is_good && set_request(probe_key, row.parameter, as_bounds(strtolower(*value)));
+    }
+    is_good = is_good && set_request(probe_key, "ISAVERIFYMODE", "2") &&
+              set_request(probe_key, "PUTCONFKEY", std::to_string(board_key));
+    if (is_good)
+        verify(driver, probe_key);
+    for (const char* name : {"_IOADDR", "_MEMADDR", "_DMA", "_IRQ", "ISAVERIFYMODE", "PUTCONFKEY"})
+        RMdelvals(probe_key, name);
+    return is_good;
+}
+
+// Where the board is now; empty, with the error, when that cannot be told.
+static std::string current_ports(const verified_driver& driver, const word_list& arguments, int key,
+                                 firmware_change change)
+{
+    if (change == firmware_change::modify) {
+        std::string ports = value_at("isaautodetect", key, "IOADDR");
+        std::replace(ports.begin(), ports.end(), ' ', '-');
+        return ports;
+    }
+    const auto old = FindStringListText(arguments, "OLDIOADDR=");
+    if (!old)
+        return FindStringListText(arguments, "IOADDR=").value_or("");
+    const word_list ranges = all_words(driver.index, PORT);
+    if (std::find(ranges.begin(), ranges.end(), strtolower(*old)) != ranges.end())
+        return *old;
+    failed("OLDIOADDR=%s not valid for bcfg file range", old->c_str());
+    return "";
+}
+
+static bool describe_board(const verified_driver& driver, const word_list& arguments, int probe_key,
+                           int key, firmware_change change)
+{
+    const std::string ports = current_ports(driver, arguments, key, change);
+    if (ports.empty() || !set_request(probe_key, "IOADDR", as_bounds(strtolower(ports))))
+        return false;
+    for (const std::string& name : driver.custom) {
+        const auto value = FindStringListText(arguments, name + "=");
+        if (!value && change == firmware_change::install)
+            failed("isaautodetect: custom parameter '%s' not supplied as a argument", name.c_str());
+        if (!set_request(probe_key, name + ",s",
+                         value ? *value : value_at("isaautodetect", key, name + ",s")))
+            return false;
+    }
+    return true;
+}
+
+static bool set_board(const verified_driver& driver, const word_list& arguments, int key,
+                      firmware_change change)
+{
+    const resmgr_session session("isaautodetect", for_both);
+    int probe_key;
+    if (!session)
+        return false;
+    if (const int status = ResmgrNextKey(probe_key)) {
+        failed("isaautodetect: couldn't create new key:%d", status);
+        return false;
+    }
+    const bool is_good = describe_board(driver, arguments, probe_key, key, change) &&
+                         change_settings(driver, arguments, probe_key, key);
+    return !ResmgrDelKey(probe_key) && is_good;
+}
+
+static bool set_element(const verified_driver& driver, const word_list& arguments, int key)
+{
+    bool has_custom = false;
+    for (const std::string& name : driver.custom) {
+        if (!FindStringListText(arguments, name + "="))
+            continue;
+        if (!FindStringListText(arguments, name + "_=")) {
+            failed("custom parameter specified without matching custom%s parameter", "_");
+            return false;
+        }
+        has_custom = true;
+    }
+    if (has_custom)
+        notice("custom parameters not handled yet with isaautodetect  set <element> FOO=bar -- use "
+               "idmodify instead");
+    const resmgr_session session("isaautodetect", for_both);
+    return session && change_settings(driver, arguments, key, key);
+}
+
+// --- Both ---
+
+static bool read_driver(int index, verified_driver& driver)
+{
+    driver = {index, StringListPrint(index, DRIVER_NAME), {}};
+    if (!(file_buses(index) & ::ISA)) {
+        failed("isaautodetect: bcfgindex %d isn't for ISA bus", index);
+        return false;
+    }
+    if (bcfgfiles[index].values[ISAVERIFY].empty())
+        notice("isaautodetect: bcfgindex %d indicates no verify routine", index);
+    if (driver.name.empty()) {
+        failed("isaautodetect: DRIVER_NAME for bcfgindex %d is NULL", index);
+        return false;
+    }
+    const int count = showcustomnum(index);
+    for (int x = 1; x <= count; ++x)
+        driver.custom.push_back(StringListWordX(index, CUSTOM + x - 1, 1).value_or(""));
+    return count >= 0;
+}
+
+// Whether there is anything that a verify routine could do.
+static bool is_verifiable(int index)
+{
+    if (StringListNumWords(index, PORT) <= 0) {
+        notice("isaautodetect: PORT= not defined for bcfg file - faking success");
+        return false;
+    }
+    if (StringListNumWords(index, DEPEND) > 0) {
+        notice("isaautodetect: DEPEND= not supported; faking success");
+        return false;
+    }
+    return HasString(index, TYPE, "MDI", true) == 1;
+}
+
+static bool check_machine()
+{
+    if (ensureprivs())
+        failed("isaautodetect: insufficient priviledge to perform this command");
+    else if (!(cm_bustypes & ::ISA))
+        failed("isaautodetect: no ISA bus in this machine!");
+    else
+        return true;
+    return false;
+}
+
+static int get_command(const std::string& argument)
+{
+    const auto index = whole_number(argument);
+    verified_driver driver;
+    if (!index)
+        return failed("isaautodetect: invalid bcfgindex %s", argument.c_str());
+    if (*index >= bcfgfileindex)
+        return failed("bcfgindex %d >= maximum(%d)", *index, bcfgfileindex);
+    if (!read_driver(*index, driver))
+        return -1;
+    std::vector<found_isa_board> boards;
+    if (is_verifiable(*index)) {
+        const link_kit_modules modules(driver);
+        if (!modules || !get_boards(driver, boards))
+            return -1;
+    }
+    reply(driver, boards);
+    return 0;
+}
+
+static int set_command(const std::string& element, const word_list& settings)
+{
+    const int key = resshowkey(element, key_kind::configured);
+    if (key < 0)
+        return failed("isaautodetect: resshowkey failed for element %s", element.c_str());
+    const int index = elementtoindex(element);
+    verified_driver driver;
+    if (index < 0)
+        return failed("isaautodetect: no bcfgindex for element %s", element.c_str());
+    if (!read_driver(index, driver))
+        return -1;
+    if (is_verifiable(index)) {
+        const link_kit_modules modules(driver);
+        if (!modules || !set_element(driver, settings, key))
+            return -1;
+    }
+    StartList({{"STATUS", 20}});
+    AddToList({"success"});
+    return 0;
+}
+
+int isaautodetect(const word_list& arguments)
+{
+    if (!check_machine())
+        return -1;
+    if (arguments.size() < 2)
+        return failed("isaautodetect requires at least 2 arguments");
+    const std::string mode = arguments[0];
+    if (mode == "get" || mode == "GET")
+        return get_command(arguments[1]);
+    if (mode == "set" || mode == "SET")
+        return set_command(arguments[1], {arguments.begin() + 2, arguments.end()});
+    return failed("unknown mode '%s' (should be get or set)", mode.c_str());
+}
+
+bool set_isa_firmware(const word_list& arguments, int index, int key, firmware_change change)
+{
+    verified_driver driver;
+    if (!check_machine() || !read_driver(index, driver))
+        return false;
+    if (!is_verifiable(index))
+        return true;
+    if (change == firmware_change::install && !FindStringListText(arguments, "IOADDR=")) {
+        notice("isaautodetect: no IOADDR argument, faking success");
+        return true;
+    }
+    const link_kit_modules modules(driver);
+    return modules && set_board(driver, arguments, key, change);
+}

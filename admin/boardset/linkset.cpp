@@ -1,0 +1,291 @@
+#include "linkset.hpp"
+
+#include "diagnostics.hpp"
+#include "odi_memory.hpp"
+#include "outside_commands.hpp"
+#include "platform/hardware.hpp"
+#include "resource_manager.hpp"
+#include "staging.hpp"
+#include "text_files.hpp"
+#include "topologies.hpp"
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <sys/stat.h>
+#include <unistd.h>
+
+using namespace slot;
+
+static const char* const folders[] = {"info", "init", "remove", "list", "reconf"};
+
+static std::string linkset_path(const std::string& folder, const std::string& element)
+{
+    return at("/usr/lib/linkset/" + folder + "/" + element);
+}
+
+void remove_linkset_files(const std::string& element)
+{
+    for (const char* folder : folders)
+        unlink(linkset_path(folder, element).c_str());
+}
+
+void add_interface(const std::string& interface)
+{
+    runcommand(command_line({at("/usr/sbin/netinfo"), "-a", "-d", interface}));
+}
+
+void remove_interface(const std::string& interface)
+{
+    runcommand(command_line({at("/usr/sbin/netinfo"), "-r", "-d", interface}));
+}
+
+// --- The table of MDI boards: "net2:e3B1:N:0::N" ---
+
+static bool add_dlpimdi_line(const installation& install)
+{
+    const std::string path = nd_folder("dlpimdi");
+    FILE* table = std::fopen(path.c_str(), "ae");
+    if (!table) {
+        failed("couldn't open %s for appending", path.c_str());
+        return false;
+    }
+    std::fprintf(table, "net%d:%s%d:N:0::N\n", install.net, install.driver().c_str(),
+                 install.number);
+    if (!std::fclose(table))
+        return true;
+    failed("couldn't write %s, errno=%d", path.c_str(), errno);
+    return false;
+}
+
+static void blank_field(std::string& line, const std::string& net)
+{
+    if (line.starts_with(net + ":"))
+        line.erase(0, net.size());
+    const size_t field = line.find(":" + net + ":");
+    if (field != std::string::npos)
+        line.erase(field + 1, net.size());
+}
+
+bool remove_dlpimdi_entry(const std::string& net, bool is_failover)
+{
+    const std::string path = nd_folder("dlpimdi");
+    std::error_code missing;
+    if (!std::filesystem::is_regular_file(path, missing))
+        return true;
+    auto lines = read_lines(path);
+    if (lines && is_failover)
+        for (std::string& line : *lines)
+            blank_field(line, net);
+    else if (lines)
+        std::erase_if(*lines, [&](const std::string& line) { return line.starts_with(net + ":"); });
+    if (lines && write_lines(path, *lines))
+        return true;
+    failed("couldn't remove %s from dlpimdi file", net.c_str());
+    return false;
+}
+
+// --- The files of a board ---
+
+static bool write_file(const std::string& path, const std::string& text, mode_t mode)
+{
+    FILE* file = std::fopen(path.c_str(), "we");
+    const bool is_written =
+        file && !fchmod(fileno(file), mode) && std::fputs(text.c_str(), file) >= 0;
+    if (file && !std::fclose(file) && is_written)
+        return true;
+    failed("couldn't open %s for writing, errno=%d", path.c_str(), errno);
+    return false;
+}
+
+// As a shell reads it.
+static std::string quoted(const std::string& value)
+{
+    std::string text = "\"";
+    for (char c : value)
+        text +=
+            (std::string("\"\\$`").find(c) == std::string::npos ? "" : "\\") + std::string(1, c);
+    return text + "\"\n";
+}
+
+static int bus_rating(const installation& install)
+{
+    std::string bus = upper_case(install.value(BUS));
+    switch (bcfgbustype(bus)) {
+    case ::ISA:
+        return install.value(DMA).empty() && install.value(MEM).empty() ? 10 : 20;
+    case ::EISA:
+    case ::MCA:
+        return 30;
+    case ::PCI:
+        return 40;
+    case ::PCCARD:
+    case ::PNPISA:
+        return 25;
+    default:
+        return 0;
+    }
+}
+
+struct board_names {
+    std::string element, device, interface_name, info_name;
+    int interface_number;
+};
+
+static board_names names_of(const installation& install, const std::string& type)
+{
+    const std::string driver = install.driver(), number = std::to_string(install.number);
+    if (type == "MDI") {
+        const std::string board = driver + number;
+        return {"net" + std::to_string(install.net), "/dev/mdi/" + board, "net", board,
+                install.net};
+    }
+    const std::string element = driver + "_" + number;
+    return {element, "/dev/" + element, driver, element, install.number};
+}
+
+static std::string description(const installation& install, const board_names& names,
+                               const std::string& type)
+{
+    const std::string topology = upper_case(install.value(TOPOLOGY)),
+                      conformance = install.value(CONFORMANCE),
+                      rating = std::to_string(bus_rating(install));
+    const bool is_ethernet = topology.find("ETHER") != std::string::npos;
+    std::string text;
+    const auto add = [&](const std::string& name, const std::string& value) {
+        text += name + "=" + quoted(value);
+    };
+    add("NAME", names.info_name);
+    add("DEV_NAME", names.device);
+    add("DESCRIPTION", install.value(NAME));
+    add("UP", install.lanwan == LAN ? "dlpi" : "");
+    add("DOWN", "");
+    add("NETWORK_MEDIA", strtolower(topology));
+    add("NETWORK_FRAME_FMTS", is_ethernet ? "ethernet-II xns llc1 snap" : "llc1 snap");
+    add("CONFORMANCE", conformance);
+    add(type + "_VERSION", conformance);
+    add("SEND_SPEED", rating);
+    add("RECEIVE_SPEED", rating);
+    add("ACTUAL_SEND_SPEED", install.value(ACTUAL_SEND_SPEED));
+    add("ACTUAL_RECEIVE_SPEED", install.value(ACTUAL_RECEIVE_SPEED));
+    add("DRIVER_TYPE", type);
+    add("BUS", upper_case(install.value(BUS)));
+    add("BCFGPATH", bcfgfiles[install.index].path);
+    add("INTERFACE_NUMBER", std::to_string(names.interface_number));
+    add("INTERFACE_NAME", names.interface_name);
+    return text;
+}
+
+// linkset runs it with "Y" as the fifth argument when the board is to go.
+static std::string removal_script(const std::string& interface, int failover)
+{
+    return "#!/sbin/sh\n# this file created automatically by boardset.\n"
+           "[ \"$5\" = \"Y\" ] && /bin/echo idremove " +
+           shell_quoted(interface) + " " + std::to_string(failover) +
+           " | /usr/lib/linkset/bin/boardset >/dev/null 2>&1\nexit 0\n";
+}
+
+static bool write_files(installation& install, const board_names& names, const std::string& type)
+{
+    static const char* const nothing_to_do = "#!/sbin/sh\nexit 0\n";
+    install.has_linkset_files = true;
+    const auto path = [&](const char* folder) { return linkset_path(folder, names.element); };
+    return write_file(path("info"), description(install, names, type), 0644) &&
+           !put_text(install.key, "DEV_NAME", names.device) &&
+           write_file(path("init"), nothing_to_do, 0755) &&
+           write_file(path("remove"), removal_script(install.interface, install.failover), 0755) &&
+           write_file(path("list"), nothing_to_do, 0755) &&
+           write_file(path("reconf"), nothing_to_do, 0755);
+}
+
+// --- What the driver types need ---
+
+static bool prepare_odi(installation& install)
+{
+    const int became_static = EnsureODIMEMstatic();
+    if (became_static < 0) {
+        failed("EnsureODIMEMstatic failed");
+        return false;
+    }
+    if (became_static)
+        notice("setting fullrelink to 1 because odimem wasn't $static");
+    const int was_tuned = DoODIMEMTune();
+    if (was_tuned < 0) {
+        failed("DoRemainingStuff: DoODIMEMTune failed");
+        return false;
+    }
+    if (was_tuned)
+        notice("settting fullrelink to 1 because we did odimem idtunes");
+    install.fullrelink = install.fullrelink || became_static || was_tuned;
+    if (EnsureLSLnodepend() >= 0)
+        return true;
+    failed("EnsureLSLnodepend failed");
+    return false;
+}
+
+static bool prepare_mdi(installation& install)
+{
+    if (install.failover)
+        notice("DoRemainingStuff: failover support doesn't exist yet");
+    if (!add_dlpimdi_line(install))
+        return false;
+    install.has_dlpimdi_line = true;
+    if (put_text(install.key, "MDI_NETX", "net" + std::to_string(install.net)))
+        return false;
+    if (!RealDLPIexists()) {
+        notice("Slight problem.  The real dlpi module doesn't exist in the\nlink kit, required for "
+               "this MDI driver.  I'll go ahead and add\nit now.");
+        if (!add_dlpi_module(install.modules))
+            return false;
+    }
+    install.has_net_instance = add_net_instance(install.net, install.modules);
+    return install.has_net_instance;
+}
+
+static bool create_folders()
+{
+    for (const char* folder : folders) {
+        std::error_code problem;
+        std::filesystem::create_directories(linkset_path(folder, ""), problem);
+        if (problem) {
+            failed("couldn't make %s: %s", linkset_path(folder, "").c_str(),
+                   problem.message().c_str());
+            return false;
+        }
+    }
+    return true;
+}
+
+bool DoRemainingStuff(installation& install)
+{
+    for (int needed : {DRIVER_NAME, NAME, TOPOLOGY, TYPE, CONFORMANCE, ACTUAL_SEND_SPEED,
+                       ACTUAL_RECEIVE_SPEED, BUS})
+        if (install.value(needed).empty()) {
+            failed("DoRemainingStuff:  mandatory parameter not defined");
+            return false;
+        }
+    const std::string type = upper_case(install.value(TYPE));
+    if (type != "ODI" && type != "DLPI" && type != "MDI") {
+        failed("DoRemainingStuff: unknown TYPE=%s", type.c_str());
+        return false;
+    }
+    const board_names names = names_of(install, type);
+    install.device_path = names.device;
+    install.interface = names.element;
+    if (!create_folders())
+        return false;
+    if (type == "ODI" &&
+        (put_text(install.key, "ODI_TOPOLOGY", upper_case(install.value(TOPOLOGY))) ||
+         !prepare_odi(install)))
+        return false;
+    if (put_text(install.key, "LINKSET_ELEMENT", names.element) ||
+        (type == "MDI" && !prepare_mdi(install)) || put_text(install.key, "DRIVER_TYPE", type) ||
+        put_text(install.key, "NETINFO_DEVICE", install.interface) ||
+        !write_files(install, names, type))
+        return false;
+    if (install.lanwan == LAN) {
+        add_interface(install.interface);
+        install.has_interface = true;
+    }
+    return true;
+}

@@ -1,0 +1,18 @@
+// What the network configuration program linkset knows of each board: a description and four
+// scripts below /usr/lib/linkset, all named after the board's element.
+
+#pragma once
+
+#include "installation.hpp"
+
+// Gives the board its element name and makes it known.
+bool DoRemainingStuff(installation& install);
+
+void remove_linkset_files(const std::string& element);
+
+// Takes an interface out of the table of MDI boards. A failover board's line stays without it.
+bool remove_dlpimdi_entry(const std::string& net, bool is_failover);
+
+// The list of the system's interfaces.
+void add_interface(const std::string& interface);
+void remove_interface(const std::string& interface);

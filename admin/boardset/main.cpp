@@ -1,0 +1,90 @@
+// boardset configures network boards: it knows the board-configuration files of all drivers, and
+// answers commands of people and of a graphical front end.
+
+#include "board_files.hpp"
+#include "boot_check.hpp"
+#include "command_loop.hpp"
+#include "diagnostics.hpp"
+#include "loading.hpp"
+#include "platform/root.hpp"
+#include "resource_manager.hpp"
+#include "settings.hpp"
+#include "terminal.hpp"
+
+#include <cstdio>
+#include <cstdlib>
+#include <unistd.h>
+
+// Errors that nobody has been told of make the program fail.
+static void tell_pending_errors()
+{
+    if (!OpGotError)
+        return;
+    std::fflush(stdout);
+    if (tclmode)
+        Pstderr("{%s: %s}\n", "BOARDSET", ErrorMessage.c_str());
+    else if (bequiet)
+        Pstderr("%s\n", ErrorMessage.c_str());
+    ClearError();
+    close_log();
+    std::fflush(nullptr);
+    _exit(1);
+}
+
+// A front end gets one plain list for each command, and nothing else.
+static void set_tcl_mode()
+{
+    aflag = cflag = candomore = hflag = iflag = moremode = qflag = fflag = 0;
+    errorsarefatal = Dflag = cfgdebug = dangerousdetect = zflag = 0;
+    nflag = bequiet = 1;
+}
+
+static void settle_options()
+{
+    if (Dflag && !bequiet)
+        notice("cfgdebug now %d", cfgdebug);
+    if (fflag && !cflag)
+        bequiet = 0;
+    if (!isatty(STDIN_FILENO) || !isatty(STDOUT_FILENO))
+        nflag = 1;
+    if (tclmode)
+        set_tcl_mode();
+    else if (!zflag && !read_terminal_description())
+        candomore = 0;
+}
+
+static int check_single_file()
+{
+    read1bcfg(single_file);
+    if (bcfgfileindex == 0)
+        return 1;
+    Pstdout("boardset: no errors found in %s\n", single_file.c_str());
+    return 0;
+}
+
+int main(int argc, char** argv)
+{
+    std::atexit(close_log);
+    std::atexit(tell_pending_errors);
+    PrimeErrorBuffer(1, "Initialization of boardset failed");
+    read_options(argc, argv);
+    settle_options();
+
+    cm_bustypes = getbustypes();
+    if (cm_bustypes < 0)
+        fatal("couldn't read CM_BUSTYPES");
+    if (zflag) {
+        ClearError();
+        return CheckResmgrAndDevs(boot_check_argument);
+    }
+    if (fflag && !cflag)
+        return check_single_file();
+    if (fflag) {
+        read1bcfg(single_file);
+    } else if (!qflag) {
+        LoadDirHierarchy(at("/etc/inst/nd/mdi"));
+        LoadDirHierarchy(at("/etc/inst/nics/drivers"));
+    }
+    GetCommands();
+    return 0;
+}

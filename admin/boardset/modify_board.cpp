@@ -1,0 +1,187 @@
+// What was changed before a failure stays changed.
+
+#include "modify_board.hpp"
+
+#include "backup_keys.hpp"
+#include "custom_parameters.hpp"
+#include "diagnostics.hpp"
+#include "isa_detection.hpp"
+#include "kernel_variables.hpp"
+#include "key_searches.hpp"
+#include "outside_commands.hpp"
+#include "platform/hardware.hpp"
+#include "queries.hpp"
+#include "reply.hpp"
+#include "resource_manager.hpp"
+#include "settings.hpp"
+
+using namespace slot;
+
+struct modification {
+    const word_list& arguments;
+    int index, key; // the key of the board, or its backup key when the board is gone
+    bool fullrelink = false;
+};
+
+// What a new value does beyond the board's key.
+static void apply_scope(modification& change, const std::string& name, const std::string& value)
+{
+    const std::string scope = upper_case(value_at("idmodify", change.key, "_" + name + ",s"));
+    if (scope == "DRIVER" || scope == "GLOBAL") {
+        runcommand(command_line({link_kit_command("idtune"), "-f", "-c", name, value}));
+        notice("setting fullrelink to 1 because of DRIVER/GLOBAL custom %s", name.c_str());
+        change.fullrelink = true;
+    }
+    if (scope == "PATCH")
+        if (const auto number = patch_number(value)) {
+            notice("idmodify: patching %s to new value %d", name.c_str(), *number);
+            write_kernel_variable(name, *number);
+        }
+}
+
+static bool change_custom_parameters(modification& change)
+{
+    const int count = showcustomnum(change.index);
+    for (int x = 1; x <= count; ++x) {
+        const std::string name = custom_name("idmodify", change.index, x, count);
+        if (name.empty())
+            return false;
+        const auto value = FindStringListText(change.arguments, name + "=");
+        const auto choice = FindStringListText(change.arguments, name + "_=");
+        if (!value)
+            continue;
+        apply_scope(change, name, *value);
+        if (put_text(change.key, name, *value))
+            return false;
+        if (!choice) {
+            failed("idmodify: required argument '%s%s=' not supplied as argument to idmodify",
+                   name.c_str(), "_");
+            return false;
+        }
+        if (put_text(change.key, name + "_", *choice))
+            return false;
+    }
+    return count >= 0;
+}
+
+struct isa_setting {
+    const char* parameter;
+    int slot;
+    const char* slot_name;
+};
+
+// Writes a new value that no other board uses.
+static bool change_resource(const modification& change, const isa_setting& setting,
+                            const std::string& current)
+{
+    const auto argument =
+        FindStringListText(change.arguments, setting.parameter + std::string("="));
+    if (!argument)
+        return true;
+    std::string value = strtolower(*argument);
+    if (setting.slot == INT && value == "2")
+        value = "9";
+    if (value == current)
+        return true;
+    const bool is_range = setting.slot == MEM || setting.slot == PORT;
+    if (is_range && value.find('-') == std::string::npos)
+        return put_range(change.key, setting.parameter, value);
+    const int answer = IsParam(setting.slot, value, change.key);
+    if (answer < 0)
+        failed("idmodify - IsParam for %s returned -1", setting.slot_name);
+    else if (!answer)
+        failed("idmodify - %s=%s not available in resmgr", setting.parameter, value.c_str());
+    return answer > 0 && (is_range ? put_range(change.key, setting.parameter, value)
+                                   : !put_value(change.key, setting.parameter, value));
+}
+
+// The driver may have recorded the new ports itself when it changed the firmware.
+static bool change_ports(const modification& change, const std::string& current)
+{
+    const auto argument = FindStringListText(change.arguments, "IOADDR=");
+    const std::string value = strtolower(argument.value_or(""));
+    const bool is_new = argument && value != current;
+    if (is_new && value.find('-') == std::string::npos)
+        return put_range(change.key, "IOADDR", value);
+    const int before = is_new ? IsParam(PORT, value, change.key) : 1;
+    if (before < 0)
+        return !failed("idmodify - IsParam for IOADDR returned -1");
+    if (!before)
+        return !failed("idmodify-IOADDR=%s not available in resmgr", value.c_str());
+    if (!set_isa_firmware(change.arguments, change.index, change.key, firmware_change::modify))
+        return !failed("idmodify - the call to isaautodetect failed");
+    if (!is_new)
+        return true;
+    const int after = IsParam(PORT, value, change.key);
+    if (after < 0)
+        return !failed("idmodify - IsParam for IOADDR returned -1");
+    if (after)
+        return put_range(change.key, "IOADDR", value);
+    notice("idmodify: ioaddr=%s was available but not now; driver probably called cm_AT_putconf - "
+           "ignoring",
+           value.c_str());
+    return true;
+}
+
+static bool change_isa_resources(const modification& change, const std::string& element)
+{
+    isa_parameters current;
+    if (!showISAcurrent(element, current))
+        return !failed("idmodify - showISAcurrent failed");
+    if (!(cm_bustypes & ::ISA))
+        return !failed("idmodify - can't modify ISA card as this machine doesn't have an ISA bus!");
+    if (FindStringListText(change.arguments, "OLDIOADDR="))
+        return !failed("idmodify - the OLDIOADDR parameter cannot be supplied as an argument");
+    return change_resource(change, {"IRQ", INT, "INT"}, current.irq) &&
+           change_resource(change, {"DMAC", DMA, "DMA"}, current.dma) &&
+           change_resource(change, {"MEMADDR", MEM, "MEMADDR"}, current.memaddr) &&
+           change_ports(change, current.ioaddr);
+}
+
+static bool change_resources(const modification& change, const std::string& element)
+{
+    const int buses = file_buses(change.index);
+    if (buses & (::PCI | ::EISA | ::MCA))
+        return !has_isa_arguments(change.arguments);
+    if (buses & ::ISA)
+        return change_isa_resources(change, element);
+    failed("unsupported bus type for idmodify at bcfgindex %d", change.index);
+    return !failed("(did you forget to set AUTOCONF=false in the bcfg file?)");
+}
+
+int idmodify(const word_list& arguments)
+{
+    if (ensureprivs())
+        return failed("idmodify: insufficient priviledge to perform this command");
+    if (arguments.size() < 2)
+        return failed("idmodify requires at least 2 arguments");
+    const std::string& element = arguments[0];
+    const int index = elementtoindex(element);
+    if (index < 0)
+        return failed("idmodify: elementtoindex failed");
+    const int key = resshowkey(element, key_kind::configured),
+              backup = resshowkey(element, key_kind::backup);
+    if (backup < 0)
+        return failed("idmodify: couldn't get backup key from element %s in resmgr",
+                      element.c_str());
+    if (key < 0)
+        notice("idmodify: couldn't find element %s in resmgr -- using backup parameter instead",
+               element.c_str());
+    else
+        StartBackupKey(backup);
+
+    modification change{arguments, index, key < 0 ? backup : key};
+    const bool is_good = change_custom_parameters(change) && change_resources(change, element) &&
+                         update_configuration("idmodify");
+    EndBackupKey();
+    if (!is_good)
+        return -1;
+    if (bflag && change.fullrelink) {
+        if (docmd(command_line({link_kit_command("idbuild"), "-B"})))
+            return failed("idmodify: command idbuild -B failed");
+        change.fullrelink = false;
+    }
+    StartList({{"STATUS", 10}, {"FULLRELINKREQUIRED", 20}, {"REBOOTREQUIRED", 20}});
+    AddToList({"success", change.fullrelink ? "Y" : "N", "N"});
+    return 0;
+}

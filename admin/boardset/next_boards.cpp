@@ -1,0 +1,77 @@
+#include "next_boards.hpp"
+
+#include "diagnostics.hpp"
+#include "outside_commands.hpp"
+#include "resource_manager.hpp"
+#include "values.hpp"
+
+#include <set>
+
+using namespace slot;
+
+int AtMAX_BDLimit(int index)
+{
+    const std::string limit = StringListPrint(index, MAX_BD);
+    const std::string driver = StringListPrint(index, DRIVER_NAME);
+    if (limit.empty())
+        return 0;
+    const auto highest = leading_number(limit);
+    if (!highest) {
+        notice("AtMAX_BDLimit: invalid MAX_BD number for bcfgindex %d:%s", index, limit.c_str());
+        return -1;
+    }
+    if (driver.empty())
+        return failed("AtMAX_BDLimit: DRIVER_NAME not set for bcfgindex %d", index);
+    const int boards = ResmgrGetNumBoards(driver);
+    if (boards < 0)
+        return failed("AtMAX_BDLimit: ResmgrGetNumBoards returned -1");
+    if (boards < *highest)
+        return 0;
+    notice("AtMAX_BDLimit: %s at bcfg MAX_BD(%d); returning 1", driver.c_str(), *highest);
+    return 1;
+}
+
+int getlowestnetX()
+{
+    constexpr int highest = 100, is_installed = 0x7;
+    for (int n = 0; n < highest; ++n) {
+        const std::string command =
+            command_line({link_kit_command("idcheck"), "-p", "net" + std::to_string(n)});
+        const int status = runcommand(command);
+        if (status < 0)
+            return failed("getlowestnetX: problem running cmd '%s'", command.c_str());
+        if (!(status & is_installed))
+            return n;
+    }
+    return failed("getlowestnetX: reached %d without finding free slot; returning failure",
+                  highest);
+}
+
+int free_board_number(const std::string& driver)
+{
+    const resmgr_session session("free_board_number", for_reading);
+    if (!session)
+        return -1;
+    std::set<std::string> taken;
+    for (int instance = 0, key; !RMgetbrdkey(driver, instance, key); ++instance)
+        taken.insert(value_at("free_board_number", key, "DEV_NAME,s"));
+    int number = 0;
+    while (taken.contains("/dev/" + driver + "_" + std::to_string(number)) ||
+           taken.contains("/dev/mdi/" + driver + std::to_string(number)))
+        ++number;
+    return number;
+}
+
+std::string next_element(const char* operation, int index)
+{
+    if (HasString(index, TYPE, "MDI", true) == 1) {
+        const int net = getlowestnetX();
+        if (net >= 0)
+            return "net" + std::to_string(net);
+        failed("%s: error in getlowestnetX", operation);
+        return "";
+    }
+    const std::string driver = StringListPrint(index, DRIVER_NAME);
+    const int number = free_board_number(driver);
+    return number < 0 ? "" : driver + "_" + std::to_string(number);
+}

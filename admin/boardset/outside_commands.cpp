@@ -1,0 +1,138 @@
+#include "outside_commands.hpp"
+
+#include "diagnostics.hpp"
+#include "platform/privileges.hpp"
+#include "platform/root.hpp"
+#include "settings.hpp"
+
+#include <cstdio>
+#include <cstdlib>
+#include <sys/wait.h>
+#include <system_error>
+
+std::string shell_quoted(const std::string& word)
+{
+    static const char* const plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"
+                                     "0123456789_-+=./:,@%";
+    if (!word.empty() && word.find_first_not_of(plain) == std::string::npos)
+        return word;
+    std::string quoted = "'";
+    for (char c : word)
+        quoted += c == '\'' ? "'\\''" : std::string(1, c);
+    return quoted + "'";
+}
+
+std::string command_line(std::initializer_list<std::string> words)
+{
+    std::string line;
+    for (const std::string& word : words)
+        line += (line.empty() ? "" : " ") + shell_quoted(word);
+    return line;
+}
+
+std::string link_kit_command(const std::string& name)
+{
+    return at("/etc/conf/bin/" + name);
+}
+
+static void set_environment()
+{
+    setenv("IIROOT", system_root().c_str(), 1);
+    setenv("IFS", " \t\n", 1);
+    setenv("PATH", "/sbin:/usr/sbin:/usr/bin:/etc", 1);
+    setenv("LD_LIBRARY_PATH", "", 1);
+    setenv("LD_RUN_PATH", "", 1);
+}
+
+// Reads to the end in any case, for a command must not die of output that is too long.
+static void collect_output(FILE* output)
+{
+    constexpr size_t room = 20480;
+    bool is_full = false;
+    char line[1024];
+    while (std::fgets(line, sizeof line, output)) {
+        if (is_full)
+            continue;
+        is_full = cmdoutput.size() + std::string(line).size() > room;
+        if (is_full)
+            notice("runcommand: not adding following text to cmdoutput: %s", line);
+        else
+            cmdoutput += line;
+    }
+}
+
+int runcommand(const std::string& command)
+{
+    cmdoutput.clear();
+    if (!command.starts_with('/')) {
+        notice("'%s' isn't not absolute pathname - returning", command.c_str());
+        return -1;
+    }
+    set_environment();
+    write_to_log("runcommand: '" + command + "'\n");
+    std::fflush(nullptr);
+    const std::string shell_text = command + " 2>&1";
+    FILE* output = popen(shell_text.c_str(), "re");
+    if (!output) {
+        notice("runcommand: popen failed for command '%s'", shell_text.c_str());
+        return -1;
+    }
+    collect_output(output);
+    const int status = pclose(output);
+    const int result = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    if (jflag)
+        write_to_log("runcommand: cmd output:\n" + cmdoutput + "\n");
+    write_to_log(text("runcommand: '%s' exit status=%d\n", command.c_str(), result));
+    return result;
+}
+
+int docmd(const std::string& command)
+{
+    const int status = runcommand(command);
+    if (status < 0)
+        failed("problem executing command \"%s\"", command.c_str());
+    else if (status > 0)
+        failed("command \"%s\" failed with the following error: %s", command.c_str(),
+               cmdoutput.c_str());
+    return status;
+}
+
+bool update_configuration(const char* operation, const char* suffix)
+{
+    if (!docmd(command_line({link_kit_command("idconfupdate"), "-f"})))
+        return true;
+    failed("%s: command idconfupdate failed%s", operation, suffix);
+    return false;
+}
+
+int ensureprivs()
+{
+    try {
+        for (const privilege& needed : privileges)
+            if (!holds(needed, privilege_set::work))
+                return failed("Sorry, this command requires the '%s' priviledge", needed.name);
+    } catch (const std::system_error& problem) {
+        return failed("havepriv: %s", problem.what());
+    }
+    return 0;
+}
+
+static std::string names_in(privilege_set set)
+{
+    std::string names;
+    for (const privilege& row : privileges)
+        if (holds(row, set))
+            names += row.name + std::string(" ");
+    return names;
+}
+
+int printauths()
+{
+    try {
+        Pstdout("max set:%s\nworking set:%s\n", names_in(privilege_set::max).c_str(),
+                names_in(privilege_set::work).c_str());
+    } catch (const std::system_error& problem) {
+        return failed("printauths: %s", problem.what());
+    }
+    return 0;
+}

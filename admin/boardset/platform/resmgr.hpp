@@ -1,0 +1,45 @@
+// The hardware resource manager: a database of keys, one for each board, and one for the machine.
+// Each key has named parameters with any number of values.
+//
+// A parameter's name may end in its type: ",n" a number, ",r" a range of two hexadecimal numbers
+// with a blank between, ",s" text. It must for those that the resource manager does not know.
+// Read as another type, a value's bytes are taken for what they then mean. "-" is a value that
+// is not set, "- -" such a range.
+//
+// Every function returns 0 or an error number.
+
+#pragma once
+
+#include <string>
+
+constexpr int system_key = -1;
+
+enum open_mode { for_reading = 0, for_writing = 1, for_both = 2 };
+
+constexpr int needs_type = 21; // the name of an unknown parameter without its type
+
+// EBUSY while another process changes the database, EINVAL when this one has it open already.
+int RMopen(int mode);
+int RMclose();
+
+// -1 while the database is closed.
+int RMgetfd();
+
+int RMgetvals(int key, const std::string& parameter, int index, std::string& value);
+
+// The parameters have blanks between them, the values the delimiter. Each parameter gets one
+// value, the last one all that are left.
+int RMputvals_d(int key, const std::string& parameters, const std::string& values, char delimiter);
+
+int RMdelvals(int key, const std::string& parameter);
+
+// The key that follows, from 0 on; ENOENT after the last.
+int RMnextkey(int& key);
+int RMnewkey(int& key);
+int RMdelkey(int key);
+
+// The key of a driver's board, counted from 0.
+int RMgetbrdkey(const std::string& driver, int instance, int& key);
+
+// The name of a key's parameter, counted from 0.
+int RMnextparam(int key, int index, std::string& name);

@@ -1,0 +1,81 @@
+#include "verify_routine.hpp"
+
+#include "resmgr.hpp"
+#include "root.hpp"
+
+#include <cerrno>
+#include <cstdio>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <vector>
+
+static std::vector<std::string> key_as_arguments(int key)
+{
+    std::vector<std::string> arguments;
+    std::string name, value;
+    for (int i = 0; !RMnextparam(key, i, name); ++i) {
+        int status = RMgetvals(key, name, 0, value);
+        if (status == needs_type)
+            status = RMgetvals(key, name + ",s", 0, value);
+        if (!status)
+            arguments.push_back(name + '=' + value);
+    }
+    return arguments;
+}
+
+static int put_answer(int key, std::string line)
+{
+    while (!line.empty() && line.back() == '\n')
+        line.pop_back();
+    const size_t equals = line.find('=');
+    if (equals == std::string::npos || equals + 1 == line.size())
+        return 0;
+    const std::string name = line.substr(0, equals);
+    const int status = RMputvals_d(key, name, line.substr(equals + 1), ' ');
+    return status == needs_type ? RMputvals_d(key, name + ",s", line.substr(equals + 1), '\1')
+                                : status;
+}
+
+int run_verify_routine(const std::string& driver, int key)
+{
+    const std::string program = at("/etc/conf/verify.d/" + driver);
+    if (access(at("/etc/conf/mod.d/" + driver).c_str(), F_OK))
+        return ENOENT;
+    if (access(program.c_str(), X_OK))
+        return errno == ENOENT ? ENOSYS : EPERM;
+
+    std::vector<std::string> arguments = key_as_arguments(key);
+    std::vector<char*> vector = {const_cast<char*>(program.c_str())};
+    for (std::string& argument : arguments)
+        vector.push_back(argument.data());
+    vector.push_back(nullptr);
+
+    int answers[2];
+    if (pipe(answers))
+        return errno;
+    const pid_t child = fork();
+    if (child == 0) {
+        dup2(answers[1], STDOUT_FILENO);
+        close(answers[0]);
+        close(answers[1]);
+        execvp(vector[0], vector.data());
+        _exit(127);
+    }
+    close(answers[1]);
+    if (child < 0) {
+        close(answers[0]);
+        return errno;
+    }
+    int status = 0, problem = 0;
+    FILE* lines = fdopen(answers[0], "r");
+    char line[1024];
+    while (std::fgets(line, sizeof line, lines))
+        if (const int failure = put_answer(key, line))
+            problem = failure;
+    std::fclose(lines);
+    while (waitpid(child, &status, 0) < 0 && errno == EINTR)
+        ;
+    return WIFEXITED(status) && !WEXITSTATUS(status) ? problem
+           : WIFEXITED(status)                       ? WEXITSTATUS(status)
+                                                     : EIO;
+}

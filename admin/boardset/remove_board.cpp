@@ -1,0 +1,150 @@
+// With a driver's last board, the driver goes out of the link kit, and with it what no other driver
+// needs. A removal that fails on its way can be run again.
+
+#include "remove_board.hpp"
+
+#include "diagnostics.hpp"
+#include "key_searches.hpp"
+#include "linkset.hpp"
+#include "odi_memory.hpp"
+#include "outside_commands.hpp"
+#include "platform/root.hpp"
+#include "queries.hpp"
+#include "reply.hpp"
+#include "resource_manager.hpp"
+#include "settings.hpp"
+#include "staging.hpp"
+
+struct removal {
+    std::string element;
+    bool is_failover;
+    int index; // of the board's file; -1 when it is not loaded
+    driver_facts facts;
+    std::string net; // the "net" interface of an MDI driver
+    bool needs_relink = false;
+};
+
+// What the board's key, or else its backup key, tells.
+static bool read_facts(removal& board, int key, bool is_backup)
+{
+    if (const int status = ResGetNameTypeDeviceDepend(key, is_backup, board.facts))
+        return !failed("idremove: resgettype returned %d", status);
+    board.facts.type = upper_case(board.facts.type);
+    if (board.facts.type != "MDI" || !ResmgrGetNetX(key, board.net))
+        return true;
+    return !failed(is_backup ? "idremove: couldn't get backup netXstring key=%d"
+                             : "idremove: couldn't get netXstring at key %d",
+                   key);
+}
+
+static bool remove_keys(removal& board, int key, int backup)
+{
+    if (key < 0)
+        notice("idremove: using backup key information from resmgr for elemement %s",
+               board.element.c_str());
+    else if (backup < 0)
+        notice("idremove: found primary but can't find backup key for element %s",
+               board.element.c_str());
+    if (!read_facts(board, key < 0 ? backup : key, key < 0))
+        return false;
+    if (key >= 0 && ResmgrDelInfo(key, {true, true, true, true}))
+        return !failed("idremove: ResmgrDelKey returned failure");
+    return backup < 0 || !ResmgrDelKey(backup);
+}
+
+static void remove_module(const std::string& module, bool unload)
+{
+    if (unload)
+        runcommand(command_line({at("/sbin/modadmin"), "-U", module}));
+    runcommand(command_line({link_kit_command("idinstall"), "-P", "nics", "-d", module}));
+}
+
+static bool remove_type_support(removal& board)
+{
+    const std::string& type = board.facts.type;
+    if (type == "MDI") {
+        remove_module(board.net, true);
+        return remove_dlpimdi_entry(board.net, board.is_failover);
+    }
+    if (type == "ODI") {
+        const int was_tuned = DoODIMEMTune();
+        board.needs_relink = was_tuned > 0;
+        return was_tuned >= 0 || !failed("idremove: DoODIMEMTune failed");
+    }
+    return type == "DLPI" || !failed("idremove: unknown driver_type %s", type.c_str());
+}
+
+static bool remove_driver(const removal& board)
+{
+    remove_module(board.facts.name, true);
+    if (is_set(board.facts.depend))
+        for (const std::string& module : split_words(board.facts.depend)) {
+            const int is_needed = DependStillNeeded(module);
+            if (is_needed < 0)
+                return !failed("idremove: DependStillNeeded failed");
+            if (!is_needed)
+                remove_module(module, false);
+        }
+    if (board.index < 0) {
+        notice("idremove: skipping POST_SCRIPT since no bcfgindex available");
+        return true;
+    }
+    const int lines = StringListNumLines(board.index, slot::POST_SCRIPT);
+    for (int line = 1; line <= lines; ++line)
+        if (const std::string name = *StringListLineX(board.index, slot::POST_SCRIPT, line);
+            !name.empty())
+            run_script("POST_SCRIPT", name);
+    return true;
+}
+
+static bool remove_board(removal& board)
+{
+    const int remaining = ResmgrGetNumBoards(board.facts.name);
+    if (remaining < 0)
+        return !failed("idremove: ResmgrGetNumBoards returned -1");
+    const int of_type = resgetcount(board.facts.type);
+    if (of_type < 0)
+        return !failed("idremove: resgetcount for %s failed", board.facts.type.c_str());
+    remove_interface(board.facts.device);
+    if (!remove_type_support(board) || (remaining == 0 && !remove_driver(board)))
+        return false;
+    if (of_type == 0 && board.facts.type == "ODI")
+        for (const char* module : {"toktsm", "fdditsm", "ethtsm", "msm", "lsl", "odisr"})
+            remove_module(module, true);
+    if (!update_configuration("idremove"))
+        return false;
+    remove_linkset_files(board.element);
+    return true;
+}
+
+int idremove(const std::string& element, const std::string& failover)
+{
+    const int key = resshowkey(element, key_kind::configured),
+              backup = resshowkey(element, key_kind::backup);
+    removal board{element, failover == "1", elementtoindex(element), {}, {}};
+    if (board.index < 0)
+        notice("idremove: could not find LINKSET_ELEMENT in resmgr or driver DSP removed from "
+               "/etc/inst");
+    if (ensureprivs())
+        return failed("idremove: insufficient priviledge to perform this command");
+    if (!whole_number(failover))
+        return failed("invalid failover number %s", failover.c_str());
+    if (failover != "0" && failover != "1")
+        return failed("failover must be 0 or 1");
+    if (key < 0)
+        notice("idremove: couldn't find element %s in resmgr - trying backup", element.c_str());
+    if (key < 0 && backup < 0)
+        notice(
+            "idremove: couldn't find backup key for element %s in resmgr either -- faking success",
+            element.c_str());
+    else if (!remove_keys(board, key, backup) || !remove_board(board))
+        return -1;
+    if (bflag && board.needs_relink) {
+        if (docmd(command_line({link_kit_command("idbuild"), "-B"})))
+            return failed("idremove: command idbuild -B failed");
+        board.needs_relink = false;
+    }
+    StartList({{"STATUS", 30}, {"RELINK_REQUIRED", 20}});
+    AddToList({"success", board.needs_relink ? "Y" : "N"});
+    return 0;
+}

@@ -1,0 +1,198 @@
+"""A machine made of files: boards, drivers, and stand-ins for the system's configuration commands."""
+
+import os
+import struct
+import subprocess
+import tempfile
+
+from collection import program
+
+# A module of the link kit is a file in mdevice.d. Every call is noted in the file "calls".
+COMMANDS = {
+    "etc/conf/bin/idinstall": """
+for module; do :; done
+case "$*" in
+*" -d "*) rm -f "$IIROOT/etc/conf/mdevice.d/$module" "$IIROOT/etc/conf/mod.d/$module" ;;
+*) grep -q "^$module.*	Y	" System || { echo "$module is not switched on"; exit 3; }
+   cp Master "$IIROOT/etc/conf/mdevice.d/$module"; : > "$IIROOT/etc/conf/mod.d/$module"
+   cp System "$IIROOT/etc/conf/.sdevice.d/$module"; cp System "$IIROOT/etc/conf/sdevice.d/$module" ;;
+esac""",
+    "etc/conf/bin/idcheck": 'test ! -e "$IIROOT/etc/conf/mdevice.d/$2"',
+    "etc/conf/bin/idbuild": "",
+    "etc/conf/bin/idtune": '[ "$1" = -gc ] && echo "64	1	512"; true',
+    "etc/conf/bin/idconfupdate": "",
+    "sbin/modadmin": "",
+    "usr/sbin/netinfo": "",
+}
+
+# An ISA driver, and one for a PCI board whose TYPE is MDI.
+ISA_FILE = """#$version 1
+#MANIFEST:
+FILES="Driver.o Master System"
+#DRIVER:
+DRIVER_NAME=e3B
+NAME="Example 3 Board"
+TYPE=ODI
+FAILOVER=false
+HELPFILE=e3B.html
+CUSTOM_NUM=1
+CUSTOM[1]="
+MEDIA
+0 1
+Copper Glass
+Cable
+help
+Which cable
+BASIC
+ETHER
+DRIVER"
+#ADAPTER:
+BUS=ISA
+CONFORMANCE=0x0320
+INT="2 5 10"
+PORT="300-31f 320-33F"
+MAX_BD=4
+TOPOLOGY="ETHER TOKEN"
+ACTUAL_SEND_SPEED=10000000
+ACTUAL_RECEIVE_SPEED=10000000
+"""
+PCI_FILE = """#$version 1
+#MANIFEST:
+FILES=Driver.o
+#DRIVER:
+DRIVER_NAME=p100
+NAME="Quick Card"
+TYPE=MDI
+FAILOVER=true
+HELPFILE="nobook nohelp"
+#ADAPTER:
+BUS=PCI
+BOARD_IDS="0x80861229 0x80860001"
+CONFORMANCE=0x0200
+MAX_BD=2
+TOPOLOGY=ETHER
+ACTUAL_SEND_SPEED=100000000
+ACTUAL_RECEIVE_SPEED=100000000
+"""
+SYSTEM = "* the driver\n%s\tN\t1\t5\t1\t10\t300\t31f\t0\t0\t-1\n"
+
+
+def driver_object(version):
+    """A relocatable object with a static char _ndversion[]."""
+    source = f'static char _ndversion[] __attribute__((used)) = "{version}";'
+    with tempfile.NamedTemporaryFile(suffix=".o") as result:
+        subprocess.run(["gcc", "-m32", "-c", "-x", "c", "-", "-o", result.name],
+                       input=source.encode(), check=True)
+        return result.read()
+
+
+OBJECT = driver_object("1.2.3")
+
+
+class Machine:
+    """Its files lie below a directory of their own, which goes with it."""
+
+    def __init__(self):
+        self.folder = tempfile.TemporaryDirectory()
+        self.root = self.folder.name
+        for path in ("etc/conf/mdevice.d", "etc/conf/mod.d", "etc/conf/sdevice.d",
+                     "etc/conf/.sdevice.d", "etc/inst/nd/mdi", "etc/inst/nics/drivers", "var/tmp",
+                     "dev"):
+            os.makedirs(self.path(path))
+        for path, text in COMMANDS.items():
+            name = os.path.basename(path)
+            self.write(path, f'#!/bin/sh\necho "{name} $*" >> "$IIROOT/calls"\n{text}\n', 0o755)
+        self.add_pci_board("0000:00:01.0", 0x80867000, 0x060100)  # has the ISA bus behind it
+
+    def __enter__(self):
+        return self
+
+    def __exit__(self, *_):
+        self.folder.cleanup()
+
+    def path(self, path):
+        return os.path.join(self.root, path)
+
+    def write(self, path, content, mode=0o644):
+        os.makedirs(os.path.dirname(self.path(path)), exist_ok=True)
+        with open(self.path(path), "wb") as file:
+            file.write(content if isinstance(content, bytes) else content.encode())
+        os.chmod(self.path(path), mode)
+        return self.path(path)
+
+    def read(self, path):
+        with open(self.path(path), encoding="utf-8") as file:
+            return file.read()
+
+    def add_pci_board(self, place, identity, class_code, subsystem=0):
+        """Identities have the vendor in front of the device."""
+        header = bytearray(64)
+        struct.pack_into("<HH", header, 0, identity >> 16, identity & 0xFFFF)
+        header[8] = 1
+        header[9:12] = class_code.to_bytes(3, "little")
+        struct.pack_into("<HH", header, 44, subsystem >> 16, subsystem & 0xFFFF)
+        self.write(f"sys/bus/pci/devices/{place}/config", bytes(header))
+
+    def remove_pci_board(self, place):
+        os.remove(self.path(f"sys/bus/pci/devices/{place}/config"))
+        os.rmdir(self.path(f"sys/bus/pci/devices/{place}"))
+
+    def add_modules(self):
+        """The packages that ODI and MDI drivers need."""
+        for name in ("ethtsm", "toktsm", "odisr", "msm", "lsl", "odimem"):
+            self.write(f"etc/inst/nics/drivers/{name}/Master", f"{name}\n$depend odimem\n")
+            self.write(f"etc/inst/nics/drivers/{name}/System", SYSTEM % name)
+        for package, name in (("dlpi", "dlpi"), ("netX", "XXXX")):
+            for file in ("Master", "Space.c", "Node"):
+                self.write(f"etc/inst/nd/{package}/{file}", f"{name} YYYY\n")
+            self.write(f"etc/inst/nd/{package}/System", SYSTEM % name)
+
+    def add_driver(self, name, text, folder="etc/inst/nics/drivers"):
+        """A driver package with its board-configuration file; the file's path."""
+        self.write(f"{folder}/{name}/Driver.o", OBJECT)
+        self.write(f"{folder}/{name}/Master", f"{name} -\n")
+        self.write(f"{folder}/{name}/System", SYSTEM % name)
+        return self.write(f"{folder}/{name}/{name}.bcfg", text)
+
+    def run(self, *arguments, commands=(), **environment):
+        """Run boardset to its end on lines of commands."""
+        as_superuser = [] if os.geteuid() == 0 else ["unshare", "-r"]
+        variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root, **environment}
+        return subprocess.run([*as_superuser, program("boardset"), *arguments], capture_output=True,
+                              input="".join(line + "\n" for line in commands), env=variables,
+                              timeout=60, text=True)
+
+    def ask(self, *commands):
+        """The replies that a front end gets, a line each."""
+        result = self.run("-t", commands=commands)
+        return result.stdout.splitlines()
+
+    def calls(self):
+        """The configuration commands that ran since the last question, but for mere checks."""
+        if not os.path.exists(self.path("calls")):
+            return []
+        calls = self.read("calls").splitlines()
+        os.remove(self.path("calls"))
+        return [call for call in calls if not call.startswith("idcheck")]
+
+
+def elements(text):
+    """What stands in the outermost braces of a TCL list."""
+    found, depth, start = [], 0, 0
+    for place, character in enumerate(text):
+        if character == "{":
+            depth += 1
+            start = place + 1 if depth == 1 else start
+        elif character == "}":
+            depth -= 1
+            if depth == 0:
+                found.append(text[start:place])
+    assert depth == 0, text
+    return found
+
+
+def rows(reply):
+    """The rows of a front end's reply as dictionaries."""
+    assert reply.startswith("NOERROR "), reply
+    fields = [[field.split(" ", 1) for field in elements(row)] for row in elements(reply)]
+    return [{name: elements(value)[0] for name, value in row} for row in fields]
