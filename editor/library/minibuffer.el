@@ -200,11 +200,13 @@ grew, or `stuck'."
 (defun minibuffer-note (text)
   "Show TEXT behind the minibuffer's text until a key is typed, at most for two seconds."
   (save-excursion
-    (let ((start (point-max)))
+    (let ((start (point-max))
+          (inhibit-quit t)) ; the quit character is the key that ends the note, and then leaves the minibuffer
       (goto-char start)
       (insert text)
       (goto-char start)
       (sit-for 2)
+      (setq quit-flag nil)
       (delete-region start (+ start (length text))))))
 
 (defun minibuffer-completion-help ()
