@@ -12,6 +12,12 @@ class ClientMessage(ctypes.Structure):
                 ("room", c_long * 12)]
 
 
+class Image(ctypes.Structure):
+    _fields_ = [(name, c_int) for name in ("width", "height", "xoffset", "format")] + [
+        ("data", c_void_p)] + [(name, c_int) for name in (
+            "byte_order", "unit", "bit_order", "pad", "depth", "bytes_per_line", "bits_per_pixel")]
+
+
 FUNCTIONS = {
     "XOpenDisplay": (c_void_p, c_char_p),
     "XCloseDisplay": (c_int, c_void_p),
@@ -24,6 +30,7 @@ FUNCTIONS = {
     "XQueryTree": (c_int, c_void_p, c_ulong, POINTER(c_ulong), POINTER(c_ulong), POINTER(c_void_p),
                    POINTER(c_uint)),
     "XResizeWindow": (c_int, c_void_p, c_ulong, c_uint, c_uint),
+    "XGetImage": (POINTER(Image), c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_ulong, c_int),
     "XSetInputFocus": (c_int, c_void_p, c_ulong, c_int, c_ulong),
     "XInternAtom": (c_ulong, c_void_p, c_char_p, c_int),
     "XSendEvent": (c_int, c_void_p, c_ulong, c_int, c_long, c_void_p),
@@ -74,6 +81,13 @@ class Display:
 
     def sync(self):
         self.XSync(self.display, 0)
+
+    def pixels(self, window, x, y, width, height):
+        """Rows of what WINDOW shows, as 0xRRGGBB."""
+        image = self.XGetImage(self.display, window, x, y, width, height, 0xffffffff, 2).contents
+        rows = ctypes.string_at(image.data, image.bytes_per_line * height)
+        words = memoryview(rows).cast("I")
+        return [[word & 0xffffff for word in words[row * width:(row + 1) * width]] for row in range(height)]
 
     # ---- The user
 

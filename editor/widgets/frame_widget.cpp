@@ -206,6 +206,9 @@ static void class_initialize()
     WIDGET_RESOURCE(NAME, CLASS, TYPE, frame_widget, quill.FIELD, XtRString, DEFAULT)
 
 WIDGET_CLASS_DATA static XtResource resources[] = {
+    // The text cursor shows who has the focus; a border drawn for that would lie over the text.
+    WIDGET_RESOURCE("highlightThickness", "HighlightThickness", "HorizontalDimension", frame_widget,
+                    primitive.highlight_thickness, XtRImmediate, 0),
     FIELD("geometry", "Geometry", XtRString, geometry, nullptr),
     FIELD("iconic", "Iconic", XtRBoolean, iconic, False),
     FIELD("quillFrame", "QuillFrame", XtRPointer, frame, nullptr),

@@ -14,7 +14,6 @@
 
 #include <X11/xpm.h>
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -23,25 +22,63 @@ Lisp_Object xpm_color_symbols;
 
 // ---- Reading files
 
-// The lines of a picture as the text that they were read from.
-static std::string text_of_lines(char** lines)
+namespace {
+struct xpm_file : XpmImage, XpmInfo {
+    xpm_file() : XpmImage{}, XpmInfo{} {}
+    ~xpm_file()
+    {
+        XpmFreeXpmImage(this);
+        XpmFreeXpmInfo(this);
+    }
+    xpm_file(const xpm_file&) = delete;
+    xpm_file& operator=(const xpm_file&) = delete;
+};
+} // namespace
+
+static std::string color_line(const XpmColor& color)
 {
-    int width = 0, height = 0, colors = 0;
-    std::sscanf(lines[0], "%d %d %d", &width, &height, &colors);
-    std::string text = "/* XPM */\rstatic char *pixmap[] = {\r";
-    for (int i = 0; i <= height + colors; ++i)
-        text += std::string("\"") + lines[i] + (i < height + colors ? "\",\r" : "\"};\r");
-    return text;
+    std::string line = color.string;
+    auto add = [&line](const char* key, const char* value) {
+        if (value)
+            line += std::string("\t") + key + ' ' + value;
+    };
+    add("s", color.symbolic);
+    add("m", color.m_color);
+    add("g4", color.g4_color);
+    add("g", color.g_color);
+    add("c", color.c_color);
+    return line;
+}
+
+// The picture as text without comments and extensions. Each line ends in a carriage return.
+static std::string text_of_picture(const xpm_file& file)
+{
+    std::string values;
+    for (unsigned value : {file.width, file.height, file.ncolors, file.cpp})
+        values += std::to_string(value) + ' ';
+    if (file.valuemask & XpmHotspot)
+        values += std::to_string(file.x_hotspot) + ' ' + std::to_string(file.y_hotspot) + ' ';
+    values.pop_back();
+
+    std::string text = "/* XPM */\rstatic char *pixmap[] = {\r\"" + values;
+    for (unsigned i = 0; i < file.ncolors; ++i)
+        text += "\",\r\"" + color_line(file.colorTable[i]);
+    for (unsigned y = 0; y < file.height; ++y) {
+        text += "\",\r\"";
+        for (unsigned x = 0; x < file.width; ++x)
+            text += file.colorTable[file.data[size_t(y) * file.width + x]].string;
+    }
+    return text + "\"};\r";
 }
 
 Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed)
 {
-    char** lines = nullptr;
-    int result = XpmReadFileToData(as_string(name).data, &lines);
+    xpm_file file;
+    file.valuemask = XpmHotspot;
+    int result = XpmReadFileToXpmImage(as_string(name).data, &file, &file);
     switch (result) {
     case XpmSuccess: {
-        std::string text = text_of_lines(lines);
-        XpmFree(lines);
+        std::string text = text_of_picture(file);
         return string_from_bytes(text.data(), int(text.size()));
     }
     case XpmOpenFailed:

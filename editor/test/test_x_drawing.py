@@ -1,0 +1,234 @@
+"""What the editor draws on an X display, pixel by pixel."""
+
+import os
+import subprocess
+import time
+import unittest
+
+from test_x_display import OnDisplay
+
+WHITE, BLACK, RED, GREEN, BLUE = 0xffffff, 0, 0xff0000, 0xff00, 0xff
+
+# One window with text alone, from the corner on.
+PLAIN = r"""
+(let ((inhibit-read-only t))
+  (set-specifier default-toolbar-visible-p nil)
+  (set-specifier scrollbar-width 0) (set-specifier scrollbar-height 0)
+  (set-specifier left-margin-width 0)
+  (set-face-foreground 'default "black") (set-face-background 'default "white")
+  (set-face-foreground 'text-cursor "white") (set-face-background 'text-cursor "red")
+  (erase-buffer) (setq truncate-lines t)
+  (defun paint (name from to &rest properties)
+    (make-face name)
+    (while properties
+      (set-face-property name (car properties) (nth 1 properties))
+      (setq properties (nthcdr 2 properties)))
+    (set-extent-face (make-extent from to) name))
+  (defun draw ()
+    (redraw-frame nil t)
+    (list-fonts "-")) ; the server answers once it has drawn
+  (setq place (make-extent 1 1))
+  (defun picture (image)
+    (set-extent-begin-glyph place (make-glyph image))
+    (draw))
+  nil)"""
+
+
+class OnPlainFrame(OnDisplay):
+    def setUp(self):
+        super().setUp()
+        self.start("-geometry", "40x10+0+0", "-fn", "fixed", "-ib", "0")
+        self.check(PLAIN, "nil")
+        size = self.eval("""(let ((font (face-font-instance 'default)))
+          (list (font-instance-width font) (font-instance-ascent font) (font-instance-descent font)))""")
+        self.width, ascent, descent = map(int, size.strip("()").split())
+        self.height = ascent + descent
+
+    def cell(self, column, row=0, width=1):
+        return self.screen.pixels(self.window(), column * self.width, row * self.height, width * self.width,
+                                  self.height)
+
+    def colors(self, column, row=0, width=1):
+        return {pixel for line in self.cell(column, row, width) for pixel in line}
+
+    def wait_for_colors(self, colors, *place):
+        end = time.time() + 5
+        while self.colors(*place) != colors and time.time() < end:
+            time.sleep(0.02)
+        self.assertEqual(self.colors(*place), colors)
+
+
+class Drawing(OnPlainFrame):
+    def insert(self, text):
+        self.check(f'(progn (insert "{text}") (goto-char (point-max)) nil)', "nil")
+
+    def test_faces(self):
+        self.insert(r"ab____cd    ef\n")
+        self.eval("""(progn (paint 'marked 3 5 'foreground "blue" 'background "green")
+                            (paint 'under 9 11 'underline t) (paint 'through 11 13 'strikethru t))""")
+        self.wait_for_colors({0xff00, BLUE}, 2, 0, 2)
+        self.assertEqual(self.colors(0), {WHITE, BLACK})
+        for column in (8, 10):
+            lines = self.cell(column, 0, 2)
+            self.assertEqual([len(set(line)) for line in lines], [1] * self.height)
+            self.assertEqual(sum(line[0] == BLACK for line in lines), 1)
+
+    def test_forms_of_the_cursor(self):
+        self.insert("   ")
+        self.eval("(goto-char 2)")
+        self.screen.point(10, 10)
+        self.screen.focus(self.window())
+        self.wait_for_colors({RED}, 1)
+        self.eval("(setq bar-cursor 2)")
+        self.eval("(goto-char 3)")
+        self.wait_for_colors({WHITE}, 1)
+        self.assertEqual({tuple(line) for line in self.cell(2)},
+                         {(RED, RED) + (WHITE,) * (self.width - 2)})
+        self.eval("(setq bar-cursor nil)")
+        self.eval("(progn (set-specifier text-cursor-visible-p nil) (redraw-frame))")
+        self.wait_for_colors({WHITE}, 0, 0, 4)
+
+    def test_more_colours_than_graphics_contexts_are_kept(self):
+        self.eval(r"""(let ((i 0))
+          (while (< i 155)
+            (insert (if (= 30 (% i 31)) "\n" " "))
+            (setq i (1+ i))
+            (paint (intern (format "face%d" i)) i (1+ i) 'background (format "#%02x0000" i))))""")
+        for _ in range(2):
+            self.eval("(redraw-frame nil t)")
+            for i in (0, 20, 77, 140):
+                self.wait_for_colors({i + 1 << 16}, i % 31, i // 31)
+
+    def test_what_was_covered_is_drawn_again(self):
+        self.insert(r"some text\nmore of it")
+        self.eval("(split-window-horizontally)")
+        self.eval("(draw)")
+        window = self.window()
+        area = (0, 0, 40 * self.width, 9 * self.height)
+        before = self.screen.pixels(window, *area)
+        self.eval("(progn (setq frame (selected-frame) other (make-frame '(left 20 top 0 width 20 height 5))) nil)")
+        self.wait_for("(frame-visible-p other)", "t")
+        self.eval("(progn (delete-frame other) (select-frame frame) nil)")
+        end = time.time() + 5
+        while self.screen.pixels(window, *area) != before and time.time() < end:
+            time.sleep(0.05)
+        self.assertEqual(self.screen.pixels(window, *area), before)
+
+
+def gif(rows, interlaced):
+    """A GIF of four colours: every pixel a code of its own, and the table of codes emptied before it grows."""
+    order = [y for start, step in ((0, 8), (4, 8), (2, 4), (1, 2)) for y in range(start, len(rows), step)]
+    pixels = [pixel for y in (order if interlaced else range(len(rows))) for pixel in rows[y]]
+    codes = [code for i, pixel in enumerate(pixels) for code in ([4] if i % 2 == 0 else []) + [pixel]] + [5]
+    bits = sum(code << 3 * i for i, code in enumerate(codes)).to_bytes(len(codes) * 3 // 8 + 1, "little")
+    size = bytes((len(rows[0]), 0, len(rows), 0))
+    colors = bytes.fromhex("ffffff ff0000 00ff00 0000ff")
+    return (b"GIF87a" + size + b"\x81\0\0" + colors + b",\0\0\0\0" + size + (b"\x40" if interlaced else b"\0") +
+            b"\x02" + bytes((len(bits),)) + bits + b"\0;")
+
+
+class Images(OnPlainFrame):
+    def file(self, name, data):
+        path = os.path.join(self.folder, name)
+        with open(path, "wb") as file:
+            file.write(data)
+        return path
+
+    def shown(self, image, width, height):
+        """The pixels of IMAGE at the beginning of the buffer."""
+        self.eval(f"(picture {image})")
+        return self.screen.pixels(self.window(), 0, 0, width, height)
+
+    def test_formats(self):
+        rows = [[y % 4] * 3 for y in range(10)]
+        striped = [[(WHITE, RED, GREEN, BLUE)[y % 4]] * 3 for y in range(10)]
+        for interlaced in (False, True):
+            file = self.file(f"{interlaced}.gif", gif(rows, interlaced))
+            self.assertEqual(self.shown(f'"{file}"', 3, 10), striped)
+
+        jpeg = subprocess.run(["cjpeg", "-quality", "100"], input=b"P6 8 8 255\n" + b"\xff\0\0" * 64,
+                              capture_output=True, check=True).stdout
+        picture = self.shown(f'"{self.file("a.jpg", jpeg)}"', 8, 8)
+        self.assertEqual({pixel & 0xf0f0f0 for line in picture for pixel in line}, {0xf00000})
+
+        xpm = b"""/* XPM */
+static char *a[] = {
+"3 1 3 1",
+"a c #0000FF",
+"b c None",
+"c s hole c red",
+"abc"};"""
+        file = self.file("a.xpm", xpm)
+        self.assertEqual(self.shown(f'"{file}"', 3, 1), [[BLUE, WHITE, RED]])
+        self.assertEqual(self.shown(f"""[xpm :file "{file}" :color-symbols (("hole" . "green"))]""", 3, 1),
+                         [[BLUE, WHITE, 0xff00]])
+
+        bitmap = '[xbm :data (9 2 "\\005\\001\\002\\000") %s]'
+        self.assertEqual(self.shown(bitmap % "", 9, 2),
+                         [[BLACK, WHITE, BLACK] + [WHITE] * 5 + [BLACK], [WHITE, BLACK] + [WHITE] * 7])
+        self.assertEqual(self.shown(bitmap % ':foreground "red" :background "blue"', 3, 1), [[RED, BLUE, RED]])
+        masked = bitmap % ':foreground "red" :background "blue" :mask-data (9 2 "\\003\\000\\000\\000")'
+        self.assertEqual(self.shown(masked, 3, 1), [[RED, BLUE, WHITE]])
+
+    def test_faces_of_mail_headers(self):
+        header = rb"""X-Face:  NN>4=V?NP6{xR*]=mQ;)Np3#?+q@{.'ie0p$tK8?30q1e0\Cyd]DE0z=7D^^sNRUiDJ8y3J
+"""
+        eyes = {(x, y) for x in (16, 17, 30, 31) for y in range(20)}
+        self.assertEqual(
+            self.shown(f"""[xface :file "{self.file('face', header)}"]""", 48, 48),
+            [[BLACK if (x - 24) ** 2 + (y - 24) ** 2 < 400 and (x, y) not in eyes else WHITE for x in range(48)]
+             for y in range(48)])
+
+    def test_files_beside_a_bitmap(self):
+        xbm = b"#define a_width 8\n#define a_height 1\n%sstatic char a_bits[] = {\n0x0f};\n"
+        file = self.file("a.xbm", xbm % b"#define a_x_hot 3\n#define a_y_hot 0\n")
+        self.file("a.xbmMask", xbm % b"")
+        self.check(f"""(let ((i (make-image-instance "{file}" nil 'pointer)))
+                         (list (image-instance-hotspot-x i) (image-instance-hotspot-y i)
+                               (file-name-nondirectory (image-instance-mask-file-name i))))""",
+                   '(3 0 "a.xbmMask")')
+        self.check(f"""(progn (setq x-bitmap-file-path '("{self.folder}"))
+                              (image-instance-width (make-image-instance [xbm :file "a.xbm"])))""", "8")
+
+    def test_errors(self):
+        for image, types, message in (
+                ('[xbm :data (8 10 "ab")]', "nil", "data is too short for W and H"),
+                ('[xbm :data (0 10 "ab")]', "nil", "Width must be > 0"),
+                ('[xbm :data ("8" 10 "ab")]', "nil", "Must be (width height bits)"),
+                ('[xbm :file "/nowhere"]', "nil", "Opening bitmap file"),
+                ('[xpm :data "no picture"]', "nil", "invalid XPM data"),
+                ('[gif :data "GIF89a"]', "nil", "Unable to decode GIF"),
+                ('[jpeg :data "no picture"]', "nil", "JPEG decoding error"),
+                ('[jpeg :data "no picture"]', "'pointer", "No compatible image-instance types given"),
+                ('[cursor-font :data "no cursor"]', "nil", "Unrecognized cursor-font name"),
+                ('[font :data "FONT cursor"]', "nil", "invalid cursor specification"),
+                ('[font :data "FONT cursor 9999"]', "nil", "invalid cursor specification"),
+                ('[font :data "FONT nowhere 1"]', "nil", "couldn't load font")):
+            self.assertIn(message, self.eval(f"(make-image-instance {image} nil {types})"))
+        self.check("""(image-instance-type (make-image-instance "watch" nil 'pointer))""", "pointer")
+        self.check("""(image-instance-type (make-image-instance "watch" nil 'text))""", "text")
+
+
+class ColorsAndFonts(OnDisplay):
+    def test_colours(self):
+        self.start()
+        self.check("""(list (color-instance-rgb-components (make-color-instance "#1234ab"))
+                            (equal (make-color-instance "red") (make-color-instance "#ff0000"))
+                            (valid-color-name-p "red") (valid-color-name-p "no colour")
+                            (make-color-instance "no colour" nil t))""",
+                   "((4626 13364 43947) t t nil nil)")
+        self.assertIn("unrecognized color", self.eval('(make-color-instance "no colour")'))
+
+    def test_fonts(self):
+        self.start("-fn", "fixed")
+        self.check("""(let* ((font (make-font-instance "fixed")) (name (font-instance-truename font)))
+                        (list (> (font-instance-ascent font) (font-instance-descent font))
+                              (font-instance-proportional-p font)
+                              (equal (downcase name) (downcase (car (list-fonts name))))
+                              (equal name (cdr (assq 'FONT (font-instance-properties font))))))""",
+                   "(t nil t t)")
+        self.assertIn("couldn't load font", self.eval('(make-font-instance "no font")'))
+
+
+if __name__ == "__main__":
+    unittest.main()
