@@ -48,7 +48,9 @@
   (interactive "aDescribe function: ")
   (with-help
    (let ((definition (symbol-function function)))
-     (princ (format "%s is %s.\n\n%s\n\n" function (function-kind definition) (function-call-form function)))
+     (princ (format "%s is %s.\n\n" function (function-kind definition)))
+     (unless (subrp (indirect-function function)) ; whose documentation ends with its call
+       (princ (format "%s\n\n" (function-call-form function))))
      (princ (or (documentation function) "not documented")))))
 
 (defun function-kind (definition)
@@ -67,16 +69,13 @@
   (let* ((definition (indirect-function function))
          (definition (if (eq (car-safe definition) 'macro) (cdr definition) definition))
          (arguments (cond ((compiled-function-p definition) (compiled-function-arglist definition))
-                          ((eq (car-safe definition) 'lambda) (cadr definition))
-                          ((subrp definition) 'unknown))))
-    (if (eq arguments 'unknown)
-        (format "(%s ...)" function)
-      (concat "(" (symbol-name function)
-              (mapconcat (lambda (argument)
-                           (concat " " (if (memq argument '(&optional &rest)) (symbol-name argument)
-                                         (upcase (symbol-name argument)))))
-                         arguments "")
-              ")"))))
+                          ((eq (car-safe definition) 'lambda) (cadr definition)))))
+    (concat "(" (symbol-name function)
+            (mapconcat (lambda (argument)
+                         (concat " " (if (memq argument '(&optional &rest)) (symbol-name argument)
+                                       (upcase (symbol-name argument)))))
+                       arguments "")
+            ")")))
 
 (defun describe-variable (variable)
   "Show the value and the documentation of VARIABLE."
@@ -135,9 +134,14 @@ PREDICATE, a function of a symbol, may leave some out."
            (apropos-line "Variable: " (documentation-property symbol 'variable-documentation)))))))
 
 (defun apropos-line (label documentation)
-  "Print LABEL and the first line of DOCUMENTATION, if there is any."
+  "Print LABEL and the first sentence of DOCUMENTATION, or its first line if that is shorter."
   (if documentation
-      (princ (concat "  " label (substring documentation 0 (string-match "\n" documentation)) "\n"))))
+      (princ (concat "  " label
+                     (substring documentation 0 (if (string-match "\\. \\|\n" documentation)
+                                                    (if (eq (aref documentation (match-beginning 0)) ?.)
+                                                        (1+ (match-beginning 0))
+                                                      (match-beginning 0))))
+                     "\n"))))
 
 (defun apropos-command (regexp)
   "Show the commands whose names match REGEXP."

@@ -55,6 +55,7 @@
          (minibuffer-history-variable (or history 'minibuffer-history))
          (minibuffer-history-position 0)
          (minibuffer-typed-line "")
+         (current-prefix-arg current-prefix-arg) ; that of the command that reads
          line)
     (unwind-protect
         (progn

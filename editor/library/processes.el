@@ -125,7 +125,7 @@ prefix argument, it takes the place of the text."
     (save-excursion
       (set-buffer buffer)
       (goto-char (point-min))
-      (if (or (noninteractive) (not (search-forward "\n" (1- (point-max)) t)))
+      (if (or (noninteractive) (not (search-forward "\n" (max (point-min) (1- (point-max))) t)))
           (setq line (buffer-substring (point-min) (if (eq (char-after (1- (point-max))) ?\n)
                                                        (1- (point-max))
                                                      (point-max)))))
