@@ -62,7 +62,7 @@ static int copy_parameter(int newkey, int backupkey, std::string name)
         status = RMgetvals(backupkey, name += ",s", 0, value);
     if (status)
         return failed("CopyAllParams: RMgetvals failed with %d", status);
-    status = replace_value(newkey, name, value);
+    status = put_open(newkey, name, value);
     if (status)
         return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
                       name.c_str(), status, std::strerror(status));
@@ -81,7 +81,7 @@ int CopyAllParams(int newkey, int backupkey)
             return -1;
     if (const int status = RMgetvals(backupkey, "BACKUPMODNAME,s", 0, driver))
         return failed("CopyAllParams: RMgetvals failed with %d", status);
-    if (const int status = replace_value(newkey, "MODNAME", driver))
+    if (const int status = put_open(newkey, "MODNAME", driver))
         return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
                       "MODNAME", status, std::strerror(status));
     return link_keys(newkey, backupkey);
@@ -89,8 +89,8 @@ int CopyAllParams(int newkey, int backupkey)
 
 int link_keys(int key, int backupkey)
 {
-    if (replace_value(key, "BACKUPKEY,s", std::to_string(backupkey)) ||
-        replace_value(backupkey, "REALKEY,s", std::to_string(key)))
+    if (put_open(key, "BACKUPKEY,s", std::to_string(backupkey)) ||
+        put_open(backupkey, "REALKEY,s", std::to_string(key)))
         return failed("couldn't link resmgr keys %d and %d", key, backupkey);
     return 0;
 }

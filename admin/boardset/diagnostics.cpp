@@ -201,7 +201,7 @@ void fatal(const char* format, ...)
     }
     close_log();
     // A front end reads the message first, and then ends this process.
-    if (!isatty(STDOUT_FILENO))
+    if (tclmode && !isatty(STDOUT_FILENO))
         pause();
     _exit(1);
 }

@@ -218,7 +218,7 @@ static version_note* find_note(driver_object& object, const purpose& why, bool& 
     Elf_Scn* section = object.find_section(note_section);
     if (!section)
         return nullptr;
-    Elf_Data* data = elf_rawdata(section, nullptr);
+    Elf_Data* data = elf_getdata(section, nullptr);
     is_damaged = true;
     if (!data) {
         error(why.reasons, "couldn't get found .ndnote section data");
@@ -283,7 +283,7 @@ static bool stamp_object(const std::string& copy, const std::string& path, const
     if (is_damaged)
         return false;
     if (note)
-        elf_flagdata(elf_rawdata(object.find_section(note_section), nullptr), ELF_C_SET,
+        elf_flagdata(elf_getdata(object.find_section(note_section), nullptr), ELF_C_SET,
                      ELF_F_DIRTY);
     else if (!(note = object.add_note()))
         return false;

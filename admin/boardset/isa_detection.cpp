@@ -112,7 +112,7 @@ struct found_isa_board {
 
 static bool set_request(int key, const std::string& name, const std::string& value)
 {
-    const int status = replace_value(key, name, value);
+    const int status = put_open(key, name, value);
     if (status)
         failed("isaautodetect: RMputvals for %s returned %d", name.c_str(), status);
     return !status;

@@ -95,7 +95,7 @@ void EndList()
         std::string message = ErrorMessage;
         std::replace_if(
             message.begin(), message.end(),
-            [](char c) { return std::string("\"[]{}").find(c) != std::string::npos; }, ' ');
+            [](char c) { return std::string("\"[]{}\r\n").find(c) != std::string::npos; }, ' ');
         Pstdout("{%s: %s}\n", "BOARDSET", message.c_str());
     } else if (tclmode && !ListBuffer.empty()) {
         Pstdout("NOERROR %s\n", ListBuffer.c_str());

@@ -130,8 +130,6 @@ int resget(const std::string& key, const std::string& parameter)
 static int write_values(int key, const std::string& names, const std::string& values,
                         char delimiter)
 {
-    for (const std::string& name : split_words(names))
-        RMdelvals(key, name);
     const int status = RMputvals_d(key, names, values, delimiter);
     if (status == needs_type)
         failed("resput: paramvalue '%s' needs ,[nsr] typing", names.c_str());
@@ -202,9 +200,8 @@ bool put_range(int key, const std::string& parameter, const std::string& range)
     return !put_value(key, parameter, bounds);
 }
 
-int replace_value(int key, const std::string& parameter, const std::string& value)
+int put_open(int key, const std::string& parameter, const std::string& value)
 {
-    RMdelvals(key, parameter);
     return RMputvals_d(key, parameter, value, no_delimiter);
 }
 

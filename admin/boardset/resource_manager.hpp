@@ -56,8 +56,8 @@ int put_text(int key, const std::string& parameter, const std::string& value);
 // A range "a-b"; false, with the syntax told, for other text.
 bool put_range(int key, const std::string& parameter, const std::string& range);
 
-// Deletes the old value first; the database has to be open for writing.
-int replace_value(int key, const std::string& parameter, const std::string& value);
+// The same in a database that is open for writing, at this key only, and without a message.
+int put_open(int key, const std::string& parameter, const std::string& value);
 
 // 1 when ITYPE is set at the key, 0 when not, -1 for a failure.
 int ItypeSet(int key);

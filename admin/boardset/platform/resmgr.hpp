@@ -27,8 +27,8 @@ int RMgetfd();
 
 int RMgetvals(int key, const std::string& parameter, int index, std::string& value);
 
-// The parameters have blanks between them, the values the delimiter. Each parameter gets one
-// value, the last one all that are left.
+// Replaces the values of parameters. These have blanks between them, the values the delimiter.
+// Each parameter gets one value, the last one all that are left.
 int RMputvals_d(int key, const std::string& parameters, const std::string& values, char delimiter);
 
 int RMdelvals(int key, const std::string& parameter);

@@ -154,13 +154,18 @@ class Machine:
         self.write(f"{folder}/{name}/System", SYSTEM % name)
         return self.write(f"{folder}/{name}/{name}.bcfg", text)
 
-    def run(self, *arguments, commands=(), **environment):
+    def run_as_user(self, *arguments, commands=(), environment=None, wrapper=(), **options):
         """Run boardset to its end on lines of commands."""
-        as_superuser = [] if os.geteuid() == 0 else ["unshare", "-r"]
-        variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root, **environment}
-        return subprocess.run([*as_superuser, program("boardset"), *arguments], capture_output=True,
+        variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root,
+                     **(environment or {})}
+        return subprocess.run([*wrapper, program("boardset"), *arguments], capture_output=True,
                               input="".join(line + "\n" for line in commands), env=variables,
-                              timeout=60, text=True)
+                              timeout=60, text=True, **options)
+
+    def run(self, *arguments, commands=(), **environment):
+        """The same as the superuser."""
+        return self.run_as_user(*arguments, commands=commands, environment=environment,
+                                wrapper=() if os.geteuid() == 0 else ("unshare", "-r"))
 
     def ask(self, *commands):
         """The replies that a front end gets, a line each."""

@@ -1,0 +1,197 @@
+"""Boards are put into service, changed, looked for at system start, and removed."""
+
+import os
+import unittest
+
+from machine import ISA_FILE, PCI_FILE, Machine, rows
+
+INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
+SUCCESS = "NOERROR  { {STATUS {success}}  "
+
+
+def machine_with_drivers():
+    machine = Machine()
+    machine.add_modules()
+    machine.add_driver("e3B", ISA_FILE)
+    machine.add_driver("p100", PCI_FILE)
+    machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
+    return machine
+
+
+def drivers_by_key(machine):
+    return {row["KEY"]: row["MODNAME"] for row in rows(machine.ask("resmgr")[0])}
+
+
+def linkset_files(machine, element):
+    return [folder for folder in ("info", "init", "remove", "list", "reconf")
+            if os.path.exists(machine.path(f"usr/lib/linkset/{folder}/{element}"))]
+
+
+class IsaBoards(unittest.TestCase):
+    def test_the_life_of_a_board(self):
+        with machine_with_drivers() as machine:
+            reply, = machine.ask(INSTALL_ISA)
+            self.assertEqual(rows(reply), [{
+                "STATUS": "success", "YOU_RUN_IDBUILD": "Y", "FULL_IDBUILD_NECESSARY": "Y",
+                "REBOOT_NECESSARY": "Y",
+                "IDBUILDARGS": "-M e3B -M ethtsm -M toktsm -M odisr -M msm -M lsl ",
+                "MODULES": "e3B ethtsm toktsm odisr msm lsl "}])
+            self.assertEqual(machine.calls(), [
+                *(f"idinstall -P nics -a -N -e -k {module}"
+                  for module in ("e3B", "ethtsm", "toktsm", "odisr", "msm", "lsl", "odimem")),
+                "idtune -f -c MEDIA Glass", "netinfo -a -d e3B_0", "idconfupdate -f",
+                "idconfupdate -f"])
+            self.assertEqual(os.listdir(machine.path("var/tmp")), [])
+            self.assertIn("$static\nodimem", machine.read("etc/conf/sdevice.d/odimem"))
+            self.assertNotIn("odimem", machine.read("etc/conf/mdevice.d/lsl"))
+            self.assertIn('DEV_NAME="/dev/e3B_0"\nDESCRIPTION="Example 3 Board"\nUP="dlpi"\n',
+                          machine.read("usr/lib/linkset/info/e3B_0"))
+            self.assertIn('[ "$5" = "Y" ] && /bin/echo idremove e3B_0 0 | ',
+                          machine.read("usr/lib/linkset/remove/e3B_0"))
+
+            free, taken, changed, current, choice, known, again = machine.ask(
+                "getisaparams 0", "idinstall 0 0 0 1 IRQ=9 IOADDR=300-31f MEDIA=1 MEDIA_=1",
+                "idmodify e3B_0 IRQ=5 IOADDR=300-31F MEDIA=0 MEDIA_=Copper", "showisacurrent e3B_0",
+                "showcustomcurrent e3B_0", "getallisaparams e3B_0", "idmodify e3B_0 IRQ=6 MEDIA=1")
+            self.assertEqual(rows(free)[0]["IRQ"], "5 10")
+            self.assertIn("IRQ=9 value not valid for bcfg file range", taken)
+            self.assertTrue(changed.startswith(SUCCESS + "{FULLRELINKREQUIRED {Y}}"), changed)
+            self.assertEqual(rows(current)[0], {"IRQ": "5", "DMAC": " ", "IOADDR": "300-31F",
+                                                "MEMADDR": " "})
+            self.assertEqual(rows(choice), [{"MEDIA": "Copper"}])
+            self.assertEqual(rows(known)[0]["IOADDR"], "300-31F 320-33F")
+            self.assertIn("required argument 'MEDIA_=' not supplied", again)
+
+            # The second board needs no driver; its number stays when the first one goes.
+            machine.calls()
+            second = INSTALL_ISA.replace("IRQ=2", "IRQ=10")
+            replies = machine.ask(second, "idremove e3B_0 0", "resshowkey e3B_0", "resshowkey e3B_1",
+                                  "showtopo TOKEN")
+            self.assertIn("{MODULES {}}", replies[0])
+            self.assertEqual(replies[2], "NOERROR { }")
+            self.assertTrue(replies[3].startswith("NOERROR  { {KEY "))
+            self.assertEqual(rows(replies[4])[0]["LSETELEMENT"], "e3B_0")
+            self.assertEqual(linkset_files(machine, "e3B_0"), [])
+            self.assertEqual(len(linkset_files(machine, "e3B_1")), 5)
+            self.assertNotIn("idinstall", "".join(machine.calls()))
+
+            self.assertIn(SUCCESS, machine.ask("idremove e3B_1 0")[0])
+            calls = machine.calls()
+            for module in ("e3B", "toktsm", "fdditsm", "ethtsm", "msm", "lsl", "odisr"):
+                self.assertIn(f"idinstall -P nics -d {module}", calls)
+            self.assertIn(SUCCESS, machine.ask("idremove e3B_1 0")[0])
+            self.assertEqual(machine.calls(), [])
+
+    def test_refusals_change_nothing(self):
+        cases = [
+            ("idinstall 0 0 0 1", "idinstall requires at least 5 arguments"),
+            ("idinstall 9 0 0 1 IRQ=2", "bcfgindex 9 >= maximum(2)"),
+            ("idinstall 0 1 0 1 IRQ=2", "invalid oldnetisl 1 (must be 0)"),
+            ("idinstall 0 0 2 1 IRQ=2", "invalid failover 2 (must be 0 or 1)"),
+            ("idinstall 0 0 1 1 IRQ=2", "driver does not support failover mode"),
+            ("idinstall 0 0 0 2 IRQ=2", "bcfgindex 0 doesn't support lanwan of 2"),
+            ("idinstall 0 0 0 1 IRQ=2 MEDIA=1", "PORT= exists in bcfg but IOADDR=x arg. not supplied"),
+            ("idinstall 0 0 0 1 IRQ=2 DMAC=1", "DMA isn't defined in bcfg file so don't pass DMAC"),
+            ("idinstall 1 0 0 1 IRQ=2", "BUS is non-ISA at bcfgindex 1 but no KEY= argument supplied!"),
+            ("idinstall 1 0 0 1 KEY=7", "idinstall: key must be from 1 to 3"),
+            ("idinstall 1 0 0 1 KEY=3 IRQ=2",
+             "ISA specific parameter IRQ= supplied as arg but bcfg bus != ISA"),
+            ("idmodify e3B_7 IRQ=2", "idmodify: elementtoindex failed"),
+            ("idremove e3B_7 2", "failover must be 0 or 1"),
+        ]
+        with machine_with_drivers() as machine:
+            before = drivers_by_key(machine)
+            for (line, expected), reply in zip(cases, machine.ask(*(line for line, _ in cases))):
+                with self.subTest(line):
+                    self.assertIn(expected, reply)
+            self.assertEqual(drivers_by_key(machine), before)
+            self.assertEqual(machine.calls(), [])
+
+    def test_others_than_the_superuser_are_refused(self):
+        with machine_with_drivers() as machine:
+            os.chmod(machine.root, 0o755)
+            options = {"user": 65534, "group": 65534, "extra_groups": []} if os.geteuid() == 0 else {}
+            result = machine.run_as_user("-t", commands=[INSTALL_ISA, "auths"], **options)
+        self.assertIn("this command requires the 'owner' priviledge", result.stdout)
+        self.assertIn("working set:\n", result.stdout)
+
+    def test_boards_are_found_by_verify_routines(self):
+        routine = """#!/bin/sh
+echo "verify $*" >> "$__BOARDSET_ROOT/calls"
+case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1\\n' ;; *) exit 6 ;; esac
+"""
+        with machine_with_drivers() as machine:
+            machine.add_driver("e3B", ISA_FILE.replace("TYPE=ODI", 'TYPE=MDI\nISAVERIFY="WRITEIRQ"'))
+            machine.write("etc/conf/verify.d/e3B", routine, 0o755)
+            found, = machine.ask("isaautodetect get 0")
+            self.assertEqual(len(rows(found)), 1)
+            self.assertLessEqual(
+                {"_IOADDR": "300-31F", "_IRQ": "5", "_IRQWC": "Y", "_IRQCON": "N", "_DMA": "?",
+                 "_MEMADDR": "D0000-D3FFF", "MEDIA": "1"}.items(),
+                rows(found)[0].items())
+            self.assertEqual(os.listdir(machine.path("etc/conf/mdevice.d")), [])
+            self.assertEqual(len(rows(machine.ask("resmgr")[0])), 2)
+            machine.calls()
+            machine.ask(INSTALL_ISA + " OLDIOADDR=300-31f")
+            self.assertIn("verify IOADDR=300 31f ISAVERIFYMODE=2 MEDIA=1 PUTCONFKEY=4 "
+                          "_IOADDR=320 33f _IRQ=2", machine.calls())
+
+
+class PciBoards(unittest.TestCase):
+    def test_the_life_of_a_board(self):
+        with machine_with_drivers() as machine:
+            machine.write("etc/inst/nd/dlpimdi", "net7:x0:N:0::N\n")
+            result = machine.run("-t", "-b", commands=["idinstall 1 0 0 1 KEY=3"])
+            self.assertIn(SUCCESS + "{YOU_RUN_IDBUILD {N}}", result.stdout)
+            calls = machine.calls()
+            self.assertEqual(calls[-4:], ["idconfupdate -f", "modadmin -U p100 dlpi net0",
+                                          "idbuild -M p100 -M dlpi -M net0", "modadmin -l p100 dlpi net0"])
+            self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "net7:x0:N:0::N\nnet0:p1000:N:0::N\n")
+            self.assertEqual(machine.read("etc/conf/mdevice.d/net0"), "net0 NET0\n")
+            self.assertIn("already taken by driver p100", machine.ask("idinstall 1 0 0 1 KEY=3")[0])
+            self.assertIn(SUCCESS, machine.ask("idremove net0 0")[0])
+            self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "net7:x0:N:0::N\n")
+            self.assertEqual(os.listdir(machine.path("etc/conf/mdevice.d")), ["dlpi"])
+
+    def test_a_failed_installation_is_undone(self):
+        with machine_with_drivers() as machine:
+            before = drivers_by_key(machine)
+            machine.write("etc/conf/bin/idconfupdate", "#!/bin/sh\necho no space {left}; exit 4\n", 0o755)
+            reply, = machine.ask("idinstall 1 0 0 1 KEY=3")
+            self.assertIn("idconfupdate -f\" failed with the following error: no space"
+                          .replace('"', " "), reply)
+            self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "")
+            self.assertEqual(linkset_files(machine, "net0"), [])
+            self.assertEqual(machine.calls()[-2:], ["idinstall -P nics -d net0", "netinfo -r -d net0"])
+            self.assertEqual(drivers_by_key(machine), before)
+
+    def test_the_check_at_system_start(self):
+        with machine_with_drivers() as machine:
+            machine.write("dev/mdi/p1000", "")
+            machine.ask("idinstall 1 0 0 1 KEY=3")
+            self.assertEqual(machine.run("-z", "start").returncode, 0)
+
+            machine.remove_pci_board("0000:00:03.0")
+            machine.add_pci_board("0000:00:05.0", 0x80861229, 0x020000)
+            machine.calls()
+            result = machine.run("-z", "start")
+            self.assertEqual((result.returncode, result.stderr), (0, ""))
+            self.assertEqual(machine.calls(), ["idconfupdate -f"])
+            key = rows(machine.ask("resshowkey net0")[0])[0]["KEY"]
+            self.assertEqual(rows(machine.ask(f"resget {key} DEVNUM")[0])[0]["VALUE"], "5")
+
+            machine.remove_pci_board("0000:00:05.0")
+            self.assertEqual(machine.run("-z", "start now").returncode, 0)
+            self.assertEqual(machine.run("-z", "start", __BOARDSET_NOPOLICEMAN="1").returncode, 0)
+            result = machine.run("-z", "start")
+            self.assertEqual(result.returncode, 1)
+            self.assertIn("The network card 'Quick Card'\n\rwith board id 0x80861229 representing "
+                          "/dev/net0 was not found in the resmgr!".replace("\r", "\n"),
+                          result.stderr)
+            # What the backup key recorded is enough to remove the board.
+            self.assertIn(SUCCESS, machine.ask("idremove net0 0")[0])
+            self.assertEqual(machine.run("-z", "start").returncode, 0)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,126 @@
+"""The command language: what it reads, and how it replies to people and to front ends."""
+
+import os
+import pty
+import subprocess
+import unittest
+
+from collection import program
+from machine import ISA_FILE, OBJECT, Machine, rows
+
+
+class Replies(unittest.TestCase):
+    def test_a_front_end_gets_one_line_for_each_command(self):
+        cases = [
+            ("COUNT # all of them", "NOERROR  { {BCFGCOUNT {1}} } "),
+            ("", "{BOARDSET: Unknown command received - BOARDSET_UI_ERR_UNKNOWN_REQ}"),
+            ("Help", "{BOARDSET: Unknown command received - ignoring previous command}"),
+            (" count", "{BOARDSET: Unknown command received - ignoring previous command}"),
+            ("count 1", "{BOARDSET: the count command has failed - no argument with count command}"),
+            ("tcl on", "{BOARDSET: the tcl command has failed - tcl requires a numeric argument}"),
+            ("showvariable 0", "{BOARDSET: the showvariable command has failed - "
+                               "showvariable has bcfgindex and variable as parameters (1)}"),
+            ("showtopo LAN", None),
+            ("showindex e3B", "NOERROR  { {BCFGINDEX {0}} } "),
+            (" resshowunclaimed", "NOERROR { }"),
+            ("showserialttys", "NOERROR { }"),
+            ("showhelpfile 0", "NOERROR  { {HELPFILE {e3B.html}} } "),
+            ("bcfghasverify 0", "NOERROR  { {ANSWER {N}} } "),
+            ("bcfgpathtoindex /none", "NOERROR  { {INDEX {-1}} } "),
+            ("eisashort", "{BOARDSET: the eisashort command has failed - Sorry, this machine "
+                          "doesn't have that type of bus - problem in ResDumpCA}"),
+        ]
+        with Machine() as machine:
+            machine.add_driver("e3B", ISA_FILE)
+            replies = machine.ask(*(line for line, _ in cases), ",", "q", "count")
+            self.assertEqual(len(replies), len(cases))
+            for (line, expected), reply in zip(cases, replies):
+                with self.subTest(line):
+                    self.assertEqual(reply, expected or reply)
+
+    def test_people_get_columns(self):
+        with Machine() as machine:
+            machine.add_driver("e3B", ISA_FILE)
+            result = machine.run("-h", commands=["driver", "foo", "showbus 7", "tcl 1", "driver"])
+            self.assertEqual(result.stdout, "BCFGINDEX DRIVER_NAME\n0         e3B       \n"
+                                            "NOERROR  { {BCFGINDEX {0}}  {DRIVER_NAME {e3B}} } \n")
+            self.assertEqual(result.stderr, "")
+            result = machine.run("-a", commands=["driver", "foo"], __BOARDSET_VFLAG="")
+            self.assertEqual(result.stdout, "0\te3B\n")
+            self.assertIn('boardset: error: ignoring Syntax error at line 2:"foo"\n', result.stderr)
+
+    def test_values_cannot_break_the_list(self):
+        with Machine() as machine:
+            machine.add_driver("e3B", ISA_FILE.replace("Example 3 Board", "odd }{ card"))
+            reply, = machine.ask("showname 0")
+        self.assertEqual(rows(reply), [{"NAME": "odd    card"}])
+
+    def test_pages(self):
+        with Machine() as machine:
+            machine.add_driver("e3B", ISA_FILE)
+            terminal, other_end = pty.openpty()
+            child = subprocess.Popen(
+                [program("boardset"), "-m"], stdin=other_end, stdout=other_end, stderr=other_end,
+                start_new_session=True, preexec_fn=lambda: os.close(os.open(os.ttyname(0), os.O_RDWR)),
+                env={**os.environ, "TERM": "vt100", "LINES": "5", "__BOARDSET_ROOT": machine.root})
+            os.close(other_end)
+            os.write(terminal, b"showlines 0 CUSTOM[1]\n")
+            shown = b""
+            while b"--More--" not in shown:
+                shown += os.read(terminal, 1000)
+            self.assertEqual(shown.count(b"\n4 "), 1)
+            self.assertNotIn(b"\n5 ", shown)
+            os.write(terminal, b" ")
+            while shown.count(b"--More--") < 2:
+                shown += os.read(terminal, 1000)
+            self.assertIn(b"\r        \r5 ", shown)
+            os.write(terminal, b" q\n")
+            self.assertEqual(child.wait(20), 0)
+            os.close(terminal)
+
+    def test_the_log_has_input_and_output(self):
+        with Machine() as machine:
+            path = machine.path("log")
+            machine.run("-q", "-l", path, commands=["count", f"loadfile {machine.write('x', 'BUS')}"])
+            log = machine.read("log")
+        for text in ("Logfile started at ", "boardset>'count' at ", "boardset>'\\n' at ",
+                     "\n0         \n", f"boardset: error in {machine.root}/x: syntax \n"):
+            self.assertIn(text, log)
+
+    def test_usage(self):
+        with Machine() as machine:
+            result = machine.run("-k")
+        self.assertEqual(result.returncode, 1)
+        self.assertIn("where option is one or more of the following\n -a  ", result.stderr)
+
+
+class Stamps(unittest.TestCase):
+    def test_the_note_replaces_the_driver_s_own_version(self):
+        with Machine() as machine:
+            path = machine.write("Driver.o", OBJECT, 0o640)
+            replies = machine.ask(f"getstamp {path}", f"stamp {path} 2.0 for  all#1",
+                                  f"getstamp {path}", f"stamp {path} {'x' * 255}",
+                                  f"stamp {path} {'y' * 256}", f"getstamp {path}")
+            self.assertEqual([rows(reply) for reply in replies[:4]],
+                             [[{"VERSIONSTRING": "1.2.3"}], [{"STATUS": "success"}],
+                              [{"VERSIONSTRING": "2.0 for  all#1"}], [{"STATUS": "success"}]])
+            self.assertIn("string to stamp must be less than 255 chars", replies[4])
+            self.assertEqual(rows(replies[5]), [{"VERSIONSTRING": "x" * 255}])
+            self.assertEqual(os.stat(path).st_mode & 0o777, 0o640)
+            with open(path, "rb") as file:
+                self.assertEqual(file.read().count(b".ndnote\0"), 1)
+            # The object is still one that a linker takes.
+            subprocess.run(["gcc", "-m32", "-r", "-nostdlib", path, "-o", machine.path("linked.o")],
+                           check=True)
+
+    def test_other_files_stay_as_they_are(self):
+        with Machine() as machine:
+            path = machine.write("text", "no object\n" * 10)
+            for line in (f"stamp {path} 1", f"getstamp {path}"):
+                self.assertIn(f"{path}: invalid ELF file", machine.ask(line)[0])
+            self.assertEqual(machine.read("text"), "no object\n" * 10)
+            self.assertEqual(os.listdir(machine.root).count("text+"), 0)
+
+
+if __name__ == "__main__":
+    unittest.main()
