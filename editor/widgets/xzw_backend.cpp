@@ -232,3 +232,17 @@ void xzw_destroy_instance(wlib_instance* instance)
     if (instance->widget)
         XtDestroyWidget(instance->widget);
 }
+
+const char* wlib_label_resource(Widget widget, const char* name)
+{
+    String label = nullptr;
+    XtResource resource = {const_cast<char*>(XmNlabelString),
+                           const_cast<char*>(XmCLabelString),
+                           const_cast<char*>(XtRString),
+                           sizeof(String),
+                           0,
+                           const_cast<char*>(XtRImmediate),
+                           nullptr};
+    XtGetSubresources(widget, &label, name, name, &resource, 1, nullptr, 0);
+    return label;
+}

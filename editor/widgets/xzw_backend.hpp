@@ -32,6 +32,9 @@ struct wlib_scroll_event {
     Time time;
 };
 
+// The label that the user's resources have for what is called NAME; null: none.
+const char* wlib_label_resource(Widget widget, const char* name);
+
 // ---- Widget trees
 
 // On every descendant, children after their own descendants.

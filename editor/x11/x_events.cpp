@@ -215,6 +215,8 @@ static bool convert_other(device* d, XEvent& e, event* to)
     if (e.type == ClientMessage)
         add_timestamp_to_focus_offer(d, e.xclient);
     frame* f = x_frame_of_any_window(d, concerned_window(e));
+    if (!f && e.type == PropertyNotify && d->selected_frame != nil)
+        f = as<frame>(d->selected_frame); // selections are sent through others' windows
     if (!f)
         return false;
     to->type_code = event_type_code::magic;

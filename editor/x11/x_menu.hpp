@@ -9,13 +9,30 @@
 extern int popup_up_p; // how many menus and dialogs are up
 
 int next_widget_id();
+
+struct popup_data : lcrecord_head {
+    int32_t id; // 0: its widgets are gone
+    // Of a frame's menubar: the buffer whose menus it shows, and whether all of their items are
+    // there.
+    Lisp_Object last_menubar_buffer;
+    bool complete;
+    static record_type_pair type;
+};
+Lisp_Object make_popup_data(int id); // keeps the callbacks of that menu
+
 wlib_value* alloc_item_value();
 void free_item_tree(wlib_value* item); // one that the editor built; null: nothing
+// An unwind handler for trees that are being built. Its argument is a pointer to the variable that
+// holds the tree; when it is done, set the variable to null.
 Lisp_Object item_tree_unwind(Lisp_Object opaque);
 // The callbacks of a menu or dialog live as long as it is up.
 void protect_popup_callbacks(int id);
 void unprotect_popup_callbacks(int id);
 bool popup_id_live_p(int id); // true: it is down already
+bool separator_label_p(const char* text);
+char* separator_style_of(const char* text); // null: the usual one
+// By the values of `:config' and `:included'; the unbound marker for one that is not given.
+bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included);
 // False: its conditions leave it out.
 bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool allow_text_field,
                                bool no_keys);

@@ -96,7 +96,8 @@ struct x_frame_data {
     Lisp_Object reserved[2];
     x_toolbar_gcs toolbar_gcs;
     int toolbar_sizes[4]; // as last applied
-    char* geometry;       // the last specification that the shell was given
+    bool toolbar_drawn[4];
+    char* geometry; // the last specification that the shell was given
     bool fully_visible;
     bool owns_shell;
 };

@@ -1,0 +1,107 @@
+// What the menu widget consists of, for the files that make it up.
+#pragma once
+
+#include "widgets/shadows.hpp"
+#include "widgets/widget_library.hpp"
+
+#include <Xm/Xm.h>
+#include <string>
+#include <vector>
+
+// A window that shows the contents of one item: the widget's own, or one that belongs to no frame.
+struct menu_pane {
+    Window window;
+    int x, y; // on the screen
+    int width, height;
+    int left_column, label_column; // in vertical panes the items share their columns
+};
+
+enum menu_gc {
+    foreground_gc,
+    button_gc,
+    background_gc,
+    inactive_gc,
+    inactive_button_gc,
+    top_shadow_gc,
+    bottom_shadow_gc,
+    select_gc,
+    menu_gc_count,
+};
+
+struct menu_state {
+    // The root item, the item whose contents the second pane shows, and so on; the last one may be
+    // an item without contents. All that is in the chain is under the pointer or was.
+    std::vector<wlib_value*> chain;
+    std::vector<menu_pane> panes; // kept once they are made; the first is the widget's own window
+    GC gcs[menu_gc_count];
+    Pixmap gray_stipple;
+    bool popped_up, grabbed;
+    bool next_release_exits; // when nothing can be chosen under it
+    Time post_time, last_release_time;
+    const wlib_value* last_selected; // by the pointer
+};
+
+struct xzw_menu_part {
+    XmFontList font_list, second_font_list, fallback_font_list; // the first one that is set
+    Dimension font_ascent, font_descent;
+    Pixel foreground, button_foreground;
+    Dimension margin, horizontal_spacing, vertical_spacing, arrow_spacing, shadow_thickness;
+    Dimension indicator_size; // 0: that of the font
+    Pixel top_shadow_color, bottom_shadow_color, select_color;
+    Pixmap top_shadow_pixmap, bottom_shadow_pixmap;
+    Cursor cursor;
+    XtCallbackList open, select;
+    wlib_value* menu;
+    int horizontal;
+    Boolean use_backing_store, bounce_down, resource_labels;
+    menu_state* state;
+};
+
+struct xzw_menu_widget {
+    CorePart core;
+    xzw_menu_part menu;
+};
+
+inline xzw_menu_part& menu_part(Widget w)
+{
+    return reinterpret_cast<xzw_menu_widget*>(w)->menu;
+}
+inline menu_state& state_of(Widget w)
+{
+    return *menu_part(w).state;
+}
+inline bool is_bar(Widget w, int pane)
+{
+    return pane == 0 && menu_part(w).horizontal;
+}
+inline XmFontList fonts_of(const xzw_menu_part& part)
+{
+    if (part.font_list)
+        return part.font_list;
+    return part.second_font_list ? part.second_font_list : part.fallback_font_list;
+}
+
+// ---- Labels (menu_labels.cpp)
+
+// NAME with VALUE where it has "%1", or behind it. Each blank or dash between the two signs is a
+// blank before or behind a value that is not empty.
+std::string menu_label(const char* name, const char* value);
+std::string menu_resource_name(const char* label);
+const char* label_of_item(Widget w, wlib_value* item);
+
+// ---- Looks (menu_drawing.cpp)
+
+void make_menu_gcs(Widget w);
+void free_menu_gcs(Widget w);
+void measure_menu_fonts(Widget w);
+void measure_menu_pane(Widget w, int pane); // gives it its width and height
+
+struct placed_item {
+    wlib_value* item;
+    pixel_area area;
+};
+std::vector<placed_item> menu_pane_items(Widget w, int pane);
+
+void draw_menu_pane(Widget w, int pane);
+// As it is now: as the chain has it.
+void draw_menu_item(Widget w, int pane, const placed_item& item);

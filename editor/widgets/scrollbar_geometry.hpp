@@ -1,0 +1,63 @@
+// Where the slider of a scrollbar is, and which number a place of it stands for.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+constexpr int shortest_slider = 8; // pixels: to have something to take hold of
+
+struct scrollbar_numbers {
+    int minimum, maximum, slider_size, value;
+
+    double range() const { return double(maximum) - minimum; }
+};
+
+// Pixels of the trough before the slider, of the slider, and behind it.
+struct slider_place {
+    int above, slider, below;
+};
+
+// Rounded to the nearest pixel of TROUGH.
+inline int scrollbar_pixels(const scrollbar_numbers& n, int trough, double part)
+{
+    return n.range() > 0 ? int((trough * part + std::floor(n.range() / 2)) / n.range()) : 0;
+}
+
+inline slider_place place_of_slider(const scrollbar_numbers& n, int trough)
+{
+    if (trough < shortest_slider || n.range() <= 0)
+        return {0, trough, 0};
+    double offset = double(n.value) - n.minimum;
+    int slider = scrollbar_pixels(n, trough, n.slider_size);
+    int above = scrollbar_pixels(n, trough, offset);
+    if (slider < shortest_slider) {
+        above -= int(offset * (shortest_slider - slider) / n.range() + 0.5);
+        slider = shortest_slider;
+    }
+    above = std::clamp(above, 0, trough - slider);
+    return {above, slider, trough - above - slider};
+}
+
+// The value for a slider that ABOVE pixels of the trough come before.
+inline int value_of_place(const scrollbar_numbers& n, int trough, int above)
+{
+    int slider = scrollbar_pixels(n, trough, n.slider_size), half = trough / 2;
+    double place = above;
+    if (slider < shortest_slider) // it is drawn longer, so it moves over less than the trough
+        place = std::floor(double((shortest_slider - slider) * above + half) / trough + above);
+    double value = std::floor((n.range() * place + half) / trough) + n.minimum;
+    return int(std::clamp(value, double(std::numeric_limits<int>::min()),
+                          double(std::numeric_limits<int>::max())));
+}
+
+// The slider becomes smaller near the end; it does not hold the value back.
+inline void normalize(scrollbar_numbers* n, int* page_increment, int* increment)
+{
+    int range = int(std::clamp(n->range(), 0.0, double(std::numeric_limits<int>::max())));
+    for (int* number : {&n->slider_size, page_increment, increment})
+        *number = std::min(*number, range);
+    n->value = std::max(std::min(n->value, n->maximum), n->minimum);
+    n->slider_size = int(std::min(int64_t(n->slider_size), int64_t(n->maximum) - n->value));
+}

@@ -1,0 +1,385 @@
+// Scrollbars on X displays: one widget for each, and the commands that run when somebody uses it.
+
+#include "x11/x_scrollbar.hpp"
+
+#include "core/allocate.hpp"
+#include "core/features.hpp"
+#include "core/lists.hpp"
+#include "core/symbols.hpp"
+#include "display/redisplay.hpp"
+#include "display/scrollbar.hpp"
+#include "text/marker.hpp"
+
+#include "widgets/frame_widget.hpp"
+#include "widgets/xzw_backend.hpp"
+#include "x11/phases.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_events.hpp"
+#include "x11/x_frame.hpp"
+#include "x11/x_menu.hpp"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+// Where the thumb was when it was last at rest, and what the window then showed at its top.
+struct drag_origin {
+    int value; // below 0: not known
+    int window_start;
+
+    bool operator==(const drag_origin&) const = default;
+};
+
+struct x_scrollbar_data {
+    int id;
+    char* name;
+    Widget widget;
+    wlib_scrollbar_values values;
+    drag_origin origin;
+    bool changed;     // since the widget was told
+    bool has_backing; // the server was asked to keep its picture
+};
+
+static x_scrollbar_data* x_data(const window_scrollbar_record* s)
+{
+    return static_cast<x_scrollbar_data*>(s->data);
+}
+
+// While a thumb is dragged, its size stays.
+static bool x_slider_size_frozen, x_vertical_drag_active;
+
+static constinit struct {
+    symbol_global line_up{"scrollbar-line-up"}, line_down{"scrollbar-line-down"},
+        page_up{"scrollbar-page-up"}, page_down{"scrollbar-page-down"},
+        vertical_drag{"scrollbar-vertical-drag"}, to_top{"scrollbar-to-top"},
+        to_bottom{"scrollbar-to-bottom"};
+    symbol_global char_left{"scrollbar-char-left"}, char_right{"scrollbar-char-right"},
+        page_left{"scrollbar-page-left"}, page_right{"scrollbar-page-right"},
+        horizontal_drag{"scrollbar-horizontal-drag"}, to_left{"scrollbar-to-left"},
+        to_right{"scrollbar-to-right"};
+} symbols;
+
+// ---- All of a frame
+
+template <class Function> static void for_each_mirror(frame* f, Function function)
+{
+    if (f->shadow_dirty)
+        refresh_frame_shadow(f);
+    for_each_window(f, [&](window* w) {
+        if (window_shadow* mirror = window_shadow_lookup(w))
+            function(w, mirror);
+    });
+}
+
+template <class Function>
+static void for_each_shown_scrollbar(const window_shadow* mirror, Function function)
+{
+    for (const window_scrollbar_record* s :
+         {mirror->vertical_scrollbar, mirror->horizontal_scrollbar})
+        if (s && XtIsManaged(x_data(s)->widget) && XtIsRealized(x_data(s)->widget))
+            function(x_data(s)->widget);
+}
+
+bool x_window_is_scrollbar_widget(frame* f, Window searched)
+{
+    if (!is_x_frame(f) || !f->shadow_root)
+        return false;
+    bool found = false;
+    for_each_mirror(f, [&](window*, const window_shadow* mirror) {
+        for_each_shown_scrollbar(mirror,
+                                 [&](Widget widget) { found |= XtWindow(widget) == searched; });
+    });
+    return found;
+}
+
+void x_update_frame_scrollbars(frame* f)
+{
+    for_each_mirror(f, [](window* w, window_shadow* mirror) {
+        refresh_window_scrollbars(w, mirror, true, false);
+    });
+}
+
+static void apply_pointer(const window* w, Widget widget)
+{
+    Lisp_Object pointer = const_cast<window*>(w)->cached[window_value::scrollbar_pointer_glyph];
+    if (!is<image_instance>(pointer) ||
+        as<image_instance>(pointer)->instance_type != image_type::pointer)
+        return;
+    XDefineCursor(XtDisplay(widget), XtWindow(widget), x_data(as<image_instance>(pointer))->cursor);
+    XSync(XtDisplay(widget), False);
+}
+
+static void x_scrollbar_pointer_changed(window* w)
+{
+    if (const window_shadow* mirror = window_shadow_lookup(w))
+        for_each_shown_scrollbar(mirror, [=](Widget widget) { apply_pointer(w, widget); });
+}
+
+// ---- What the user does
+
+struct used_scrollbar {
+    window* w;
+    x_scrollbar_data* data;
+};
+
+// Without a window: it is gone.
+static used_scrollbar find_scrollbar(Widget widget, int id)
+{
+    device* d = x_device_from_display(XtDisplay(widget));
+    used_scrollbar found{};
+    frame* f = x_frame_of_any_window(d, XtWindow(widget));
+    if (!f)
+        return found;
+    for_each_mirror(f, [&](window* w, const window_shadow* mirror) {
+        for (const window_scrollbar_record* s :
+             {mirror->vertical_scrollbar, mirror->horizontal_scrollbar})
+            if (s && x_data(s)->id == id)
+                found = {w, x_data(s)};
+    });
+    // What owns a selection because of this has the time of the last key or button.
+    x_data(d)->mouse_timestamp = x_data(d)->global_mouse_timestamp;
+    return found;
+}
+
+static drag_origin origin_now(window* w, int value)
+{
+    return {value, unbox_int(window_start(to_lisp(w)))};
+}
+
+// The text does not jump when a drag begins, and both ends of the buffer can be reached: each side
+// of the origin has a scale of its own.
+static int start_for_drag(const wlib_scrollbar_values& v, const drag_origin& origin, int value)
+{
+    double start = origin.window_start;
+    if (value < origin.value)
+        start = origin.value <= v.minimum
+                    ? v.minimum
+                    : v.minimum + (double(value) - v.minimum) * (start - v.minimum) /
+                                      (double(origin.value) - v.minimum);
+    else if (int last = v.maximum - v.slider_size; origin.value < last)
+        start +=
+            (double(value) - origin.value) * (v.maximum - start) / (double(last) - origin.value);
+    return std::max(std::min(int(start), v.maximum - 1), v.minimum);
+}
+
+static void queue(const window* w, Lisp_Object command, Lisp_Object object)
+{
+    x_queue_user_event(to_lisp(w), command, object);
+}
+
+static void x_vertical_scrollbar_callback(Widget widget, int id, void* call_data)
+{
+    auto [w, data] = find_scrollbar(widget, id);
+    const auto* event = static_cast<wlib_scroll_event*>(call_data);
+    if (!w)
+        return;
+    Lisp_Object window = to_lisp(w);
+    switch (event->action) {
+    case wlib_scroll_action::line_back:
+        return queue(w, symbols.line_up, window);
+    case wlib_scroll_action::line_forward:
+        return queue(w, symbols.line_down, window);
+    case wlib_scroll_action::page_back:
+        return queue(w, symbols.page_up, list_of_one(window));
+    case wlib_scroll_action::page_forward:
+        return queue(w, symbols.page_down, list_of_one(window));
+    case wlib_scroll_action::to_start:
+        return queue(w, symbols.to_top, window);
+    case wlib_scroll_action::to_end:
+        return queue(w, symbols.to_bottom, window);
+    case wlib_scroll_action::drag:
+        x_slider_size_frozen = x_vertical_drag_active = true;
+        if (data->origin.value < 0)
+            data->origin = origin_now(w, event->position);
+        return queue(
+            w, symbols.vertical_drag,
+            cons(window, box_int(start_for_drag(data->values, data->origin, event->position))));
+    case wlib_scroll_action::changed:
+        x_slider_size_frozen = x_vertical_drag_active = false;
+        data->origin = origin_now(w, event->position);
+    }
+}
+
+static void x_horizontal_scrollbar_callback(Widget widget, int id, void* call_data)
+{
+    const window* w = find_scrollbar(widget, id).w;
+    const auto* event = static_cast<wlib_scroll_event*>(call_data);
+    if (!w)
+        return;
+    Lisp_Object window = to_lisp(w);
+    switch (event->action) {
+    case wlib_scroll_action::line_back:
+        return queue(w, symbols.char_left, window);
+    case wlib_scroll_action::line_forward:
+        return queue(w, symbols.char_right, window);
+    case wlib_scroll_action::page_back:
+        return queue(w, symbols.page_left, window);
+    case wlib_scroll_action::page_forward:
+        return queue(w, symbols.page_right, window);
+    case wlib_scroll_action::to_start:
+        return queue(w, symbols.to_left, window);
+    case wlib_scroll_action::to_end:
+        return queue(w, symbols.to_right, window);
+    case wlib_scroll_action::drag:
+        x_slider_size_frozen = true;
+        return queue(w, symbols.horizontal_drag, cons(window, box_int(event->position)));
+    case wlib_scroll_action::changed:
+        x_slider_size_frozen = false;
+    }
+}
+
+// ---- Making and freeing widgets
+
+static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record* s)
+{
+    auto* data = static_cast<x_scrollbar_data*>(checked_malloc_zeroed(sizeof(x_scrollbar_data)));
+    s->data = data;
+    data->id = next_widget_id();
+    data->name = checked_strdup(("scrollbar_" + std::to_string(data->id)).c_str());
+    data->origin.value = -1;
+    data->widget = wlib_create_widget(
+        vertical ? "vertical-scrollbar" : "horizontal-scrollbar", data->name, data->id, nullptr,
+        x_data(frame_of(w))->container, false,
+        vertical ? x_vertical_scrollbar_callback : x_horizontal_scrollbar_callback, nullptr,
+        nullptr);
+}
+
+static void x_release_scrollbar(window_scrollbar_record* s)
+{
+    if (XtIsManaged(x_data(s)->widget))
+        XtUnmanageChild(x_data(s)->widget);
+}
+
+static void x_free_scrollbar(window_scrollbar_record* s)
+{
+    x_scrollbar_data* data = x_data(s);
+    if (!data)
+        return;
+    x_release_scrollbar(s);
+    wlib_destroy_all(data->id);
+    checked_free(data->name);
+    checked_free(data);
+    s->data = nullptr;
+}
+
+// ---- Bringing them up to date
+
+static void x_update_scrollbar_values(window* w, window_scrollbar_record* s,
+                                      const wlib_scrollbar_values& values)
+{
+    x_scrollbar_data* data = x_data(s);
+    wlib_scrollbar_values& old = data->values;
+    const std::pair<int32_t*, int32_t> fields[] = {
+        {&old.line_increment, values.line_increment},
+        {&old.page_increment, values.page_increment},
+        {&old.minimum, values.minimum},
+        {&old.maximum, values.maximum},
+        {&old.slider_size, values.slider_size},
+        {&old.slider_position, values.slider_position},
+        {&old.width, values.width},
+        {&old.height, values.height},
+        {&old.x, values.x},
+        {&old.y, values.y},
+    };
+    for (auto [field, value] : fields)
+        if (value >= 0 && *field != value) {
+            *field = value;
+            data->changed = true;
+        }
+    if (x_vertical_drag_active)
+        return;
+    drag_origin origin{old.slider_position,
+                       marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]))};
+    data->changed |= data->origin != origin;
+    data->origin = origin;
+}
+
+static void keep_picture(const frame* f, x_scrollbar_data* data)
+{
+    if (std::exchange(data->has_backing, true) ||
+        !frame_part(x_data(f)->frame_widget).use_backing_store)
+        return;
+    XSetWindowAttributes attributes{};
+    attributes.backing_store = Always;
+    XChangeWindowAttributes(XtDisplay(data->widget), XtWindow(data->widget), CWBackingStore,
+                            &attributes);
+}
+
+static void x_refresh_scrollbar_status(window* w, bool active, int size, window_scrollbar_record* s)
+{
+    x_scrollbar_data* data = x_data(s);
+    if (!active || size == 0)
+        return x_release_scrollbar(s);
+    if (std::exchange(data->changed, false)) {
+        wlib_value item{};
+        item.name = data->name;
+        item.enabled = s->active;
+        item.scrollbar_data = &data->values;
+        wlib_modify_values(data->id, &item, false);
+    }
+    if (XtIsManaged(data->widget))
+        return;
+    XtManageChild(data->widget);
+    if (!XtIsRealized(data->widget))
+        return;
+    XRaiseWindow(XtDisplay(data->widget), XtWindow(data->widget)); // it lies over the text
+    apply_pointer(w, data->widget);
+    keep_picture(frame_of(w), data);
+}
+
+// ---- Their size changes: the text keeps its own, and the frame grows or shrinks
+
+static void grow_container(frame* f, frame_value which, Lisp_Object old_value, const char* resource)
+{
+    Lisp_Object new_value = f->cached[which];
+    if (!x_data(f) || !is_integer(new_value) || !is_integer(old_value))
+        return;
+    ++frame_specifier_change_depth;
+    if (!frame_resource_setting_depth)
+        XtVaSetValues(x_data(f)->frame_widget, resource, unbox_int(new_value), nullptr);
+    Widget container = x_data(f)->container;
+    if (XtIsRealized(container)) {
+        XtWidgetGeometry request{}, preferred{};
+        f->cached[which] = old_value; // the answer is computed with it
+        XtQueryGeometry(container, &request, &preferred);
+        f->cached[which] = new_value;
+        int growth = unbox_int(new_value) - unbox_int(old_value);
+        bool is_width = which == frame_value::scrollbar_width;
+        manager_change_size(container, Dimension(preferred.width + (is_width ? growth : 0)),
+                            Dimension(preferred.height + (is_width ? 0 : growth)));
+    }
+    --frame_specifier_change_depth;
+}
+
+static void x_scrollbar_width_changed(Lisp_Object, frame* f, Lisp_Object old_value)
+{
+    grow_container(f, frame_value::scrollbar_width, old_value, "scrollBarWidth");
+}
+
+static void x_scrollbar_height_changed(Lisp_Object, frame* f, Lisp_Object old_value)
+{
+    grow_container(f, frame_value::scrollbar_height, old_value, "scrollBarHeight");
+}
+
+// ---- Start-up
+
+void x_scrollbar_set_methods()
+{
+    console_type_ops& ops = x_console_ops;
+    ops.scrollbar_keep_thumb_op = [] { return x_slider_size_frozen; };
+    ops.scrollbar_free_op = x_free_scrollbar;
+    ops.scrollbar_release_op = x_release_scrollbar;
+    ops.scrollbar_create_op = x_create_scrollbar;
+    ops.scrollbar_width_changed_op = x_scrollbar_width_changed;
+    ops.scrollbar_height_changed_op = x_scrollbar_height_changed;
+    ops.scrollbar_update_values_op = x_update_scrollbar_values;
+    ops.scrollbar_update_status_op = x_refresh_scrollbar_status;
+    ops.scrollbar_pointer_changed_op = x_scrollbar_pointer_changed;
+}
+
+void register_variables_x_scrollbar()
+{
+    define_symbol_globals(symbols);
+    provide(intern_zstring("lumo-scrollbars"));
+    skip_vertical_scrollbars = true;
+}

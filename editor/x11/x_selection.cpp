@@ -1,0 +1,408 @@
+// Owning selections, answering those who ask for them, and asking others.
+
+#include "x11/x_selection.hpp"
+
+#include "console/event_source.hpp"
+#include "core/allocate.hpp"
+#include "core/collector.hpp"
+#include "core/data.hpp"
+#include "core/features.hpp"
+#include "core/lists.hpp"
+#include "core/symbols.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/opaque.hpp"
+
+#include "x11/phases.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_frame.hpp"
+#include "x11/x_selection_data.hpp"
+
+#include <algorithm>
+
+int x_selection_timeout;
+static Lisp_Object selection_converter_alist, x_lost_selection_hooks, x_sent_selection_hooks;
+static Lisp_Object x_selection_alist; // ((SELECTION VALUE TIME) ...): those that we own
+
+static constinit struct {
+    symbol_global reply_timeout{"x-selection-reply-timeout-internal"},
+        lost_selection_hooks{"x-lost-selection-hooks"},
+        sent_selection_hooks{"x-sent-selection-hooks"}, clipboard{"CLIPBOARD"}, primary{"PRIMARY"},
+        secondary{"SECONDARY"}, timestamp{"TIMESTAMP"};
+} symbols;
+
+static Window own_window()
+{
+    const frame* f = resolve_x_frame(nil);
+    return x_text_window(f);
+}
+
+static void run_hooks(const symbol_global& hook, std::initializer_list<Lisp_Object> arguments)
+{
+    Lisp_Object values[4] = {hook};
+    std::copy(arguments.begin(), arguments.end(), values + 1);
+    int count = int(arguments.size()) + 1;
+    gc_protect_array guard(values, count);
+    if (symbol_value_or_nil(hook) != nil)
+        run_hook_args_with_mode(count, values, hook_mode::all);
+}
+
+// ---- What we own
+
+static Lisp_Object entry_of_selection(Lisp_Object selection)
+{
+    return assq_unchecked(selection, x_selection_alist);
+}
+
+static Lisp_Object value_in_entry(Lisp_Object entry)
+{
+    return car_of(cdr_of(entry));
+}
+
+static uint32_t time_in_entry(Lisp_Object entry)
+{
+    uint32_t time;
+    std::memcpy(&time, as<opaque>(car_of(cdr_of(cdr_of(entry))))->data, sizeof time);
+    return time;
+}
+
+static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object value)
+{
+    Window window = own_window();
+    auto time = uint32_t(x_data(d)->mouse_timestamp);
+    // First, since Motif takes the selection for itself.
+    if (selection == symbols.clipboard && is_string(value))
+        x_motif_clipboard_copy(d, window, value, time);
+    XSetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false), window, time);
+    Lisp_Object entry = list_of_three(selection, value, make_opaque_block(sizeof time, &time));
+    x_selection_alist = cons(entry, remassq_unchecked(selection, x_selection_alist));
+}
+
+static bool is_integer_pair(Lisp_Object x)
+{
+    if (!is_cons(x) || !is_integer(car_of(x)))
+        return false;
+    Lisp_Object rest = cdr_of(x);
+    if (is_cons(rest) && cdr_of(rest) == nil)
+        rest = car_of(rest);
+    return is_integer(rest);
+}
+
+// (TYPE . VALUE) or (TYPE VALUE) without the type.
+static Lisp_Object without_type(Lisp_Object value)
+{
+    if (!is_cons(value) || !is_symbol(car_of(value)))
+        return value;
+    value = cdr_of(value);
+    return is_cons(value) && cdr_of(value) == nil ? car_of(value) : value;
+}
+
+// Nil: we do not own it, or have no such form of it.
+static Lisp_Object x_convert_owned_selection(Lisp_Object selection, Lisp_Object target)
+{
+    Lisp_Object entry = entry_of_selection(selection);
+    if (entry == nil)
+        return nil;
+    if (target == symbols.timestamp)
+        return word_to_cons(time_in_entry(entry));
+    check_symbol(target);
+    Lisp_Object converter = cdr(assq(target, selection_converter_alist));
+    if (converter == nil)
+        return nil;
+    Lisp_Object result = call_lisp(converter, selection, target, value_in_entry(entry));
+    Lisp_Object value = without_type(result);
+    if (!is_string(value) && !is_vector(value) && !is_symbol(value) && !is_integer(value) &&
+        !is_integer_pair(value))
+        signal_error_with_two_objects("unrecognized selection-conversion type", converter, result);
+    return result;
+}
+
+// ---- Others ask for it
+
+struct selection_request {
+    XSelectionRequestEvent event;
+    bool answered;
+};
+
+// None: it is refused.
+static void send_notify(const XSelectionRequestEvent& request, Atom property)
+{
+    XEvent reply{};
+    reply.xselection.type = SelectionNotify;
+    reply.xselection.requestor = request.requestor;
+    reply.xselection.selection = request.selection;
+    reply.xselection.target = request.target;
+    reply.xselection.property = property;
+    reply.xselection.time = request.time;
+    XSendEvent(request.display, request.requestor, False, NoEventMask, &reply);
+    XFlush(request.display);
+}
+
+static void send_in_pieces(const device* d, const XSelectionRequestEvent& request,
+                           const x_property_data& data, size_t piece)
+{
+    Display* display = request.display;
+    if (x_frame_of_window(d, request.requestor))
+        signal_error_formatted("attempt to transfer an INCR to ourself!");
+    auto total = uint32_t(data.items.size());
+    x_property_data announcement{x_data(d)->selection.INCR, 32,
+                                 std::string(reinterpret_cast<char*>(&total), sizeof total)};
+    x_write_property(display, request.requestor, request.property, PropModeReplace, announcement, 0,
+                     sizeof total);
+    XSelectInput(display, request.requestor, PropertyChangeMask);
+    send_notify(request, request.property);
+    auto await_deletion = [&] {
+        XFlush(display);
+        x_await_property_change(display, request.requestor, request.property, PropertyDelete);
+    };
+    await_deletion();
+    for (size_t first = 0; first < data.items.size(); first += piece) {
+        x_write_property(display, request.requestor, request.property, PropModeAppend, data, first,
+                         std::min(first + piece, data.items.size()));
+        await_deletion();
+    }
+    if (!x_window_has_property_waits(display, request.requestor))
+        XSelectInput(display, request.requestor, NoEventMask);
+    x_write_property(display, request.requestor, request.property, PropModeReplace, data, 0, 0);
+    XFlush(display);
+}
+
+static void x_answer_selection_request(const device* d, const XSelectionRequestEvent& request,
+                                       const x_property_data& data)
+{
+    size_t piece = x_transfer_size(request.display) & ~size_t(3); // whole items
+    if (data.items.size() > piece)
+        return send_in_pieces(d, request, data, piece);
+    x_write_property(request.display, request.requestor, request.property, PropModeReplace, data, 0,
+                     data.items.size());
+    send_notify(request, request.property);
+}
+
+// Whatever happens, who asks gets an answer.
+static Lisp_Object x_selection_request_unwind(Lisp_Object opaque)
+{
+    const auto* request = static_cast<selection_request*>(opaque_pointer(opaque));
+    opaque_pointer_release(opaque);
+    if (!request->answered)
+        send_notify(request->event, None);
+    return nil;
+}
+
+static bool is_older(Time time, Lisp_Object entry)
+{
+    return time != CurrentTime && uint32_t(time) < time_in_entry(entry);
+}
+
+void x_on_selection_request(XSelectionRequestEvent* event)
+{
+    device* d = x_device_from_display(event->display);
+    selection_request request{*event, false};
+    if (request.event.property == None)
+        request.event.property = event->target; // as old programs expect it
+    Lisp_Object selection = atom_to_lisp_symbol(d, event->selection), target = nil;
+    Lisp_Object entry = entry_of_selection(selection), value = nil;
+    gc_protect guard(selection, target, value);
+
+    int depth = binding_depth();
+    push_unwind_handler(x_selection_request_unwind, opaque_from_pointer(&request));
+    if (entry != nil && !is_older(event->time, entry)) {
+        target = atom_to_lisp_symbol(d, event->target);
+        value = x_convert_owned_selection(selection, target);
+    }
+    if (value != nil) {
+        x_property_data data = x_lisp_to_property_data(d, value);
+        x_answer_selection_request(d, request.event, data);
+        request.answered = true;
+    }
+    unwind_to_depth(depth);
+    run_hooks(symbols.sent_selection_hooks, {selection, target, box_bool(request.answered)});
+}
+
+void x_on_selection_clear(XSelectionClearEvent* event)
+{
+    Lisp_Object selection =
+        atom_to_lisp_symbol(x_device_from_display(event->display), event->selection);
+    Lisp_Object entry = entry_of_selection(selection);
+    if (entry == nil || is_older(event->time, entry))
+        return;
+    x_selection_alist = delq_unchecked(entry, x_selection_alist);
+    run_hooks(symbols.lost_selection_hooks, {selection});
+}
+
+// ---- Asking others
+
+static struct {
+    Window window; // 0: no reply is awaited
+    Atom selection;
+    bool timed_out;
+} awaited_reply;
+
+static Lisp_Object stop_waiting_for_reply(Lisp_Object timeout)
+{
+    awaited_reply.window = None;
+    if (timeout != nil)
+        cancel_timeout(unbox_int(timeout), false);
+    return nil;
+}
+
+void x_on_selection_notify(XSelectionEvent* event)
+{
+    if (awaited_reply.window == None)
+        echo_message("received an unexpected SelectionNotify event");
+    else if (event->requestor != awaited_reply.window)
+        echo_message("received a SelectionNotify event for the wrong window");
+    else if (event->selection != awaited_reply.selection)
+        echo_message("received the wrong selection type in SelectionNotify!");
+    else
+        awaited_reply.window = None;
+}
+
+static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target)
+{
+    Window window = own_window();
+    Atom property = x_data(d)->selection.QUILL_TMP;
+    Atom selection_atom = lisp_symbol_to_atom(d, selection, false);
+    XConvertSelection(x_display(d), selection_atom, lisp_symbol_to_atom(d, target, false), property,
+                      window, x_data(d)->mouse_timestamp);
+    awaited_reply = {window, selection_atom, false};
+
+    int depth = binding_depth();
+    Lisp_Object timeout = nil;
+    if (x_selection_timeout > 0)
+        timeout = box_int(schedule_timeout(int64_t(x_selection_timeout) * 1000, 0,
+                                           symbols.reply_timeout, nil, false));
+    push_unwind_handler(stop_waiting_for_reply, timeout);
+    wait_until_condition([](void*) { return awaited_reply.window == None; }, nullptr);
+    unwind_to_depth(depth);
+    if (awaited_reply.timed_out)
+        signal_error_formatted("timed out waiting for reply from selection owner");
+    return x_read_property_as_lisp(d, window, property, target, selection_atom);
+}
+
+// ---- Primitives
+
+// nil and t are the selections that most programs mean.
+static Lisp_Object selection_argument(Lisp_Object selection)
+{
+    check_symbol(selection);
+    return selection == nil ? symbols.primary : selection == t ? symbols.secondary : selection;
+}
+
+// (x-own-selection-internal SELECTION-NAME SELECTION-VALUE)
+// Offer SELECTION-VALUE to other programs as the selection SELECTION-NAME, and return it.
+// Who asks for it gets what `selection-converter-alist' makes of the value.
+static Lisp_Object x_own_selection_internal(Lisp_Object selection, Lisp_Object value)
+{
+    const device* d = resolve_x_device(nil);
+    selection = selection_argument(selection);
+    if (value == nil)
+        signal_error_formatted("selection-value may not be nil.");
+    x_take_selection(d, selection, value);
+    return value;
+}
+
+// (x-get-selection-internal SELECTION-SYMBOL TARGET-TYPE)
+// Return the selection SELECTION-SYMBOL in the form TARGET-TYPE, from whichever program has it.
+static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object target)
+{
+    const device* d = resolve_x_device(nil);
+    selection = selection_argument(selection);
+    check_symbol(target);
+    Lisp_Object own = x_convert_owned_selection(selection, target);
+    return own != nil ? x_simplify_selection_value(without_type(own))
+                      : x_request_selection(d, selection, target);
+}
+
+// (x-disown-selection-internal SELECTION &optional TIMESTAMP)
+// No longer offer the selection SELECTION. Return t if it was ours.
+// TIMESTAMP is the time of the server, (HIGH . LOW); by default that of the last key or button.
+static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Object timestamp)
+{
+    const device* d = resolve_x_device(nil);
+    selection = selection_argument(selection);
+    if (entry_of_selection(selection) == nil)
+        return nil;
+    XSelectionClearEvent event{};
+    event.display = x_display(d);
+    event.selection = lisp_symbol_to_atom(d, selection, false);
+    event.time = timestamp == nil ? x_data(d)->mouse_timestamp : cons_to_word(timestamp);
+    XSetSelectionOwner(event.display, event.selection, None, event.time);
+    x_on_selection_clear(&event); // the server need not tell us
+    return t;
+}
+
+// (x-selection-owner-p &optional SELECTION)
+// Return t if this program owns the selection SELECTION.
+// nil stands for `PRIMARY', t for `SECONDARY'.
+static Lisp_Object x_selection_owner_p(Lisp_Object selection)
+{
+    return box_bool(entry_of_selection(selection_argument(selection)) != nil);
+}
+
+// (x-selection-exists-p &optional SELECTION)
+// Return t if some program owns the selection SELECTION.
+// nil stands for `PRIMARY', t for `SECONDARY'.
+static Lisp_Object x_selection_exists_p(Lisp_Object selection)
+{
+    const device* d = resolve_x_device(nil);
+    selection = selection_argument(selection);
+    return box_bool(entry_of_selection(selection) != nil ||
+                    XGetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false)) !=
+                        None);
+}
+
+// (x-selection-reply-timeout-internal ARG)
+// Called when the owner of a selection has taken too long.
+static Lisp_Object x_selection_reply_timeout_internal(Lisp_Object)
+{
+    awaited_reply.window = None;
+    awaited_reply.timed_out = true;
+    return nil;
+}
+
+// ---- Start-up
+
+constinit primitive x_selection_primitives[] = {
+    {"x-own-selection-internal", x_own_selection_internal},
+    {"x-get-selection-internal", x_get_selection_internal},
+    {"x-disown-selection-internal", x_disown_selection_internal, required(1)},
+    {"x-selection-owner-p", x_selection_owner_p, required(0)},
+    {"x-selection-exists-p", x_selection_exists_p, required(0)},
+    {"x-selection-reply-timeout-internal", x_selection_reply_timeout_internal},
+};
+
+constinit forwarded_variable x_selection_variables[] = {
+    // What other programs get that ask for a selection: an alist of (TARGET . FUNCTION).
+    // TARGET is a symbol, the form that is asked for. FUNCTION is called with the selection, TARGET
+    // and
+    // the selection's value. It returns a string, symbol or integer, a vector of symbols or
+    // integers,
+    // an integer of 32 bits as (HIGH . LOW), or one of these behind its type, (TYPE . VALUE); or
+    // nil,
+    // when it cannot be had in that form.
+    {"selection-converter-alist", selection_converter_alist},
+    // Functions to call when another program has taken a selection, with the selection.
+    {"x-lost-selection-hooks", x_lost_selection_hooks},
+    // Functions to call when another program has asked for a selection.
+    // Their arguments are the selection, the form that was asked for, and t if it was sent.
+    {"x-sent-selection-hooks", x_sent_selection_hooks},
+    // How many seconds to wait for an answer from another program that has a selection.
+    // 0 or less means to wait until there is one.
+    {"x-selection-timeout", x_selection_timeout},
+};
+
+void register_symbols_x_selection()
+{
+    define_symbol_globals(symbols);
+    define_primitives(x_selection_primitives);
+    define_x_cut_buffer_primitives();
+}
+
+void register_variables_x_selection()
+{
+    selection_converter_alist = x_selection_alist = nil;
+    x_lost_selection_hooks = x_sent_selection_hooks = unbound_marker;
+    register_static_root(&x_selection_alist);
+    define_forwarded_variables(x_selection_variables);
+    provide(intern_zstring("cut-buffer"));
+}

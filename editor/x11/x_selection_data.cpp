@@ -1,0 +1,373 @@
+#include "x11/x_selection_data.hpp"
+
+#include "console/event_source.hpp"
+#include "core/allocate.hpp"
+#include "core/data.hpp"
+#include "core/lists.hpp"
+#include "core/symbols.hpp"
+
+#include "x11/x_events.hpp"
+#include "x11/x_selection.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <vector>
+
+// ---- Atoms. nil and t are the selections that most programs mean.
+
+static void give_property_events_to_editor(Display* display);
+
+void x_init_selection_atoms(device* d)
+{
+    Display* display = x_display(d);
+    x_selection_atoms& atoms = x_data(d)->selection;
+    const struct {
+        const char* name;
+        Atom& atom;
+    } table[] = {
+        {"CLIPBOARD", atoms.CLIPBOARD},
+        {"TIMESTAMP", atoms.TIMESTAMP},
+        {"TEXT", atoms.TEXT},
+        {"DELETE", atoms.DELETE},
+        {"MULTIPLE", atoms.MULTIPLE},
+        {"INCR", atoms.INCR},
+        {"TARGETS", atoms.TARGETS},
+        {"NULL", atoms.NULL_},
+        {"ATOM_PAIR", atoms.ATOM_PAIR},
+        {"COMPOUND_TEXT", atoms.COMPOUND_TEXT},
+        {"_QUILL_TMP_", atoms.QUILL_TMP},
+    };
+    for (const auto& row : table)
+        row.atom = XInternAtom(display, row.name, False);
+    give_property_events_to_editor(display);
+}
+
+Atom lisp_symbol_to_atom(const device* d, Lisp_Object symbol, bool only_if_exists)
+{
+    if (symbol == nil)
+        return XA_PRIMARY;
+    if (symbol == t)
+        return XA_SECONDARY;
+    return XInternAtom(x_display(d), as_symbol(symbol).name->data, only_if_exists);
+}
+
+Lisp_Object atom_to_lisp_symbol(const device* d, Atom atom)
+{
+    char* name = atom == None ? nullptr : XGetAtomName(x_display(d), atom);
+    if (!name)
+        return nil;
+    Lisp_Object symbol = intern_zstring(name);
+    XFree(name);
+    return symbol;
+}
+
+// ---- From Lisp
+
+template <class T> static void append_item(std::string* items, T item)
+{
+    items->append(reinterpret_cast<const char*>(&item), sizeof item);
+}
+
+static void append_number(x_property_data* data, Lisp_Object number)
+{
+    uint32_t word = cons_to_word(number);
+    if (data->format == 16)
+        append_item(&data->items, uint16_t(word));
+    else
+        append_item(&data->items, word);
+}
+
+static x_property_data data_of_vector(const device* d, const lisp_vector& v)
+{
+    if (v.size > 0 && is_symbol(v.contents[0])) {
+        x_property_data atoms{XA_ATOM, 32, {}};
+        for (int i = 0; i < v.size; ++i) {
+            if (!is_symbol(v.contents[i]))
+                signal_error_formatted("all elements of the vector must be of the same type");
+            append_item(&atoms.items, uint32_t(lisp_symbol_to_atom(d, v.contents[i], false)));
+        }
+        return atoms;
+    }
+    x_property_data numbers{XA_INTEGER, 16, {}};
+    for (int i = 0; i < v.size; ++i) {
+        if (is_cons(v.contents[i]))
+            numbers.format = 32;
+        else if (!is_integer(v.contents[i]))
+            signal_error_formatted(
+                "all elements of the vector must be integers or conses of integers");
+    }
+    for (int i = 0; i < v.size; ++i)
+        append_number(&numbers, v.contents[i]);
+    return numbers;
+}
+
+static bool is_word(Lisp_Object x) // (HIGH . LOW)
+{
+    return is_cons(x) && is_integer(car_of(x)) && is_integer(cdr_of(x));
+}
+
+static x_property_data data_of_value(const device* d, Lisp_Object value)
+{
+    if (is_string(value))
+        return {XA_STRING, 8, std::string(as_string(value).data, size_t(as_string(value).size))};
+    if (is_vector(value))
+        return data_of_vector(d, as_vector(value));
+    x_property_data data;
+    if (is_symbol(value)) {
+        data = {XA_ATOM, 32, {}};
+        append_item(&data.items, uint32_t(lisp_symbol_to_atom(d, value, false)));
+    } else if (is_integer(value) || is_cons(value)) {
+        bool is_short =
+            is_integer(value) && unbox_int(value) >= -32768 && unbox_int(value) <= 32767;
+        data = {XA_INTEGER, is_short ? 16 : 32, {}};
+        append_number(&data, value);
+    } else {
+        signal_error_with_object("unrecognized selection data", value);
+    }
+    return data;
+}
+
+x_property_data x_lisp_to_property_data(const device* d, Lisp_Object value)
+{
+    Lisp_Object null = intern_zstring("NULL");
+    Atom type = None;
+    if (is_cons(value) && is_symbol(car_of(value))) {
+        if (car_of(value) == null)
+            return {x_data(d)->selection.NULL_, 32, {}};
+        type = lisp_symbol_to_atom(d, car_of(value), false);
+        value = cdr_of(value);
+        if (is_cons(value) && cdr_of(value) == nil)
+            value = car_of(value);
+    }
+    if (value == null)
+        return {x_data(d)->selection.NULL_, 32, {}};
+    x_property_data data = data_of_value(d, value);
+    if (type != None)
+        data.type = type;
+    return data;
+}
+
+// ---- To Lisp
+
+template <class Item> static Item item_at(const x_property_data& data, size_t index)
+{
+    Item item;
+    std::memcpy(&item, data.items.data() + index * sizeof item, sizeof item);
+    return item;
+}
+
+// One item by itself, several in a vector.
+template <class Function>
+static Lisp_Object value_of_items(const x_property_data& data, Function value_of)
+{
+    size_t count = data.items.size() / size_t(data.item_size());
+    if (count == 1)
+        return value_of(0);
+    Lisp_Object vector = new_vector_filled(int(count), nil);
+    gc_protect guard(vector);
+    for (size_t i = 0; i < count; ++i)
+        as_vector(vector).contents[i] = value_of(i);
+    return vector;
+}
+
+Lisp_Object x_property_data_to_lisp(const device* d, const x_property_data& data)
+{
+    if (data.type == x_data(d)->selection.NULL_)
+        return intern_zstring("NULL");
+    if (data.format == 8)
+        return string_from_external_bytes(data.items.data(), int(data.items.size()));
+    if (data.format == 16)
+        return value_of_items(data, [&](size_t i) { return box_int(item_at<uint16_t>(data, i)); });
+    if (data.type == XA_ATOM)
+        return value_of_items(
+            data, [&](size_t i) { return atom_to_lisp_symbol(d, item_at<uint32_t>(data, i)); });
+    return value_of_items(data, [&](size_t i) { return word_to_cons(item_at<uint32_t>(data, i)); });
+}
+
+Lisp_Object x_simplify_selection_value(Lisp_Object value)
+{
+    if (is_cons(value) && is_integer(car_of(value)) && is_cons(cdr_of(value)) &&
+        is_integer(car_of(cdr_of(value))) && cdr_of(cdr_of(value)) == nil)
+        value = cons(car_of(value), car_of(cdr_of(value)));
+    if (is_word(value)) {
+        int high = unbox_int(car_of(value));
+        return high == 0 ? cdr_of(value) : high == -1 ? box_int(-unbox_int(cdr_of(value))) : value;
+    }
+    if (!is_vector(value))
+        return value;
+    if (as_vector(value).size == 1)
+        return x_simplify_selection_value(as_vector(value).contents[0]);
+    Lisp_Object copy = copy_sequence(value);
+    for (int i = 0; i < as_vector(copy).size; ++i)
+        as_vector(copy).contents[i] = x_simplify_selection_value(as_vector(copy).contents[i]);
+    return copy;
+}
+
+// ---- Reading and writing. The X library has items of 32 bits as longs.
+
+size_t x_transfer_size(Display* display)
+{
+    return std::min<size_t>(size_t(XMaxRequestSize(display)) * 4 - 100, 0xffffff);
+}
+
+static void append_received(x_property_data* data, const unsigned char* received, size_t count)
+{
+    if (data->format != 32) {
+        data->items.append(reinterpret_cast<const char*>(received),
+                           count * size_t(data->item_size()));
+        return;
+    }
+    const auto* longs = reinterpret_cast<const long*>(received);
+    for (size_t i = 0; i < count; ++i)
+        append_item(&data->items, uint32_t(longs[i]));
+}
+
+bool x_read_property(Display* display, Window window, Atom property, bool then_delete,
+                     x_property_data* data)
+{
+    *data = {};
+    unsigned long rest = 1, count;
+    unsigned char* received = nullptr;
+    bool found = false;
+    for (long offset = 0; rest > 0; offset = long(data->items.size() / 4)) {
+        if (XGetWindowProperty(display, window, property, offset,
+                               long(x_transfer_size(display) / 4), then_delete, AnyPropertyType,
+                               &data->type, &data->format, &count, &rest, &received) != Success)
+            break;
+        if (data->type != None && data->format != 0) {
+            found = true;
+            append_received(data, received, count);
+        }
+        if (received)
+            XFree(received);
+        if (count == 0)
+            break; // it vanished meanwhile, or is empty
+    }
+    return found;
+}
+
+void x_write_property(Display* display, Window window, Atom property, int mode,
+                      const x_property_data& data, size_t first, size_t end)
+{
+    const char* items = data.items.data() + first;
+    int count = int((end - first) / size_t(data.item_size()));
+    std::vector<long> longs;
+    if (data.format == 32) {
+        for (int i = 0; i < count; ++i)
+            longs.push_back(long(item_at<uint32_t>(data, first / 4 + size_t(i))));
+        items = reinterpret_cast<const char*>(longs.data());
+    }
+    XChangeProperty(display, window, property, data.type, data.format, mode,
+                    reinterpret_cast<const unsigned char*>(items), count);
+}
+
+// ---- Waiting for changes
+
+namespace {
+struct property_wait {
+    Display* display;
+    Window window;
+    Atom property;
+    int state;
+    property_wait* next;
+    bool over = false;
+
+    ~property_wait();
+};
+} // namespace
+
+static property_wait* property_waits; // newest first
+
+static void end_wait(property_wait* wait)
+{
+    for (property_wait** place = &property_waits; *place; place = &(*place)->next)
+        if (*place == wait) {
+            *place = wait->next;
+            wait->over = true;
+            return;
+        }
+}
+
+property_wait::~property_wait()
+{
+    end_wait(this);
+}
+
+void x_await_property_change(Display* display, Window window, Atom property, int state)
+{
+    property_wait wait{display, window, property, state, property_waits};
+    property_waits = &wait;
+    wait_until_condition([](void* wait) { return static_cast<property_wait*>(wait)->over; }, &wait);
+}
+
+bool x_window_has_property_waits(Display* display, Window window)
+{
+    const property_wait* wait = property_waits;
+    while (wait && (wait->display != display || wait->window != window))
+        wait = wait->next;
+    return wait;
+}
+
+void x_on_property_notify(XPropertyEvent* event)
+{
+    for (property_wait* wait = property_waits; wait; wait = wait->next)
+        if (wait->display == event->display && wait->window == event->window &&
+            wait->property == event->atom && wait->state == event->state)
+            return end_wait(wait);
+}
+
+// The toolkit drops events of windows that it does not know, but the properties of other programs'
+// windows matter as long as something is sent through them.
+static XtEventDispatchProc dispatch_known_event;
+
+static Boolean dispatch_property_event(XEvent* event)
+{
+    if (!XtWindowToWidget(event->xany.display, event->xany.window)) {
+        x_widget_event_handler(nullptr, nullptr, event, nullptr);
+        return True;
+    }
+    return dispatch_known_event(event);
+}
+
+static void give_property_events_to_editor(Display* display)
+{
+    XtEventDispatchProc old =
+        XtSetEventDispatcher(display, PropertyNotify, dispatch_property_event);
+    if (old != dispatch_property_event)
+        dispatch_known_event = old;
+}
+
+// ---- Reading a selection
+
+// The owner sends it in pieces, each when the one before has been deleted.
+static void x_read_incr_transfer(Display* display, Window window, Atom property,
+                                 x_property_data* result)
+{
+    *result = {};
+    for (;;) {
+        x_property_data piece;
+        x_await_property_change(display, window, property, PropertyNewValue);
+        x_read_property(display, window, property, true, &piece);
+        result->type = piece.type;
+        result->format = piece.format;
+        if (piece.items.empty())
+            return;
+        result->items += piece.items;
+    }
+}
+
+Lisp_Object x_read_property_as_lisp(const device* d, Window window, Atom property,
+                                    Lisp_Object target, Atom selection)
+{
+    Display* display = x_display(d);
+    x_property_data data;
+    if (!x_read_property(display, window, property, true, &data)) {
+        if (XGetSelectionOwner(display, selection) == None)
+            signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
+        signal_error_with_object("selection owner couldn't convert", target);
+    }
+    if (data.type == x_data(d)->selection.INCR)
+        x_read_incr_transfer(display, window, property, &data);
+    return x_property_data_to_lisp(d, data);
+}
