@@ -94,11 +94,10 @@ std::string upper_case(std::string text)
 
 std::string strtoupper(std::string text)
 {
-    for (size_t i = 0; i < text.size(); ++i) {
+    for (size_t i = 0; i < text.size(); ++i)
         if (text[i] == 'x')
             ++i;
         else
             text[i] = static_cast<char>(std::toupper(static_cast<unsigned char>(text[i])));
-    }
     return text;
 }

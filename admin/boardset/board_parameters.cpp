@@ -80,15 +80,15 @@ static bool write_custom_parameters(installation& install)
         const auto value = FindStringListText(install.arguments, name + "=");
         const auto choice = FindStringListText(install.arguments, name + "_=");
         if (!value) {
-            failed("mandatory bcfgindex %d CUSTOM[%d] param (%s=) not supplied as argument to "
-                   "idinstall",
-                   install.index, x, name.c_str());
-            return false;
+            return refuse(
+                "mandatory bcfgindex %d CUSTOM[%d] param (%s=) not supplied as argument to "
+                "idinstall",
+                install.index, x, name.c_str());
         }
         if (!choice) {
-            failed("mandatory bcfgindex %d parameter '%s%s=' not supplied as argument to idinstall",
-                   install.index, name.c_str(), "_");
-            return false;
+            return refuse(
+                "mandatory bcfgindex %d parameter '%s%s=' not supplied as argument to idinstall",
+                install.index, name.c_str(), "_");
         }
         const std::string scope = custom_scope(install.index, x);
         names.push_back(name);

@@ -88,6 +88,9 @@ static std::vector<int> keys_of(key_kind kind)
 static bool find_moved_boards(std::vector<missing_board>& missing)
 {
     for (int key : keys_of(key_kind::unclaimed)) {
+        // An installation that was interrupted leaves a backup key without a driver.
+        if (is_set(value_at(self, key, "REALKEY,s")))
+            continue;
         const std::string identity = value_at(self, key, "BRDID");
         const auto moved =
             std::find_if(missing.begin(), missing.end(), [&](const missing_board& board) {
@@ -96,7 +99,7 @@ static bool find_moved_boards(std::vector<missing_board>& missing)
         if (moved == missing.end())
             continue;
         if (CopyAllParams(key, moved->backup_key))
-            return !failed("CheckResmgrAndDevs: CopyAllParams failed");
+            return refuse("CheckResmgrAndDevs: CopyAllParams failed");
         moved->is_solved = true;
     }
     return true;

@@ -27,6 +27,7 @@ static bool is_blank(char c)
 
 static void log_token(const std::string& token)
 {
+    trace(0x200, "%s ", token.c_str());
     if (has_log())
         write_to_log(prompt + ("'" + token + "' at ") + time_text());
 }
@@ -96,17 +97,15 @@ private:
         const bool is_rest = style == argument_style::word_and_rest && place == 1;
         if (is_rest && position < line.size())
             ++position; // the blank before it
-        while (position < line.size()) {
-            if (!is_rest && is_blank(line[position])) {
+        while (position < line.size())
+            if (!is_rest && is_blank(line[position]))
                 ++position;
-            } else if (!is_rest && line[position] == '#') {
+            else if (!is_rest && line[position] == '#')
                 position = line.size();
-            } else if (const size_t length = argument_length(style, place)) {
+            else if (const size_t length = argument_length(style, place))
                 return take(length);
-            } else {
+            else
                 failed("Unexpected character '%c' in line %d", line[position++], cmdlinenum);
-            }
-        }
         return {};
     }
 

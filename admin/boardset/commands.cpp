@@ -95,6 +95,13 @@ static int detect_dangerously(arguments words)
     return status;
 }
 
+static int dump_keys(arguments words)
+{
+    if (words.empty())
+        return ResmgrDumpAll() ? failed("Error in ResmgrDumpAll") : 0;
+    return ResmgrDumpOne(words[0]) ? failed("Error in ResmgrDumpOne") : 0;
+}
+
 static int nlist(arguments words)
 {
     return words.size() == 1 ? show_kernel_variable(words[0])
@@ -166,9 +173,8 @@ static const command commands[] = {
      [](arguments words) { return show_variable(words[0], words[1], 70); }, nullptr,
      "showvariable has bcfgindex and variable as parameters (0)",
      "showvariable indexnumber variable - show a variable of a bcfg file"},
-    {"resmgr", 3, words, 0, 1, 22, nullptr,
-     [](arguments words) { return words.empty() ? ResmgrDumpAll() : ResmgrDumpOne(words[0]); },
-     "Error in the resmgr dump", "resmgr has no or the desired key as argument",
+    {"resmgr", 3, words, 0, 1, 22, nullptr, dump_keys, nullptr,
+     "resmgr has no or the desired key as argument",
      "resmgr [key] - show the common parameters of all keys or one"},
     {"resdump", 3, words, 0, 1, 15, nullptr,
      [](arguments words) { return resdump(words.empty() ? "" : words[0]); },

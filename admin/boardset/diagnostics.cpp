@@ -190,6 +190,13 @@ int failed(const char* format, ...)
     return -1;
 }
 
+bool refuse(const char* format, ...)
+{
+    FORMATTED_TEXT(message, format);
+    report(notbcfg, message);
+    return false;
+}
+
 void fatal(const char* format, ...)
 {
     FORMATTED_TEXT(message, format);

@@ -68,6 +68,9 @@ void error(unsigned reasons, const char* format, ...) FORMATTED(2);
 // Records an error of the current operation; the result is always -1.
 int failed(const char* format, ...) FORMATTED(1);
 
+// The same for functions that tell whether all went well: the result is always false.
+bool refuse(const char* format, ...) FORMATTED(1);
+
 [[noreturn]] void fatal(const char* format, ...) FORMATTED(1);
 
 // Begins an operation, whose errors are appended to a text: that of the message catalogue, or the

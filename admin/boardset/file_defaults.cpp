@@ -47,14 +47,13 @@ static void list_files(int index, const fs::path& top, const fs::path& folder)
         DefineSymbol(index, FILES, "couldn't_open_directory_" + folder.string());
         return;
     }
-    for (const fs::directory_entry& entry : entries) {
+    for (const fs::directory_entry& entry : entries)
         if (entry.is_directory(problem) && !entry.is_symlink(problem))
             list_files(index, top, entry.path());
         else if (entry.is_regular_file(problem))
             DefineSymbol(index, FILES, entry.path().lexically_relative(top));
         else
             failed("GiveV0Defaults: skipping %s for FILES=", entry.path().c_str());
-    }
 }
 
 void GiveV0Defaults(int index)

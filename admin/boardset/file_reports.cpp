@@ -42,14 +42,10 @@ int show_drivers()
 static bool find_value(const std::string& argument, const std::string& name, int& index, int& slot)
 {
     const auto number = whole_number(argument);
-    if (!number) {
-        failed("invalid index %s", argument.c_str());
-        return false;
-    }
-    if (*number >= bcfgfileindex) {
-        failed("highest index allowed is %d", bcfgfileindex - 1);
-        return false;
-    }
+    if (!number)
+        return refuse("invalid index %s", argument.c_str());
+    if (*number >= bcfgfileindex)
+        return refuse("highest index allowed is %d", bcfgfileindex - 1);
     index = *number;
     slot = N2O(name);
     if (slot < 0)
@@ -59,7 +55,7 @@ static bool find_value(const std::string& argument, const std::string& name, int
 
 int show_variable(const std::string& argument, const std::string& name, int width)
 {
-    int index, slot;
+    int index = 0, slot = 0;
     if (!find_value(argument, name, index, slot))
         return -1;
     if (bcfgfiles[index].values[slot].empty())
@@ -71,7 +67,7 @@ int show_variable(const std::string& argument, const std::string& name, int widt
 
 int showlines(const std::string& argument, const std::string& name)
 {
-    int index, slot;
+    int index = 0, slot = 0;
     if (!find_value(argument, name, index, slot))
         return -1;
     const int lines = StringListNumLines(index, slot);

@@ -48,62 +48,47 @@ static bool read_argument(const installation& install, int place, const char* na
 static bool read_arguments(installation& install)
 {
     int index, reserved;
-    if (install.arguments.size() < 5) {
-        failed("idinstall requires at least 5 arguments");
-        return false;
-    }
+    if (install.arguments.size() < 5)
+        return refuse("idinstall requires at least 5 arguments");
     if (!read_argument(install, 0, "bcfgindex", index))
         return false;
-    if (index >= bcfgfileindex) {
-        failed("bcfgindex %d >= maximum(%d)", index, bcfgfileindex);
-        return false;
-    }
+    if (index >= bcfgfileindex)
+        return refuse("bcfgindex %d >= maximum(%d)", index, bcfgfileindex);
     install.index = index;
     if (!read_argument(install, 1, "oldnetisl", reserved))
         return false;
-    if (reserved != 0) {
-        failed("invalid oldnetisl %d (must be 0)", reserved);
-        return false;
-    }
+    if (reserved != 0)
+        return refuse("invalid oldnetisl %d (must be 0)", reserved);
     if (!read_argument(install, 2, "failover", install.failover))
         return false;
-    if (install.failover > 1) {
-        failed("invalid failover %d (must be 0 or 1)", install.failover);
-        return false;
-    }
+    if (install.failover > 1)
+        return refuse("invalid failover %d (must be 0 or 1)", install.failover);
     if (!read_argument(install, 3, "lanwan", install.lanwan))
         return false;
-    if (install.lanwan != LAN && install.lanwan != WAN) {
-        failed("lanwan must be %d(LAN) or %d(WAN)", LAN, WAN);
-        return false;
-    }
+    if (install.lanwan != LAN && install.lanwan != WAN)
+        return refuse("lanwan must be %d(LAN) or %d(WAN)", LAN, WAN);
     return true;
 }
 
 static bool check_topology(const installation& install)
 {
     const word_list names = all_words(install.index, TOPOLOGY);
-    if (names.empty()) {
-        failed("TOPOLOGY not defined for bcfgindex %d", install.index);
-        return false;
-    }
+    if (names.empty())
+        return refuse("TOPOLOGY not defined for bcfgindex %d", install.index);
     for (const std::string& name : names) {
         const topology* found = find_topology(name);
         if (found && found->kinds & install.lanwan)
             return true;
     }
-    failed("bcfgindex %d doesn't support lanwan of %d", install.index, install.lanwan);
-    return false;
+    return refuse("bcfgindex %d doesn't support lanwan of %d", install.index, install.lanwan);
 }
 
 static bool check_files(const installation& install)
 {
     const std::filesystem::path package =
         std::filesystem::path(bcfgfiles[install.index].path).parent_path();
-    if (bcfgfiles[install.index].FullDSP != 1) {
-        failed("The necessary DSP files were not found");
-        return false;
-    }
+    if (bcfgfiles[install.index].FullDSP != 1)
+        return refuse("The necessary DSP files were not found");
     bool is_complete = true;
     for (const std::string& name : all_words(install.index, FILES)) {
         std::error_code missing;
@@ -126,24 +111,16 @@ static bool is_plain_name(const std::string& name)
 static bool check_driver(installation& install)
 {
     const std::string driver = install.driver();
-    if (install.failover && !has_word(install.index, FAILOVER, "true")) {
-        failed("driver does not support failover mode");
-        return false;
-    }
-    if (driver.empty()) {
-        failed("DRIVER_NAME not set for bcfgindex %d", install.index);
-        return false;
-    }
-    if (!is_plain_name(driver)) {
-        failed("invalid DRIVER_NAME '%s' for bcfgindex %d", driver.c_str(), install.index);
-        return false;
-    }
+    if (install.failover && !has_word(install.index, FAILOVER, "true"))
+        return refuse("driver does not support failover mode");
+    if (driver.empty())
+        return refuse("DRIVER_NAME not set for bcfgindex %d", install.index);
+    if (!is_plain_name(driver))
+        return refuse("invalid DRIVER_NAME '%s' for bcfgindex %d", driver.c_str(), install.index);
     install.boards = ResmgrGetNumBoards(driver);
     install.number = free_board_number(driver);
-    if (install.boards < 0 || install.number < 0) {
-        failed("idinstall: ResmgrGetNumBoards returned -1");
-        return false;
-    }
+    if (install.boards < 0 || install.number < 0)
+        return refuse("idinstall: ResmgrGetNumBoards returned -1");
     const int limit = AtMAX_BDLimit(install.index);
     if (limit < 0)
         failed("idinstall: AtMAX_BDLimit returned -1");
@@ -158,35 +135,25 @@ static bool take_found_board(installation& install)
 {
     const auto argument = FindStringListText(install.arguments, "KEY=");
     if (!argument) {
-        failed("BUS is non-ISA at bcfgindex %d but no KEY= argument supplied!", install.index);
-        return false;
+        return refuse("BUS is non-ISA at bcfgindex %d but no KEY= argument supplied!",
+                      install.index);
     }
     const auto key = whole_number(*argument);
     const int highest = ResmgrHighestKey();
-    if (!key) {
-        failed("bogus KEY=%s", argument->c_str());
-        return false;
-    }
-    if (highest < 0) {
-        failed("idinstall: ResmgrHighestKey returned -1");
-        return false;
-    }
-    if (*key < 1 || *key > highest) {
-        failed("idinstall: key must be from 1 to %d", highest);
-        return false;
-    }
+    if (!key)
+        return refuse("bogus KEY=%s", argument->c_str());
+    if (highest < 0)
+        return refuse("idinstall: ResmgrHighestKey returned -1");
+    if (*key < 1 || *key > highest)
+        return refuse("idinstall: key must be from 1 to %d", highest);
     const std::string driver = value_at("idinstall", *key, "MODNAME");
-    if (kind_of(driver) != key_kind::unclaimed) {
-        failed("resmgr key %d already taken by driver %s", *key, driver.c_str());
-        return false;
-    }
+    if (kind_of(driver) != key_kind::unclaimed)
+        return refuse("resmgr key %d already taken by driver %s", *key, driver.c_str());
     if (has_isa_arguments(install.arguments))
         return false;
     install.backup_key = CreateNewBackupKey(*key);
-    if (install.backup_key < 0) {
-        failed("idinstall: couldn't create backup key for smart bus card at key=%d", *key);
-        return false;
-    }
+    if (install.backup_key < 0)
+        return refuse("idinstall: couldn't create backup key for smart bus card at key=%d", *key);
     install.key = *key;
     StartBackupKey(install.backup_key);
     return true;
@@ -208,8 +175,7 @@ static bool is_offered(const installation& install, int slot, const char* argume
     const word_list words = all_words(install.index, slot);
     if (std::find(words.begin(), words.end(), strtolower(value)) != words.end())
         return true;
-    failed("%s=%s value not valid for bcfg file range", argument, strtolower(value).c_str());
-    return false;
+    return refuse("%s=%s value not valid for bcfg file range", argument, strtolower(value).c_str());
 }
 
 static bool check_resource(const installation& install, const isa_resource& resource)
@@ -220,17 +186,13 @@ static bool check_resource(const installation& install, const isa_resource& reso
         FindStringListText(install.arguments, std::string(resource.old_argument) + "=");
     const bool is_defined = StringListNumWords(install.index, resource.slot) > 0;
     if (value && !is_defined) {
-        failed("%s isn't defined in bcfg file so don't pass %s as argument", variable, argument);
-        return false;
+        return refuse("%s isn't defined in bcfg file so don't pass %s as argument", variable,
+                      argument);
     }
-    if (!value && is_defined) {
-        failed("%s= exists in bcfg but %s=x arg. not supplied", variable, argument);
-        return false;
-    }
-    if (old && !is_defined) {
-        failed("%s= supplied but bcfg doesn't use %s=!", resource.old_argument, variable);
-        return false;
-    }
+    if (!value && is_defined)
+        return refuse("%s= exists in bcfg but %s=x arg. not supplied", variable, argument);
+    if (old && !is_defined)
+        return refuse("%s= supplied but bcfg doesn't use %s=!", resource.old_argument, variable);
     if (!is_defined)
         return true;
     if (!is_offered(install, resource.slot, argument, *value) ||
@@ -247,36 +209,26 @@ static bool check_resource(const installation& install, const isa_resource& reso
 static bool make_isa_key(installation& install)
 {
     if (!(cm_bustypes & ::ISA)) {
-        failed("idinstall - can't install ISA card as this machine doesn't have an ISA bus!");
-        return false;
+        return refuse(
+            "idinstall - can't install ISA card as this machine doesn't have an ISA bus!");
     }
-    if (install.arguments.size() < 6) {
-        failed("idinstall for ISA requires at least 6 arguments");
-        return false;
-    }
-    if (FindStringListText(install.arguments, "KEY=")) {
-        failed("ISA drivers do not have a KEY= argument");
-        return false;
-    }
+    if (install.arguments.size() < 6)
+        return refuse("idinstall for ISA requires at least 6 arguments");
+    if (FindStringListText(install.arguments, "KEY="))
+        return refuse("ISA drivers do not have a KEY= argument");
     for (const isa_resource& resource : isa_resources)
         if (!check_resource(install, resource))
             return false;
     int key;
-    if (const int status = ResmgrNextKey(key)) {
-        failed("idinstall: couldn't create new key status=%d", status);
-        return false;
-    }
+    if (const int status = ResmgrNextKey(key))
+        return refuse("idinstall: couldn't create new key status=%d", status);
     install.key = key;
     // Only a key that tells its bus can be removed again.
-    if (put_value(key, "BRDBUSTYPE", std::to_string(::ISA))) {
-        failed("idinstall: couldn't add BRDBUSTYPE to resmgr");
-        return false;
-    }
+    if (put_value(key, "BRDBUSTYPE", std::to_string(::ISA)))
+        return refuse("idinstall: couldn't add BRDBUSTYPE to resmgr");
     install.backup_key = CreateNewBackupKey(key);
-    if (install.backup_key < 0) {
-        failed("idinstall: couldn't create backup key for ISA card at key=%d", key);
-        return false;
-    }
+    if (install.backup_key < 0)
+        return refuse("idinstall: couldn't create backup key for ISA card at key=%d", key);
     StartBackupKey(install.backup_key);
     return !put_value(key, "BRDBUSTYPE", std::to_string(::ISA));
 }
@@ -289,8 +241,7 @@ static bool choose_key(installation& install)
     if (buses & ::ISA)
         return make_isa_key(install);
     failed("unsupported bus type for idinstall at bcfgindex %d", install.index);
-    failed("(did you forget to set AUTOCONF=false in the bcfg file?)");
-    return false;
+    return refuse("(did you forget to set AUTOCONF=false in the bcfg file?)");
 }
 
 // --- Changes ---
@@ -301,17 +252,12 @@ static bool put_driver_into_link_kit(installation& install)
         const std::string path = at("/etc/conf/.sdevice.d/" + install.driver());
         if (!ReadSystemFile(install.entry, path))
             return true;
-        failed("idinstall: problem reading .sdevice.d System file");
-        return false;
+        return refuse("idinstall: problem reading .sdevice.d System file");
     }
-    if (!DoDSPStuff(install)) {
-        failed("idinstall: DoDSPStuff failed");
-        return false;
-    }
-    if (!DoExtraDSPStuff(install)) {
-        failed("idinstall: DoExtraDSPStuff failed");
-        return false;
-    }
+    if (!DoDSPStuff(install))
+        return refuse("idinstall: DoDSPStuff failed");
+    if (!DoExtraDSPStuff(install))
+        return refuse("idinstall: DoExtraDSPStuff failed");
     return true;
 }
 
@@ -347,10 +293,8 @@ static bool run_configuration_commands(const installation& install)
     for (int line = 1; line <= lines; ++line) {
         const std::string command = *StringListLineX(install.index, CONFIG_CMDS, line);
         const int status = command.empty() ? 0 : runcommand(command);
-        if (status < 0) {
-            failed("couldn't execute CONFIG_CMDS %s", command.c_str());
-            return false;
-        }
+        if (status < 0)
+            return refuse("couldn't execute CONFIG_CMDS %s", command.c_str());
         if (status)
             notice("ignoring non-zero return(%d) from CONFIG_CMDS cmd %s", status, command.c_str());
     }
@@ -384,10 +328,8 @@ static bool build_and_load(const installation& install)
                       arguments = build_arguments(install.modules);
     if (!modules.empty())
         runcommand(modadmin + " -U " + modules);
-    if (docmd(link_kit_command("idbuild") + " " + (install.fullrelink ? "-B" : arguments))) {
-        failed("command: idbuild %s failed", arguments.c_str());
-        return false;
-    }
+    if (docmd(link_kit_command("idbuild") + " " + (install.fullrelink ? "-B" : arguments)))
+        return refuse("command: idbuild %s failed", arguments.c_str());
     if (!modules.empty() && runcommand(modadmin + " -l " + modules))
         notice("problems loading the following DLMs (see console and /usr/adm/log/osmlog): %s",
                modules.c_str());
@@ -405,11 +347,8 @@ static bool set_firmware(const installation& install)
 {
     if (!(file_buses(install.index) & ::ISA))
         return true;
-    if (!set_isa_firmware(install.arguments, install.index, install.key,
-                          firmware_change::install)) {
-        failed("idinstall: isaautodetect returned error");
-        return false;
-    }
+    if (!set_isa_firmware(install.arguments, install.index, install.key, firmware_change::install))
+        return refuse("idinstall: isaautodetect returned error");
     return update_configuration("idinstall", " for isaautodetect");
 }
 
@@ -417,14 +356,10 @@ static bool carry_out(installation& install)
 {
     if (!put_driver_into_link_kit(install))
         return false;
-    if (!DoResmgrStuff(install)) {
-        failed("idinstall: DoResmgrStuff failed");
-        return false;
-    }
-    if (!DoRemainingStuff(install)) {
-        failed("idinstall: DoRemainingStuff failed");
-        return false;
-    }
+    if (!DoResmgrStuff(install))
+        return refuse("idinstall: DoResmgrStuff failed");
+    if (!DoRemainingStuff(install))
+        return refuse("idinstall: DoRemainingStuff failed");
     return record_driver(install) && update_configuration("idinstall") &&
            (!bflag || build_and_load(install)) && set_firmware(install);
 }
@@ -500,7 +435,7 @@ int idinstall(const word_list& arguments)
     bool is_good = read_arguments(install) && check_topology(install);
     if (is_good && HasString(install.index, TYPE, "MDI", true) == 1) {
         install.net = getlowestnetX();
-        is_good = install.net >= 0 || !failed("idinstall: error in getlowestnetX");
+        is_good = install.net >= 0 || refuse("idinstall: error in getlowestnetX");
     }
     const bool is_silent = !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
     is_good = is_good && !mdi_printcfg(is_silent ? 0 : 1) && check_files(install) &&

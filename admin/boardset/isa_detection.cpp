@@ -37,8 +37,7 @@ static bool GoInstallDriver(const std::string& driver, const std::string& packag
         return false;
     if (!idinstalldriver(staging.path, driver))
         return true;
-    failed("trouble idinstalling %s into link kit", package.c_str());
-    return false;
+    return refuse("trouble idinstalling %s into link kit", package.c_str());
 }
 
 // Has the driver and the dlpi module in the link kit until the end of a block.
@@ -82,10 +81,8 @@ private:
         const std::string command = command_line({link_kit_command("idcheck"), "-p", module});
         const int status = runcommand(command);
         constexpr int is_installed = 0x7;
-        if (status < 0) {
-            failed("isaautodetect: problem running command '%s'", command.c_str());
-            return false;
-        }
+        if (status < 0)
+            return refuse("isaautodetect: problem running command '%s'", command.c_str());
         if (status & is_installed)
             return true;
         if (!GoInstallDriver(module, package))
@@ -184,10 +181,8 @@ static bool probe(const verified_driver& driver, const std::string& ports,
 {
     constexpr size_t most_boards = 20;
     int key;
-    if (const int status = ResmgrNextKey(key)) {
-        failed("isaautodetect: couldn't create new key:%d", status);
-        return false;
-    }
+    if (const int status = ResmgrNextKey(key))
+        return refuse("isaautodetect: couldn't create new key:%d", status);
     if (may_probe(ports, key) && set_request(key, "ISAVERIFYMODE", "1") &&
         set_request(key, "IOADDR", as_bounds(ports)) && verify(driver, key)) {
         if (boards.size() < most_boards)
@@ -302,10 +297,8 @@ static bool set_board(const verified_driver& driver, const word_list& arguments,
     int probe_key;
     if (!session)
         return false;
-    if (const int status = ResmgrNextKey(probe_key)) {
-        failed("isaautodetect: couldn't create new key:%d", status);
-        return false;
-    }
+    if (const int status = ResmgrNextKey(probe_key))
+        return refuse("isaautodetect: couldn't create new key:%d", status);
     const bool is_good = describe_board(driver, arguments, probe_key, key, change) &&
                          change_settings(driver, arguments, probe_key, key);
     return !ResmgrDelKey(probe_key) && is_good;
@@ -317,10 +310,8 @@ static bool set_element(const verified_driver& driver, const word_list& argument
     for (const std::string& name : driver.custom) {
         if (!FindStringListText(arguments, name + "="))
             continue;
-        if (!FindStringListText(arguments, name + "_=")) {
-            failed("custom parameter specified without matching custom%s parameter", "_");
-            return false;
-        }
+        if (!FindStringListText(arguments, name + "_="))
+            return refuse("custom parameter specified without matching custom%s parameter", "_");
         has_custom = true;
     }
     if (has_custom)
@@ -335,16 +326,12 @@ static bool set_element(const verified_driver& driver, const word_list& argument
 static bool read_driver(int index, verified_driver& driver)
 {
     driver = {index, StringListPrint(index, DRIVER_NAME), {}};
-    if (!(file_buses(index) & ::ISA)) {
-        failed("isaautodetect: bcfgindex %d isn't for ISA bus", index);
-        return false;
-    }
+    if (!(file_buses(index) & ::ISA))
+        return refuse("isaautodetect: bcfgindex %d isn't for ISA bus", index);
     if (bcfgfiles[index].values[ISAVERIFY].empty())
         notice("isaautodetect: bcfgindex %d indicates no verify routine", index);
-    if (driver.name.empty()) {
-        failed("isaautodetect: DRIVER_NAME for bcfgindex %d is NULL", index);
-        return false;
-    }
+    if (driver.name.empty())
+        return refuse("isaautodetect: DRIVER_NAME for bcfgindex %d is NULL", index);
     const int count = showcustomnum(index);
     for (int x = 1; x <= count; ++x)
         driver.custom.push_back(StringListWordX(index, CUSTOM + x - 1, 1).value_or(""));

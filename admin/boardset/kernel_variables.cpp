@@ -29,9 +29,8 @@ static bool request_symbol(unsigned long request, const std::string& symbol, uin
     const bool is_write = request == write_symbol;
     const int memory = open(at("/dev/kmem").c_str(), (is_write ? O_WRONLY : O_RDONLY) | O_CLOEXEC);
     if (memory < 0) {
-        failed("could not open /dev/kmem to %s symbol %s; error=%s", is_write ? "write" : "read",
-               symbol.c_str(), std::strerror(errno));
-        return false;
+        return refuse("could not open /dev/kmem to %s symbol %s; error=%s",
+                      is_write ? "write" : "read", symbol.c_str(), std::strerror(errno));
     }
     bool is_done = false;
     if (symbol.size() > longest_name) {

@@ -60,16 +60,12 @@ bool showISAcurrent(const std::string& element, isa_parameters& found)
     const int key =
         key_or_backup(element, "showISAcurrent: element %s not found in resmgr - trying backup");
     std::string bus;
-    if (key < 0) {
-        failed("ShowISAcurrent: element %s not found in resmgr", element.c_str());
-        return false;
-    }
+    if (key < 0)
+        return refuse("ShowISAcurrent: element %s not found in resmgr", element.c_str());
     if (read_value("showISAcurrent", key, "BRDBUSTYPE", bus))
         return false;
-    if (bus != "1") {
-        failed("showISAcurrent: BRDBUSTYPE for resmgr key %d not ISA!", key);
-        return false;
-    }
+    if (bus != "1")
+        return refuse("showISAcurrent: BRDBUSTYPE for resmgr key %d not ISA!", key);
     return read_resource(key, "IRQ", found.irq) && read_resource(key, "DMAC", found.dma) &&
            read_resource(key, "IOADDR", found.ioaddr) &&
            read_resource(key, "MEMADDR", found.memaddr);
@@ -94,10 +90,8 @@ static bool read_wanted_range(const std::string& value, range& wanted)
 {
     const char *low = value.c_str(), *high = low, *end;
     int problem = 0;
-    if (value.find('-') == std::string::npos) {
-        failed("IsParam: no '-' present in '%s'", low);
-        return false;
-    }
+    if (value.find('-') == std::string::npos)
+        return refuse("IsParam: no '-' present in '%s'", low);
     if (!read_bound(low, '-', wanted.low, &high))
         problem = 1;
     else if (!read_bound(high, '\0', wanted.high, &end))

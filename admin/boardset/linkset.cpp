@@ -46,16 +46,13 @@ static bool add_dlpimdi_line(const installation& install)
 {
     const std::string path = nd_folder("dlpimdi");
     FILE* table = std::fopen(path.c_str(), "ae");
-    if (!table) {
-        failed("couldn't open %s for appending", path.c_str());
-        return false;
-    }
+    if (!table)
+        return refuse("couldn't open %s for appending", path.c_str());
     std::fprintf(table, "net%d:%s%d:N:0::N\n", install.net, install.driver().c_str(),
                  install.number);
     if (!std::fclose(table))
         return true;
-    failed("couldn't write %s, errno=%d", path.c_str(), errno);
-    return false;
+    return refuse("couldn't write %s, errno=%d", path.c_str(), errno);
 }
 
 static void blank_field(std::string& line, const std::string& net)
@@ -81,8 +78,7 @@ bool remove_dlpimdi_entry(const std::string& net, bool is_failover)
         std::erase_if(*lines, [&](const std::string& line) { return line.starts_with(net + ":"); });
     if (lines && write_lines(path, *lines))
         return true;
-    failed("couldn't remove %s from dlpimdi file", net.c_str());
-    return false;
+    return refuse("couldn't remove %s from dlpimdi file", net.c_str());
 }
 
 // --- The files of a board ---
@@ -94,8 +90,7 @@ static bool write_file(const std::string& path, const std::string& text, mode_t 
         file && !fchmod(fileno(file), mode) && std::fputs(text.c_str(), file) >= 0;
     if (file && !std::fclose(file) && is_written)
         return true;
-    failed("couldn't open %s for writing, errno=%d", path.c_str(), errno);
-    return false;
+    return refuse("couldn't open %s for writing, errno=%d", path.c_str(), errno);
 }
 
 // As a shell reads it.
@@ -203,24 +198,19 @@ static bool write_files(installation& install, const board_names& names, const s
 static bool prepare_odi(installation& install)
 {
     const int became_static = EnsureODIMEMstatic();
-    if (became_static < 0) {
-        failed("EnsureODIMEMstatic failed");
-        return false;
-    }
+    if (became_static < 0)
+        return refuse("EnsureODIMEMstatic failed");
     if (became_static)
         notice("setting fullrelink to 1 because odimem wasn't $static");
     const int was_tuned = DoODIMEMTune();
-    if (was_tuned < 0) {
-        failed("DoRemainingStuff: DoODIMEMTune failed");
-        return false;
-    }
+    if (was_tuned < 0)
+        return refuse("DoRemainingStuff: DoODIMEMTune failed");
     if (was_tuned)
         notice("settting fullrelink to 1 because we did odimem idtunes");
     install.fullrelink = install.fullrelink || became_static || was_tuned;
     if (EnsureLSLnodepend() >= 0)
         return true;
-    failed("EnsureLSLnodepend failed");
-    return false;
+    return refuse("EnsureLSLnodepend failed");
 }
 
 static bool prepare_mdi(installation& install)
@@ -248,9 +238,8 @@ static bool create_folders()
         std::error_code problem;
         std::filesystem::create_directories(linkset_path(folder, ""), problem);
         if (problem) {
-            failed("couldn't make %s: %s", linkset_path(folder, "").c_str(),
-                   problem.message().c_str());
-            return false;
+            return refuse("couldn't make %s: %s", linkset_path(folder, "").c_str(),
+                          problem.message().c_str());
         }
     }
     return true;
@@ -260,15 +249,11 @@ bool DoRemainingStuff(installation& install)
 {
     for (int needed : {DRIVER_NAME, NAME, TOPOLOGY, TYPE, CONFORMANCE, ACTUAL_SEND_SPEED,
                        ACTUAL_RECEIVE_SPEED, BUS})
-        if (install.value(needed).empty()) {
-            failed("DoRemainingStuff:  mandatory parameter not defined");
-            return false;
-        }
+        if (install.value(needed).empty())
+            return refuse("DoRemainingStuff:  mandatory parameter not defined");
     const std::string type = upper_case(install.value(TYPE));
-    if (type != "ODI" && type != "DLPI" && type != "MDI") {
-        failed("DoRemainingStuff: unknown TYPE=%s", type.c_str());
-        return false;
-    }
+    if (type != "ODI" && type != "DLPI" && type != "MDI")
+        return refuse("DoRemainingStuff: unknown TYPE=%s", type.c_str());
     const board_names names = names_of(install, type);
     install.device_path = names.device;
     install.interface = names.element;

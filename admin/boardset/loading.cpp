@@ -50,19 +50,18 @@ void read1bcfg(const std::string& path)
 {
     std::error_code missing;
     const fs::file_status status = fs::status(path, missing);
-    if (bcfgfileindex >= MAXDRIVERS) {
+    if (bcfgfileindex >= MAXDRIVERS)
         failed("Can't load more bcfgs; at limit of %d", MAXDRIVERS);
-    } else if (!path.starts_with('/')) {
+    else if (!path.starts_with('/'))
         failed("read1bcfg: must provide absolute pathname to file %s", path.c_str());
-    } else if (!fs::exists(status)) {
+    else if (!fs::exists(status))
         failed("read1bcfg: can't find bcfg file %s", path.c_str());
-    } else if (!fs::is_regular_file(status)) {
+    else if (!fs::is_regular_file(status))
         failed("read1bcfg: bcfg file %s is not a regular file", path.c_str());
-    } else if (std::ifstream file(path); !file) {
+    else if (std::ifstream file(path); !file)
         failed("read1bcfg: could not open file %s", path.c_str());
-    } else {
+    else
         load(path, file);
-    }
 }
 
 static std::set<fs::path> entries_of(const fs::path& folder, std::error_code& problem)

@@ -54,9 +54,9 @@ static bool change_custom_parameters(modification& change)
         if (put_text(change.key, name, *value))
             return false;
         if (!choice) {
-            failed("idmodify: required argument '%s%s=' not supplied as argument to idmodify",
-                   name.c_str(), "_");
-            return false;
+            return refuse(
+                "idmodify: required argument '%s%s=' not supplied as argument to idmodify",
+                name.c_str(), "_");
         }
         if (put_text(change.key, name + "_", *choice))
             return false;
@@ -105,16 +105,16 @@ static bool change_ports(const modification& change, const std::string& current)
         return put_range(change.key, "IOADDR", value);
     const int before = is_new ? IsParam(PORT, value, change.key) : 1;
     if (before < 0)
-        return !failed("idmodify - IsParam for IOADDR returned -1");
+        return refuse("idmodify - IsParam for IOADDR returned -1");
     if (!before)
-        return !failed("idmodify-IOADDR=%s not available in resmgr", value.c_str());
+        return refuse("idmodify-IOADDR=%s not available in resmgr", value.c_str());
     if (!set_isa_firmware(change.arguments, change.index, change.key, firmware_change::modify))
-        return !failed("idmodify - the call to isaautodetect failed");
+        return refuse("idmodify - the call to isaautodetect failed");
     if (!is_new)
         return true;
     const int after = IsParam(PORT, value, change.key);
     if (after < 0)
-        return !failed("idmodify - IsParam for IOADDR returned -1");
+        return refuse("idmodify - IsParam for IOADDR returned -1");
     if (after)
         return put_range(change.key, "IOADDR", value);
     notice("idmodify: ioaddr=%s was available but not now; driver probably called cm_AT_putconf - "
@@ -127,11 +127,11 @@ static bool change_isa_resources(const modification& change, const std::string& 
 {
     isa_parameters current;
     if (!showISAcurrent(element, current))
-        return !failed("idmodify - showISAcurrent failed");
+        return refuse("idmodify - showISAcurrent failed");
     if (!(cm_bustypes & ::ISA))
-        return !failed("idmodify - can't modify ISA card as this machine doesn't have an ISA bus!");
+        return refuse("idmodify - can't modify ISA card as this machine doesn't have an ISA bus!");
     if (FindStringListText(change.arguments, "OLDIOADDR="))
-        return !failed("idmodify - the OLDIOADDR parameter cannot be supplied as an argument");
+        return refuse("idmodify - the OLDIOADDR parameter cannot be supplied as an argument");
     return change_resource(change, {"IRQ", INT, "INT"}, current.irq) &&
            change_resource(change, {"DMAC", DMA, "DMA"}, current.dma) &&
            change_resource(change, {"MEMADDR", MEM, "MEMADDR"}, current.memaddr) &&
@@ -146,7 +146,7 @@ static bool change_resources(const modification& change, const std::string& elem
     if (buses & ::ISA)
         return change_isa_resources(change, element);
     failed("unsupported bus type for idmodify at bcfgindex %d", change.index);
-    return !failed("(did you forget to set AUTOCONF=false in the bcfg file?)");
+    return refuse("(did you forget to set AUTOCONF=false in the bcfg file?)");
 }
 
 int idmodify(const word_list& arguments)

@@ -101,8 +101,7 @@ bool update_configuration(const char* operation, const char* suffix)
 {
     if (!docmd(command_line({link_kit_command("idconfupdate"), "-f"})))
         return true;
-    failed("%s: command idconfupdate failed%s", operation, suffix);
-    return false;
+    return refuse("%s: command idconfupdate failed%s", operation, suffix);
 }
 
 int ensureprivs()

@@ -125,10 +125,8 @@ static bool list_all_values(int index, const isa_parameters& current, int key, i
                             {PORT, "PORT", current.ioaddr, lists.ioaddr},
                             {MEM, "MEM", current.memaddr, lists.memaddr},
                             {DMA, "DMA", current.dma, lists.dma}})
-        if (!list_free_values(index, row.slot, row.current, key, row.values)) {
-            failed("getisaparams: error in IsParam for %s", row.name);
-            return false;
-        }
+        if (!list_free_values(index, row.slot, row.current, key, row.values))
+            return refuse("getisaparams: error in IsParam for %s", row.name);
     return true;
 }
 

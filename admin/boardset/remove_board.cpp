@@ -28,13 +28,13 @@ struct removal {
 static bool read_facts(removal& board, int key, bool is_backup)
 {
     if (const int status = ResGetNameTypeDeviceDepend(key, is_backup, board.facts))
-        return !failed("idremove: resgettype returned %d", status);
+        return refuse("idremove: resgettype returned %d", status);
     board.facts.type = upper_case(board.facts.type);
     if (board.facts.type != "MDI" || !ResmgrGetNetX(key, board.net))
         return true;
-    return !failed(is_backup ? "idremove: couldn't get backup netXstring key=%d"
-                             : "idremove: couldn't get netXstring at key %d",
-                   key);
+    return refuse(is_backup ? "idremove: couldn't get backup netXstring key=%d"
+                            : "idremove: couldn't get netXstring at key %d",
+                  key);
 }
 
 static bool remove_keys(removal& board, int key, int backup)
@@ -48,7 +48,7 @@ static bool remove_keys(removal& board, int key, int backup)
     if (!read_facts(board, key < 0 ? backup : key, key < 0))
         return false;
     if (key >= 0 && ResmgrDelInfo(key, {true, true, true, true}))
-        return !failed("idremove: ResmgrDelKey returned failure");
+        return refuse("idremove: ResmgrDelKey returned failure");
     return backup < 0 || !ResmgrDelKey(backup);
 }
 
@@ -69,9 +69,9 @@ static bool remove_type_support(removal& board)
     if (type == "ODI") {
         const int was_tuned = DoODIMEMTune();
         board.needs_relink = was_tuned > 0;
-        return was_tuned >= 0 || !failed("idremove: DoODIMEMTune failed");
+        return was_tuned >= 0 || refuse("idremove: DoODIMEMTune failed");
     }
-    return type == "DLPI" || !failed("idremove: unknown driver_type %s", type.c_str());
+    return type == "DLPI" || refuse("idremove: unknown driver_type %s", type.c_str());
 }
 
 static bool remove_driver(const removal& board)
@@ -81,7 +81,7 @@ static bool remove_driver(const removal& board)
         for (const std::string& module : split_words(board.facts.depend)) {
             const int is_needed = DependStillNeeded(module);
             if (is_needed < 0)
-                return !failed("idremove: DependStillNeeded failed");
+                return refuse("idremove: DependStillNeeded failed");
             if (!is_needed)
                 remove_module(module, false);
         }
@@ -101,10 +101,10 @@ static bool remove_board(removal& board)
 {
     const int remaining = ResmgrGetNumBoards(board.facts.name);
     if (remaining < 0)
-        return !failed("idremove: ResmgrGetNumBoards returned -1");
+        return refuse("idremove: ResmgrGetNumBoards returned -1");
     const int of_type = resgetcount(board.facts.type);
     if (of_type < 0)
-        return !failed("idremove: resgetcount for %s failed", board.facts.type.c_str());
+        return refuse("idremove: resgetcount for %s failed", board.facts.type.c_str());
     remove_interface(board.facts.device);
     if (!remove_type_support(board) || (remaining == 0 && !remove_driver(board)))
         return false;

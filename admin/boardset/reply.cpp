@@ -24,11 +24,12 @@ void StartList(std::vector<column> columns)
     currentline = 1;
 }
 
-// A brace without its partner, or a backslash before the end, would change the whole list.
+// A brace without its partner, or a backslash before one, would change the whole list.
 static std::string as_list_element(std::string value)
 {
     int depth = 0;
-    bool is_whole = value.empty() || value.back() != '\\';
+    bool is_whole = !value.ends_with('\\') && value.find("\\{") == std::string::npos &&
+                    value.find("\\}") == std::string::npos;
     for (char c : value) {
         depth += c == '{' ? 1 : c == '}' ? -1 : 0;
         is_whole = is_whole && depth >= 0;

@@ -192,10 +192,8 @@ bool put_range(int key, const std::string& parameter, const std::string& range)
 {
     std::string bounds = range;
     const size_t dash = bounds.find('-');
-    if (dash == std::string::npos) {
-        failed("syntax for %s is %s=num1-num2", parameter.c_str(), parameter.c_str());
-        return false;
-    }
+    if (dash == std::string::npos)
+        return refuse("syntax for %s is %s=num1-num2", parameter.c_str(), parameter.c_str());
     bounds[dash] = no_delimiter;
     return !put_value(key, parameter, bounds);
 }

@@ -57,10 +57,8 @@ static bool copyfile(const fs::path& source, const fs::path& target)
     std::error_code problem;
     if (!fs::exists(source, problem))
         return true;
-    if (!fs::is_regular_file(source, problem)) {
-        failed("copyfile: %s not regular file", source.c_str());
-        return false;
-    }
+    if (!fs::is_regular_file(source, problem))
+        return refuse("copyfile: %s not regular file", source.c_str());
     if (fs::file_size(source, problem) == 0 && !problem)
         return true;
     if (!problem)
@@ -69,9 +67,8 @@ static bool copyfile(const fs::path& source, const fs::path& target)
         fs::permissions(target, fs::perms::owner_read | fs::perms::owner_write, problem);
     if (!problem)
         return true;
-    failed("Problem copying %s to %s: %s", source.c_str(), target.c_str(),
-           problem.message().c_str());
-    return false;
+    return refuse("Problem copying %s to %s: %s", source.c_str(), target.c_str(),
+                  problem.message().c_str());
 }
 
 static bool copy_files(const word_list& names, const fs::path& package, const fs::path& target)
@@ -164,10 +161,8 @@ bool RealDLPIexists()
 static bool install_staged(const staging_directory& staging, const std::string& module,
                            word_list& modules)
 {
-    if (idinstalldriver(staging.path, module)) {
-        failed("trouble installing mangled %s into link kit", module.c_str());
-        return false;
-    }
+    if (idinstalldriver(staging.path, module))
+        return refuse("trouble installing mangled %s into link kit", module.c_str());
     modules.push_back(module);
     return true;
 }
@@ -196,18 +191,14 @@ bool add_net_instance(int number, word_list& modules)
     for (const char* name : {"Master", "System", "Space.c", "Node"}) {
         const std::string path = staging.path + "/" + name;
         auto lines = read_lines(path);
-        if (!lines) {
-            failed("AddDLPIToLinkKit: trouble mangling %s", name);
-            return false;
-        }
+        if (!lines)
+            return refuse("AddDLPIToLinkKit: trouble mangling %s", name);
         for (std::string& line : *lines) {
             replace_all(line, "XXXX", module);
             replace_all(line, "YYYY", upper_case(module));
         }
-        if (!write_lines(path, *lines)) {
-            failed("AddDLPIToLinkKit: trouble mangling %s", name);
-            return false;
-        }
+        if (!write_lines(path, *lines))
+            return refuse("AddDLPIToLinkKit: trouble mangling %s", name);
     }
     return install_staged(staging, module, modules);
 }
@@ -233,10 +224,8 @@ static bool stage_driver(installation& install, const staging_directory& staging
     if (!copyfile(path, staging.path / fs::path(path).filename()) ||
         !copy_package(package, staging.path))
         return false;
-    if (ReadSystemFile(install.entry, staging.path + "/System")) {
-        failed("DoDSPStuff: problem reading System file");
-        return false;
-    }
+    if (ReadSystemFile(install.entry, staging.path + "/System"))
+        return refuse("DoDSPStuff: problem reading System file");
     install.modules.push_back(driver);
     return !idinstalldriver(staging.path, driver);
 }
@@ -277,18 +266,14 @@ static bool install_dependencies(installation& install, const std::string& type)
             notice("setting fullrelink to 1 because we encountered DEPEND drivers");
         install.fullrelink = true;
         const int status = check_module(module);
-        if (status < 0) {
-            failed("DoExtraDSPStuff: problem running cmd 'idcheck -y %s'", module.c_str());
-            return false;
-        }
+        if (status < 0)
+            return refuse("DoExtraDSPStuff: problem running cmd 'idcheck -y %s'", module.c_str());
         if (status > 0)
             continue;
         const std::string package =
             type == "MDI" ? nd_folder("mdi/" + module) : at("/etc/inst/nics/drivers/" + module);
-        if (idinstalldriver(package, module)) {
-            failed("DoExtraDSPStuff: return due to earlier errors");
-            return false;
-        }
+        if (idinstalldriver(package, module))
+            return refuse("DoExtraDSPStuff: return due to earlier errors");
         install.modules.push_back(module);
     }
     return true;
@@ -323,16 +308,13 @@ static bool install_odi_support(installation& install)
 bool DoExtraDSPStuff(installation& install)
 {
     const std::string type = upper_case(install.value(TYPE));
-    if (type != "ODI" && type != "DLPI" && type != "MDI") {
-        failed("DoExtraDSPStuff: unknown TYPE=%s", type.c_str());
-        return false;
-    }
+    if (type != "ODI" && type != "DLPI" && type != "MDI")
+        return refuse("DoExtraDSPStuff: unknown TYPE=%s", type.c_str());
     if (!install_dependencies(install, type))
         return false;
     if (type == "ODI")
         return install_odi_support(install);
     if (type == "DLPI" || RealDLPIexists() || add_dlpi_module(install.modules))
         return true;
-    failed("DoExtraDSPStuff: AddDLPIToLinKit failed");
-    return false;
+    return refuse("DoExtraDSPStuff: AddDLPIToLinKit failed");
 }

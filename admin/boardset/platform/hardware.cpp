@@ -47,11 +47,14 @@ static void read_ranges(const fs::path& path, pci_board& board)
     }
 }
 
-std::vector<pci_board> pci_boards()
+std::optional<std::vector<pci_board>> pci_boards()
 {
     std::vector<pci_board> boards;
     std::error_code missing;
-    for (const fs::directory_entry& entry : fs::directory_iterator(at(pci_folder), missing)) {
+    fs::directory_iterator entries(at(pci_folder), missing);
+    if (missing)
+        return {};
+    for (const fs::directory_entry& entry : entries) {
         unsigned domain, bus, device, function;
         if (std::sscanf(entry.path().filename().c_str(), "%x:%x:%x.%x", &domain, &bus, &device,
                         &function) != 4 ||
@@ -78,7 +81,7 @@ std::vector<pci_board> pci_boards()
 int bus_types()
 {
     int types = 0;
-    for (const pci_board& board : pci_boards()) {
+    for (const pci_board& board : pci_boards().value_or(std::vector<pci_board>())) {
         types |= PCI;
         constexpr unsigned isa_bridge = 0x0601, eisa_bridge = 0x0602;
         const unsigned device_class = little_endian(&board.header[10], 2);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,8 +22,8 @@ struct pci_board {
     std::vector<std::string> port_ranges, memory_ranges; // "300 31f"
 };
 
-// In the order of their locations.
-std::vector<pci_board> pci_boards();
+// In the order of their locations; nothing when the kernel does not tell.
+std::optional<std::vector<pci_board>> pci_boards();
 
 std::string pci_header_path(unsigned location);
 

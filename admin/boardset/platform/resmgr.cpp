@@ -207,8 +207,11 @@ static int unused_key()
 // Boards are known again by their place and identity; another board in the place has a new key.
 static void look_for_boards()
 {
+    const auto boards = pci_boards();
+    if (!boards)
+        return;
     std::map<std::string, parameters> present;
-    for (const pci_board& board : pci_boards())
+    for (const pci_board& board : *boards)
         present[std::to_string(board.location)] = describe(board);
     std::erase_if(keys, [&](const auto& key) {
         const std::string location = first_value(key.second, "CA_DEVCONFIG");
@@ -240,6 +243,8 @@ static int take_lock(int mode)
     if (mode != for_reading) {
         std::error_code failure;
         std::filesystem::create_directories(std::filesystem::path(path).parent_path(), failure);
+        if (failure)
+            return failure.value();
         lock_descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
     } else {
         lock_descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);

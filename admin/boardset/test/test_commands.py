@@ -2,7 +2,9 @@
 
 import os
 import pty
+import socket
 import subprocess
+import threading
 import unittest
 
 from collection import program
@@ -92,6 +94,29 @@ class Replies(unittest.TestCase):
             result = machine.run("-k")
         self.assertEqual(result.returncode, 1)
         self.assertIn("where option is one or more of the following\n -a  ", result.stderr)
+
+
+class Networks(unittest.TestCase):
+    def test_a_station_answers(self):
+        frames = 4  # the protocol number of 802.2 frames
+        try:
+            station = socket.socket(socket.AF_PACKET, socket.SOCK_DGRAM, socket.htons(frames))
+        except PermissionError:
+            self.skipTest("needs the right to send raw frames")
+        with station, Machine() as machine:
+            station.bind(("lo", frames))
+            station.settimeout(20)
+
+            def answer():
+                while station.recv(100)[:3] != b"\0\2\xf3":
+                    pass
+                station.sendto(b"\2\1\xf3", ("lo", frames, 0, 0, b"\xff" * 6))
+
+            thread = threading.Thread(target=answer)
+            thread.start()
+            self.assertEqual(machine.ask("test lo"), ["NOERROR  { {STATUS {success}} } "])
+            thread.join()
+            self.assertIn("could not open /dev/none error=", machine.ask("test none")[0])
 
 
 class Stamps(unittest.TestCase):
