@@ -426,7 +426,7 @@ bool refresh_frame_display(frame* f, bool check_preemption)
     if (f->size_change_pending)
         request_frame_size(f, f->pending_rows, f->pending_cols, false);
     refresh_frame_menubar(f);
-    refresh_frame_toolbars(f, false);
+    output_frame_toolbars(f);
     draw_frame(f);
     for_each_window(f, check_end_trigger);
     return false;

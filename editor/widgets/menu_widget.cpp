@@ -383,9 +383,7 @@ static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
         *mask |= CWBackingStore;
     }
     XtCreateWindow(w, InputOutput, CopyFromParent, *mask, attributes);
-    menu_pane& p = state_of(w).panes[0];
-    p = {XtWindow(w),    w->core.x,     w->core.y,     w->core.width,
-         w->core.height, p.left_column, p.label_column};
+    state_of(w).panes[0].window = XtWindow(w);
 }
 
 static void resize(Widget w)

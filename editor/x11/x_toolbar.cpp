@@ -130,7 +130,9 @@ static void draw_picture(frame* f, const image_instance* image, const toolbar_ar
 
 static void draw_caption(window* w, Lisp_Object string, const toolbar_area& inside)
 {
-    const font_instance* font = face_cache_font(w, default_face_index);
+    // The faces may have been forgotten since the window was drawn.
+    const font_instance* font =
+        face_cache_font(w, face_cache_index_for_face(w, default_face_object));
     int spare = inside.height - font->ascent_px - font->descent_px;
     screen_line line{};
     line.line_ascent = font->ascent_px;
@@ -145,27 +147,18 @@ static void draw_caption(window* w, Lisp_Object string, const toolbar_area& insi
                  .face_index = default_face_index});
 }
 
-// False: not now, since the faces are being looked up anew.
-static bool draw_glyph(frame* f, Lisp_Object glyph, const toolbar_area& inside)
+static void draw_glyph(frame* f, Lisp_Object glyph, const toolbar_area& inside)
 {
     Lisp_Object instance = glyph_instance_in_window(glyph, f->last_nonmini_win, true);
     if (!is<image_instance>(instance))
-        return true;
+        return;
     const image_instance* image = as<image_instance>(instance);
-    switch (image->instance_type) {
-    case image_type::mono_pixmap:
-    case image_type::color_pixmap:
-        if (x_data(image))
-            draw_picture(f, image, inside);
-        return true;
-    case image_type::text:
-        if (f->face_cache_reset)
-            return false;
+    bool is_pixmap = image->instance_type == image_type::mono_pixmap ||
+                     image->instance_type == image_type::color_pixmap;
+    if (is_pixmap && x_data(image))
+        draw_picture(f, image, inside);
+    else if (image->instance_type == image_type::text)
         draw_caption(as<window>(f->last_nonmini_win), image->text.text_string, inside);
-        return true;
-    default:
-        return true;
-    }
 }
 
 static void x_draw_toolbar_button(frame* f, Lisp_Object x)
@@ -180,9 +173,9 @@ static void x_draw_toolbar_button(frame* f, Lisp_Object x)
     else
         draw_box(f, area, gcs.top_shadow, gcs.bottom_shadow);
     Lisp_Object glyph = toolbar_button_glyph(as<window>(f->last_nonmini_win), button);
-    button->dirty = glyph != nil && !draw_glyph(f, glyph, area.without_edge(shadow_thickness(f)));
-    if (button->dirty && !redisplay_dirty(change_kind::toolbar))
-        mark_changed_everywhere(change_kind::toolbar);
+    if (glyph != nil)
+        draw_glyph(f, glyph, area.without_edge(shadow_thickness(f)));
+    button->dirty = false;
 }
 
 // ---- A whole toolbar
