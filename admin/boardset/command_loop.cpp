@@ -44,6 +44,9 @@ public:
         return take(run_length(is_word_character));
     }
 
+    // What is wrong with a word, so that the command would do something else than was meant.
+    const std::string& fault() const { return damage; }
+
     word_list arguments(argument_style style)
     {
         word_list words;
@@ -81,20 +84,27 @@ private:
         return !is_decimal && prefix && digits ? prefix + digits : std::strspn(text, "0123456789");
     }
 
+    static bool is_rest_of_line(argument_style style, size_t place)
+    {
+        return (style == argument_style::word_and_rest && place == 1) ||
+               (style == argument_style::rest && place == 0);
+    }
+
     // How long the argument is that stands here.
     size_t argument_length(argument_style style, size_t place) const
     {
         if (style == argument_style::numbers || style == argument_style::decimal_numbers ||
             (style == argument_style::symbol_and_numbers && place > 0))
             return number_length(style == argument_style::decimal_numbers);
-        if (style == argument_style::word_and_rest && place > 0)
-            return run_length([](char c) { return c != '\t'; });
+        if (is_rest_of_line(style, place))
+            return style == argument_style::rest ? line.size() - position
+                                                 : run_length([](char c) { return c != '\t'; });
         return run_length(is_word_character);
     }
 
     std::optional<std::string> next(argument_style style, size_t place)
     {
-        const bool is_rest = style == argument_style::word_and_rest && place == 1;
+        const bool is_rest = is_rest_of_line(style, place);
         if (is_rest && position < line.size())
             ++position; // the blank before it
         while (position < line.size())
@@ -105,11 +115,25 @@ private:
             else if (const size_t length = argument_length(style, place))
                 return take(length);
             else
-                failed("Unexpected character '%c' in line %d", line[position++], cmdlinenum);
+                skip_character();
         return {};
     }
 
+    // Between blanks it does no harm.
+    void skip_character()
+    {
+        const std::string message =
+            text("Unexpected character '%c' in line %d", line[position], cmdlinenum);
+        const bool is_alone = (position == 0 || is_blank(line[position - 1])) &&
+                              (position + 1 == line.size() || is_blank(line[position + 1]));
+        failed("%s", message.c_str());
+        if (!is_alone)
+            damage = message;
+        ++position;
+    }
+
     const std::string& line;
+    std::string damage;
     size_t position = 0;
 };
 
@@ -142,9 +166,9 @@ static bool run_line(const std::string& line)
     if (is_alone && (word == "q" || word == "Q" || (wanted && !wanted->work)))
         return false;
     if (wanted && wanted->work)
-        run_command(*wanted, words);
+        run_command(*wanted, words, scanner.fault());
     else if (word.empty() && words == word_list{"resshowunclaimed"})
-        run_command(*find_command(words[0]), {});
+        run_command(*find_command(words[0]), {}, "");
     else if (word.empty() && is_alone)
         run_empty_command();
     else if (word != "," || !is_alone)

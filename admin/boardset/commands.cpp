@@ -83,7 +83,7 @@ static int set_verbose(arguments)
 static int run_shell(arguments words)
 {
     std::fflush(nullptr);
-    return words.empty() || std::system(join(words).c_str()) >= 0 ? 0 : -1;
+    return words.empty() || std::system(words[0].c_str()) >= 0 ? 0 : -1;
 }
 
 static int detect_dangerously(arguments words)
@@ -241,7 +241,7 @@ static const command commands[] = {
      [](arguments words) { return idremove(words[0], words[1]); }, nullptr,
      "idremove has 2 arguments",
      "idremove element failover - take a board out of service; failover is 0 or 1"},
-    {"!", 0, words, 0, any_number, 29, "the ! command has failed", run_shell, nullptr,
+    {"!", 0, rest, 0, 1, 29, "the ! command has failed", run_shell, nullptr,
      "Usage error with exec cmd", "! command - run a command of the shell"},
     {"unloadall", 0, words, 0, 0, 53, nullptr, [](arguments) { return unloadall(true), 0; },
      nullptr, "unloadall doesn't have any arguments", "unloadall - forget all loaded bcfg files"},
@@ -332,7 +332,7 @@ const command* find_command(const std::string& word)
     return nullptr;
 }
 
-void run_command(const command& wanted, const word_list& words)
+void run_command(const command& wanted, const word_list& words, const std::string& fault)
 {
     const int count = static_cast<int>(words.size());
     PrimeErrorBuffer(wanted.message, wanted.start_text
@@ -343,6 +343,8 @@ void run_command(const command& wanted, const word_list& words)
         if (count == 1 && usage.ends_with("(0)"))
             usage.replace(usage.size() - 3, 3, "(1)");
         failed("%s", usage.c_str());
+    } else if (!fault.empty()) {
+        failed("%s", fault.c_str());
     } else if (wanted.work(words) && wanted.failure) {
         failed("%s", wanted.failure);
     }

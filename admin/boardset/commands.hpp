@@ -9,7 +9,8 @@ enum class argument_style {
     numbers,
     decimal_numbers,
     symbol_and_numbers,
-    word_and_rest // the second argument is all that is left of the line
+    word_and_rest, // the second argument is all that is left of the line
+    rest           // as a single argument
 };
 
 struct command {
@@ -28,7 +29,7 @@ struct command {
 // nullptr for other words.
 const command* find_command(const std::string& word);
 
-// Checks the arguments and does the work.
-void run_command(const command& wanted, const word_list& arguments);
+// Does the work, unless the arguments are too few or too many, or there is a fault in them.
+void run_command(const command& wanted, const word_list& arguments, const std::string& fault);
 
 constexpr int any_number = 1000;

@@ -22,7 +22,10 @@ class Replies(unittest.TestCase):
             ("tcl on", "{BOARDSET: the tcl command has failed - tcl requires a numeric argument}"),
             ("showvariable 0", "{BOARDSET: the showvariable command has failed - "
                                "showvariable has bcfgindex and variable as parameters (1)}"),
-            ("showtopo LAN", None),
+            ("count %", "NOERROR  { {BCFGCOUNT {1}} } "),
+            ("showindex e3B;", "{BOARDSET: the showindex command has failed - "
+                               "Unexpected character ';' in line 9}"),
+            ("! echo 'a  b' >&2; echo c", "c"),
             ("showindex e3B", "NOERROR  { {BCFGINDEX {0}} } "),
             (" resshowunclaimed", "NOERROR { }"),
             ("showserialttys", "NOERROR { }"),
