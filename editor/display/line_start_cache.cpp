@@ -32,9 +32,13 @@ struct cache_use {
         : w(w), b(as<buffer>(w->shown_buffer)), lines(*w->start_line_cache)
     {
         if (w->line_cache_users++ == 0 &&
-            (w->line_cache_tick < b->text->modify_count ||
-             frame_of(w)->changes & change_bits(change_kind::clip, change_kind::faces)))
+            (w->line_cache_tick < b->text->modify_count || w->line_cache_buffer != b->uid ||
+             w->line_cache_width != w->width_px ||
+             frame_of(w)->changes & change_bits(change_kind::clip, change_kind::faces))) {
             lines.clear();
+            w->line_cache_buffer = b->uid;
+            w->line_cache_width = w->width_px;
+        }
     }
     ~cache_use() { --w->line_cache_users; }
     cache_use(const cache_use&) = delete;

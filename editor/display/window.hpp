@@ -45,6 +45,8 @@ struct window : lcrecord_head {
     ::glyph_cache* glyph_cache;
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
+    uint32_t line_cache_buffer; // number of the buffer's record
+    int32_t line_cache_width;
     Lisp_Object seen_extra_tick;
     int32_t max_line_chars;
     per_kind<int32_t> cursor_rune_index, cursor_line_index; // -1: none

@@ -27,7 +27,7 @@
     "\C-t" transpose-chars        "\C-u" universal-argument       "\C-v" scroll-up
     "\C-w" kill-region            "\C-x" ctl-x-prefix             "\C-y" yank
     "\C-z" suspend-quill          "\C-_" undo                     "\t" indent-for-tab-command
-    "\177" delete-backward-char
+    "\C-]" abort-recursive-edit    "\177" delete-backward-char
 
     "\M-<" beginning-of-buffer    "\M->" end-of-buffer            "\M-\\" delete-horizontal-space
     "\M-^" delete-indentation     "\M- " just-one-space           "\M-%" query-replace
@@ -36,6 +36,7 @@
     "\M-d" kill-word              "\M-e" forward-paragraph        "\M-f" forward-word
     "\M-g" goto-line              "\M-h" mark-whole-buffer        "\M-k" kill-sexp
     "\M-l" downcase-word          "\M-m" back-to-indentation      "\M-q" fill-paragraph
+    "\M-r" move-to-window-line
     "\M-t" transpose-words        "\M-u" upcase-word              "\M-v" scroll-down
     "\M-w" kill-ring-save         "\M-x" execute-extended-command "\M-y" yank-pop
     "\M-z" zap-to-char            "\M-{" backward-paragraph       "\M-}" forward-paragraph
@@ -51,6 +52,7 @@
     down next-line                home beginning-of-line          end end-of-line
     prior scroll-down             next scroll-up                  insert overwrite-mode
     delete delete-backward-char   backspace delete-backward-char  f1 help-command
+    deletechar delete-char ; on terminals, where the backspace key sends what is called `delete'
     (control home) beginning-of-buffer    (control end) end-of-buffer
     (control left) backward-word          (control right) forward-word))
 
@@ -71,6 +73,7 @@
     "{" shrink-window-horizontally "}" enlarge-window-horizontally
     "b" switch-to-buffer          "f" set-fill-column             "h" mark-whole-buffer
     "i" insert-file               "k" kill-buffer                 "o" other-window
+    "nn" narrow-to-region         "nw" widen
     "s" save-some-buffers         "u" undo                        "<" scroll-left
     ">" scroll-right              "'" expand-abbrev))
 

@@ -5,7 +5,7 @@
     ("\e[C" . right)   ("\eOC" . right)   ("\e[D" . left)   ("\eOD" . left)
     ("\e[H" . home)    ("\eOH" . home)    ("\e[1~" . home)  ("\e[7~" . home)
     ("\e[F" . end)     ("\eOF" . end)     ("\e[4~" . end)   ("\e[8~" . end)
-    ("\e[2~" . insert) ("\e[3~" . delete) ("\e[5~" . prior) ("\e[6~" . next)
+    ("\e[2~" . insert) ("\e[3~" . deletechar) ("\e[5~" . prior) ("\e[6~" . next)
     ("\eOP" . f1)      ("\eOQ" . f2)      ("\eOR" . f3)     ("\eOS" . f4)
     ("\e[11~" . f1)    ("\e[12~" . f2)    ("\e[13~" . f3)   ("\e[14~" . f4)
     ("\e[[A" . f1)     ("\e[[B" . f2)     ("\e[[C" . f3)    ("\e[[D" . f4)

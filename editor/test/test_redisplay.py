@@ -49,6 +49,11 @@ TEXTS = {
     "a narrowed buffer": ('(insert "one\ntwo\nthree") (narrow-to-region 5 7)', ["tw"], (0, 2)),
     "point below the window": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
                                ["8", "9", "10", "11", "12"], (4, 2)),
+    "a buffer after one with more changes": (
+        '(let ((w (selected-window)) (b (current-buffer))) (set-window-buffer w (get-buffer-create "busy"))'
+        '(mapcar (quote insert) "many lines of few characters\n") (insert (make-string 99 ?\n)) (goto-char 1) (sit-for 0)'
+        r'(set-window-buffer w b)) (insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
+        ["8", "9", "10", "11", "12"], (4, 2)),
     "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
