@@ -127,6 +127,8 @@ Lisp_Object step_frame_cycle_back(Lisp_Object frame, Lisp_Object frame_type,
                                   Lisp_Object device_spec)
 {
     ::frame* start = resolve_frame_arg(frame);
+    if (device_spec == symbols.window_system && !valid_console_type_p(shared.x))
+        return nil;
     Lisp_Object last = nil;
     visit_frames(start, device_spec, [&](::frame* f) {
         if (f == start && last != nil)
