@@ -159,6 +159,12 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
 // Neighbouring runes of one face, which are written together.
 static Dynarr<char> run_text;
 
+// Prompts, modelines and glyphs may hold any characters, also those that terminals obey.
+static char shown_character(int code)
+{
+    return code == '\n' || code == '\t' ? ' ' : code < ' ' || code == 127 ? '?' : char(code);
+}
+
 static void append_glyph_text(window* w, const screen_cell& rune)
 {
     Lisp_Object image =
@@ -166,16 +172,15 @@ static void append_glyph_text(window* w, const screen_cell& rune)
     if (!is<image_instance>(image) || as<image_instance>(image)->instance_type != image_type::text)
         return;
     const lisp_string& text = as_string(as<image_instance>(image)->text.text_string);
-    int hidden = rune.glyph.offset;
-    if (hidden < text.size)
-        run_text.append(text.data + hidden, text.size - hidden);
+    for (int i = rune.glyph.offset; i < text.size; ++i)
+        run_text.append(shown_character((unsigned char)text.data[i]));
 }
 
 static void append_rune(window* w, const screen_cell& rune)
 {
     switch (rune.kind) {
     case rune_kind::character:
-        run_text.append(rune.character.code == '\n' ? ' ' : char(rune.character.code));
+        run_text.append(shown_character(rune.character.code));
         break;
     case rune_kind::glyph:
         append_glyph_text(w, rune);
