@@ -1,6 +1,7 @@
 """A machine made of files: boards, drivers, and stand-ins for the system's configuration commands."""
 
 import os
+import shutil
 import struct
 import subprocess
 import tempfile
@@ -156,9 +157,13 @@ class Machine:
 
     def run_as_user(self, *arguments, commands=(), environment=None, wrapper=(), **options):
         """Run boardset to its end on lines of commands."""
+        # Another user may not reach the folder where it was built.
+        boardset = self.path("boardset")
+        if not os.path.exists(boardset):
+            shutil.copy(program("boardset"), boardset)
         variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root,
                      **(environment or {})}
-        return subprocess.run([*wrapper, program("boardset"), *arguments], capture_output=True,
+        return subprocess.run([*wrapper, boardset, *arguments], capture_output=True,
                               input="".join(line + "\n" for line in commands), env=variables,
                               timeout=60, text=True, **options)
 
