@@ -27,15 +27,18 @@ With NO-RECORD, do not count it as used."
   (pop-to-buffer (buffer-for-user buffer) t))
 
 (defun get-next-buffer-window (buffer not-this-window)
-  "Return a window that shows BUFFER or may show it, splitting one if need be."
+  "Return a window that shows BUFFER or may show it, never the minibuffer's, splitting one if need be."
   (or (let ((shown (get-buffer-window buffer)))
         (and shown (not (and not-this-window (eq shown (selected-window)))) shown))
-      (if (one-window-p)
-          (if (and (> (window-height) (* 2 window-min-height)) (not (frame-property (selected-frame) 'unsplittable)))
-              (split-window)
-            (selected-window))
-        (let ((window (get-lru-window)))
-          (if (and not-this-window (eq window (selected-window))) (next-window window) window)))))
+      (let ((window (selected-window)))
+        (if (eq window (minibuffer-window)) (setq window (next-window window 'none)))
+        (cond ((not (one-window-p t))
+               (setq window (get-lru-window))
+               (if (and not-this-window (eq window (selected-window))) (next-window window 'none) window))
+              ((and (> (window-height window) (* 2 window-min-height))
+                    (not (frame-property (selected-frame) 'unsplittable)))
+               (split-window window))
+              (t window)))))
 
 (defun display-buffer (buffer &optional not-this-window frame)
   "Show BUFFER in some window, with NOT-THIS-WINDOW in another than the selected one. Return the window.

@@ -64,6 +64,13 @@ class Session(unittest.TestCase):
         self.type(b"\x1bxbeginning-of-b\t", "M-x beginning-of-buffer")
         self.type(b"\x07", "Quit")
         self.type(b"\x1bxno-such\r", "[No match]")
+        self.type(b"\x07", "Quit")
+        self.type(b"typed", "typed")  # the quit character has ended the read, not only the note
+
+    def test_other_windows_while_a_question_waits(self):
+        self.start(self.file("text", "the text\n"), rows=20)
+        self.type(b"\x1bxdescribe-\t", "the text", "describe-bindings")
+        self.type(b"\x18o\x181\x184b*scratch*\r", "the text", "(Lisp Interaction)", "M-x describe-")
 
     def test_cutting_undoing_searching(self):
         self.start(self.file("text", "one\ntwo\nthree\n"))
