@@ -33,7 +33,7 @@
 (defun current-kill (steps &optional stay)
   "Return the text STEPS behind the last one yanked, and count from it the next time unless STAY."
   (let ((offered (and (= steps 0) interprogram-paste-function (funcall interprogram-paste-function))))
-    (if offered (kill-new offered))
+    (if offered (let (interprogram-cut-function) (kill-new offered))) ; it is offered already
     (if (null kill-ring) (error "Kill ring is empty"))
     (let* ((length (length kill-ring))
            (index (- length (length kill-ring-yank-pointer)))

@@ -42,7 +42,7 @@
           "debugger"
           "start-up"))
 (if (valid-console-type-p 'x)
-    (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars" "x-displays")))
+    (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars" "menubars" "selections" "mouse" "x-displays")))
 
 ;; The build has it here; without it, functions have no documentation.
 (if (file-exists-p "../lib-src/DOC")

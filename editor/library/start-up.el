@@ -38,6 +38,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   (unless (noninteractive)
     (setq command-line-args-left (command-line-early-options command-line-args-left))
     (open-first-frame)
+    (buffer-enable-undo "*scratch*")
     (load-init-files))
   (while command-line-args-left
     (let ((word (pop command-line-args-left)))

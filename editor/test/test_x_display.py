@@ -165,6 +165,7 @@ class Input(OnDisplay):
 
     def test_the_mouse(self):
         self.start("-geometry", "80x24+0+0")
+        self.eval("(progn (setq current-menubar nil) (sit-for 0))")
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (note (list (event-button event) (event-x-pixel event) (event-y-pixel event)))))""")
         self.screen.point(123, 45)

@@ -33,8 +33,7 @@ static constinit struct {
 
 static Window own_window()
 {
-    const frame* f = resolve_x_frame(nil);
-    return x_text_window(f);
+    return x_text_window(resolve_x_frame(nil));
 }
 
 static void run_hooks(const symbol_global& hook, std::initializer_list<Lisp_Object> arguments)
@@ -70,9 +69,10 @@ static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object
 {
     Window window = own_window();
     auto time = uint32_t(x_data(d)->mouse_timestamp);
-    // First, since Motif takes the selection for itself.
+    // First, since Motif takes the selection for itself. It must not be for the same window: the
+    // toolkit would go on answering requests.
     if (selection == symbols.clipboard && is_string(value))
-        x_motif_clipboard_copy(d, window, value, time);
+        x_motif_clipboard_copy(d, XtWindow(x_data(resolve_x_frame(nil))->container), value, time);
     XSetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false), window, time);
     Lisp_Object entry = list_of_three(selection, value, make_opaque_block(sizeof time, &time));
     x_selection_alist = cons(entry, remassq_unchecked(selection, x_selection_alist));

@@ -1,0 +1,69 @@
+;;; menubars.el --- the menus of frames on displays
+
+(defun buffers-menu (items)
+  "Return the items of the Buffers menu: the buffers that a user may want to see, then ITEMS."
+  (let (result)
+    (dolist (buffer (buffer-list))
+      (let ((name (buffer-name buffer)))
+        (unless (eq (aref name 0) ?\ )
+          (push (vector (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (concat name " *") name)
+                        (list 'switch-to-buffer name) t)
+                result))))
+    (nconc (nreverse result) items)))
+
+(defconst default-menubar
+  '(("File"
+     ["Open..." find-file t]
+     ["Open in Other Window..." find-file-other-window t]
+     ["Open in New Frame..." find-file-other-frame t]
+     ["Insert File..." insert-file (not buffer-read-only)]
+     "--"
+     ["Save" save-buffer (buffer-modified-p)]
+     ["Save As..." write-file t]
+     ["Save Some Buffers" save-some-buffers t]
+     ["Revert" revert-buffer buffer-file-name]
+     "--"
+     ["Close" (kill-buffer (current-buffer)) t]
+     ["Exit" save-buffers-kill-quill t])
+    ("Edit"
+     ["Undo" undo (and (consp buffer-undo-list) (not buffer-read-only))]
+     ["Cut" kill-region (and (mark) (not buffer-read-only))]
+     ["Copy" kill-ring-save (mark)]
+     ["Paste" yank (not buffer-read-only)]
+     ["Select All" mark-whole-buffer t]
+     "--"
+     ["Search..." isearch-forward t]
+     ["Search Backward..." isearch-backward t]
+     ["Replace..." query-replace (not buffer-read-only)]
+     ["Go to Line..." goto-line t]
+     "--"
+     ["Start Recording Macro" start-kbd-macro (not defining-kbd-macro)]
+     ["End Recording Macro" end-kbd-macro defining-kbd-macro]
+     ["Run Last Macro" call-last-kbd-macro last-kbd-macro])
+    ("Buffers"
+     :filter buffers-menu
+     "--"
+     ["List All Buffers" list-buffers t])
+    ("Windows"
+     ["Split" split-window-vertically t]
+     ["Split Side by Side" split-window-horizontally t]
+     ["Other Window" other-window (not (one-window-p))]
+     ["Close Window" delete-window (not (one-window-p t))]
+     ["Close Other Windows" delete-other-windows (not (one-window-p t))]
+     "--"
+     ["New Frame" new-frame t]
+     ["Other Frame" other-frame (cdr (frame-list))]
+     ["Close Frame" delete-frame (cdr (frame-list))])
+    nil
+    ("Help"
+     ["Describe Key..." describe-key t]
+     ["Describe Function..." describe-function t]
+     ["Describe Variable..." describe-variable t]
+     ["Search for Commands..." apropos-command t]
+     "--"
+     ["List Keys" describe-bindings t]
+     ["Describe Mode" describe-mode t]
+     ["Help on Help" help-for-help t]))
+  "The menubar of frames that nobody has given another one.")
+
+(setq current-menubar default-menubar)

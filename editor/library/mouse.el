@@ -1,0 +1,165 @@
+;;; mouse.el --- point, the region and scrolling with the mouse
+
+(defconst multi-click-time 400
+  "Clicks belong together when no more than so many milliseconds lie between them.")
+
+(defvar mouse-last-click '(0 nil 0)
+  "The last click of the first button: (TIME POSITION COUNT).")
+
+(defun mouse-count-click (event position)
+  "Return how many clicks in a row, EVENT the last, there were at POSITION; after the third it begins anew."
+  (let* ((time (event-timestamp event))
+         (again (and (equal position (cadr mouse-last-click))
+                     (<= (abs (- time (car mouse-last-click))) multi-click-time)))
+         (count (if again (1+ (% (nth 2 mouse-last-click) 3)) 1)))
+    (setq mouse-last-click (list time position count))
+    count))
+
+(defun mouse-unit (position clicks)
+  "Return what CLICKS clicks select at POSITION, (START . END): nothing, a word, or a line."
+  (save-excursion
+    (goto-char position)
+    (cond ((= clicks 1) (cons position position))
+          ((= clicks 3) (cons (point-at-bol) (progn (forward-line 1) (point))))
+          ((eobp) (cons position position))
+          (t
+           (let ((syntax (char-syntax (char-after))))
+             (while (and (not (bobp)) (eq (char-syntax (char-before)) syntax)) (backward-char 1))
+             (cons (point)
+                   (progn
+                     (while (and (not (eobp)) (eq (char-syntax (char-after)) syntax)) (forward-char 1))
+                     (point))))))))
+
+(defun mouse-select (anchor position clicks)
+  "Let the region be from ANCHOR, a unit, to the unit at POSITION, with point at the latter's far end."
+  (let* ((unit (mouse-unit position clicks))
+         (backward (< (car unit) (car anchor)))
+         (mark (if backward (cdr anchor) (car anchor))))
+    (goto-char (if backward (car unit) (max (cdr unit) (cdr anchor))))
+    (set-marker (mark-marker t) mark (current-buffer))
+    (if (= (point) mark)
+        (zquill-deactivate-region)
+      (zquill-activate-region))))
+
+;; ---- Dragging
+
+(defvar mouse-drag-event nil
+  "While a region is dragged, the last event that tells where the mouse is.")
+
+(defun mouse-scroll-distance (event window)
+  "Return how far EVENT is above WINDOW, below 0, or below it, in pixels; 0 for beside or in it."
+  (let ((edges (window-pixel-edges window)) (y (event-y-pixel event)))
+    (cond ((< y (nth 1 edges)) (- y (nth 1 edges)))
+          ((>= y (nth 3 edges)) (1+ (- y (nth 3 edges))))
+          (t 0))))
+
+(defun mouse-drag-scroll (drag)
+  "Scroll while the mouse is held above or below the window. DRAG is (ANCHOR . CLICKS)."
+  (let ((distance (mouse-scroll-distance mouse-drag-event (selected-window))))
+    (unless (= distance 0)
+      (condition-case nil
+          (scroll-up (if (< distance 0) -1 1))
+        (error nil))
+      (mouse-select (car drag)
+                    (if (< distance 0)
+                        (window-start)
+                      (save-excursion (move-to-window-line -1) (point)))
+                    (cdr drag)))))
+
+(defun mouse-track-region (anchor clicks)
+  "Let the region follow the mouse until its button is released."
+  (let* ((window (selected-window))
+         (mouse-drag-event (copy-event current-mouse-event))
+         (timer (add-timeout 0.05 'mouse-drag-scroll (cons anchor clicks) 0.05))
+         (event (make-event)))
+    (unwind-protect
+        (while (not (eq (event-type (next-event event)) 'button-release))
+          (if (not (eq (event-type event) 'motion))
+              (dispatch-event event)
+            (copy-event event mouse-drag-event)
+            (let ((position (and (eq (event-window event) window) (event-closest-point event))))
+              (if position (mouse-select anchor position clicks)))))
+      (disable-timeout timer)
+      (deallocate-event event))))
+
+(defun mouse-offer-region ()
+  "Offer the text that the mouse has selected to other programs."
+  (when (mark)
+    (setq zquill-region-stays t)
+    (own-selection (buffer-substring (point) (mark)))))
+
+;; ---- Commands
+
+(defun mouse-set-point (event)
+  "Select the window that EVENT happened in, and go to its place. Return it, or nil if there is no text."
+  (interactive "e")
+  (let ((window (event-window event)) (position (event-closest-point event)))
+    (when window
+      (select-window window)
+      (if (and position (event-over-text-area-p event)) (goto-char position)))))
+
+(defun mouse-drag-region (event)
+  "Go to where the mouse is, and select the text that it is dragged over.
+Two clicks in a row select whole words, three whole lines."
+  (interactive "e")
+  (zquill-deactivate-region)
+  (let ((position (mouse-set-point event)))
+    (when position
+      (let* ((clicks (mouse-count-click event position))
+             (anchor (mouse-unit position clicks)))
+        (push-mark position t)
+        (mouse-select anchor position clicks)
+        (mouse-track-region anchor clicks)
+        (mouse-offer-region)))))
+
+(defun mouse-extend-region (event)
+  "Let the region reach from the mark, or from point when there is no region, to where the mouse is."
+  (interactive "e")
+  (if (eq (event-window event) (selected-window))
+      (let* ((start (or (mark) (point))) (anchor (cons start start)))
+        (mouse-select anchor (or (event-closest-point event) (point)) 1)
+        (mouse-track-region anchor 1)
+        (mouse-offer-region))))
+
+(defun mouse-yank (event)
+  "Insert the text that is selected, here or in another program, where the mouse is."
+  (interactive "*e")
+  (let ((text (or (get-selection) (x-get-cutbuffer-internal 'CUT_BUFFER0))))
+    (if (null text) (error "No text is selected"))
+    (mouse-set-point event)
+    (barf-if-buffer-read-only)
+    (push-mark (point) t)
+    (insert text)))
+
+(defconst mouse-wheel-lines 3
+  "How many lines one notch of the mouse wheel scrolls.")
+
+(defun mouse-scroll (event lines)
+  "Scroll the window under the mouse by LINES."
+  (let ((selected (selected-window)) (window (event-window event)))
+    (when window
+      (unwind-protect
+          (progn
+            (select-window window)
+            (condition-case nil (scroll-up lines) (error nil)))
+        (select-window selected))))
+  (setq zquill-region-stays t))
+
+(defun mouse-wheel-up (event)
+  "Scroll the window under the mouse towards the beginning of its text."
+  (interactive "e")
+  (mouse-scroll event (- mouse-wheel-lines)))
+
+(defun mouse-wheel-down (event)
+  "Scroll the window under the mouse towards the end of its text."
+  (interactive "e")
+  (mouse-scroll event mouse-wheel-lines))
+
+(defun mouse-edit-menu (event)
+  "Show the commands of the Edit menu where the mouse is."
+  (interactive "e")
+  (popup-menu (assoc "Edit" default-menubar) event))
+
+(define-keys global-map
+  '(button1 mouse-drag-region    (shift button1) mouse-extend-region    button2 mouse-yank
+    button3 mouse-edit-menu      button4 mouse-wheel-up                 button5 mouse-wheel-down))
