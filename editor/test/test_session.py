@@ -69,6 +69,7 @@ class Session(unittest.TestCase):
 
     def test_other_windows_while_a_question_waits(self):
         self.start(self.file("text", "the text\n"), rows=20)
+        self.expect("the text")
         self.type(b"\x1bxdescribe-\t", "the text", "describe-bindings")
         self.type(b"\x18o\x181\x184b*scratch*\r", "the text", "(Lisp Interaction)", "M-x describe-")
 
