@@ -198,7 +198,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
   "Add a newline at the end of the text if `require-final-newline' wants it."
   (if (and require-final-newline (> (buffer-size) 0) (not (eq (char-before (point-max)) ?\n))
            (or (not (eq require-final-newline 'ask))
-               (yes-or-no-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))
+               (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))
       (save-excursion
         (goto-char (point-max))
         (insert "\n"))))

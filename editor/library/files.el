@@ -76,15 +76,15 @@ With VISIT, the buffer is written in the same format again."
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
   (let ((question (concat (or owner "Somebody") " is changing " file ": steal the lock, proceed or quit? "))
         (answer (if (noninteractive) "quit")))
-    (while (not (member answer '("steal" "proceed" "quit")))
+    (while (not (member answer '("s" "steal" "p" "proceed" "q" "quit")))
       (setq answer (downcase (read-string question))))
-    (if (string= answer "quit")
-        (signal 'file-locked (list file owner)))
-    (string= answer "steal")))
+    (if (eq (aref answer 0) ?q)
+        (signal 'file-locked (list "File is locked" file owner)))
+    (eq (aref answer 0) ?s)))
 
 (defun ask-user-about-supersession-threat (file)
   "Ask whether to change the text of FILE although others changed the file since it was read.
 If not, that is an error."
   (if (or (noninteractive)
           (not (yes-or-no-p (concat file " has changed since it was read; really change the text? "))))
-      (signal 'file-supersession (list file))))
+      (signal 'file-supersession (list "File changed on disk" file))))

@@ -45,6 +45,9 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
       (cond ((string= word "--")
              (while command-line-args-left
                (command-line-file (pop command-line-args-left))))
+            ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
+             (command-line-file (pop command-line-args-left))
+             (goto-line (string-to-number (substring word 1))))
             ((and (> (length word) 1) (eq (aref word 0) ?-))
              (command-line-option word))
             (t (command-line-file word)))))
@@ -213,7 +216,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun command-line-help ()
   "Print how the editor is called, and end it."
-  (princ (concat "Usage: " (invocation-name) " [OPTION]... [FILE]...
+  (princ (concat "Usage: " (invocation-name) " [OPTION]... [[+LINE] FILE]...
 
   -batch              work without a terminal; FILEs are Lisp programs to run
   -l, --load FILE     load the Lisp file FILE
