@@ -1,0 +1,109 @@
+// The colour bar and the colour curve.
+
+#include "drawing.hpp"
+#include "engine.hpp"
+#include "stored_picture.hpp"
+#include "texts.hpp"
+
+#include <algorithm>
+
+namespace {
+
+// Where the bar is: a strip of a picture, HEIGHT pixels upwards from BOTTOM.
+struct strip {
+    plot_window& window;
+    int width, height, bottom;
+};
+
+strip place()
+{
+    if (showbar == 1)
+        return {hisbar, pixbar.width, pixbar.height, pixbar.height};
+    int height = orbit_area.height / 2;
+    return {trajec, 50, height, cornerbar ? orbit_area.height : height};
+}
+
+} // namespace
+
+void fillbar()
+{
+    if (!showbar)
+        return;
+    if (showbar == 1) { // it is as wide as the user made its window
+        XWindowAttributes now;
+        XGetWindowAttributes(dpy, hisbar.id, &now);
+        if (now.width != pixbar.width)
+            pixbar.create(now.width, pixbar.height);
+    }
+    auto [window, width, height, bottom] = place();
+    if (nonleg) {
+        for (int i = 0; i < height; ++i)
+            fill(*window.pixmap, get_hist_index(double(i) / height), 0, bottom - i - 1, width, 1);
+    } else if (numfreecols > 0) {
+        int band = height / numfreecols + 1;
+        for (int color = MINCOLINDEX; color < numcolors; ++color)
+            fill(*window.pixmap, color, 0,
+                 bottom - (color - MINCOLINDEX) * height / numfreecols - band, width, band);
+    }
+    if (updt)
+        updtbar();
+}
+
+static long coltohist(int color, long max, long min)
+{
+    return min + color * (max - min) / std::max(1, numcolors - start_color - 1);
+}
+
+void updtbar()
+{
+    if (!showbar)
+        return;
+    const bool hits = portrait && histogram;
+    const long max = hits ? maxhist : maxperiod;
+    const long min = std::min<long>(max, hits ? minhist : minperiod);
+    auto [window, width, height, bottom] = place();
+    const double low = sea_level, high = sky_level;
+    const struct {
+        int y;
+        double level, share; // of the curve, and of the colours
+    } labels[] = {
+        {bottom - 1, low, low},
+        {bottom - height + 10, high, high},
+        {bottom - 3 * height / 4, low + 0.75 * (high - low), 0.75},
+        {bottom - height / 4, low + 0.25 * (high - low), 0.25},
+        {bottom - height / 2, low + 0.5 * (high - low), 0.5},
+    };
+    for (const auto& label : labels) {
+        long value = nonleg ? min + long(double(max - min) * label.level)
+                            : coltohist(get_hist_index(label.share) - start_color, max, min);
+        draw(*window.pixmap, 1,
+             [&](Drawable drawable, GC gc) { print(drawable, gc, 0, label.y, "%ld", value); });
+    }
+}
+
+void drawmap(const break_points& shown)
+{
+    const short xa = short(256 * shown.A), ya = short(256 * shown.B);
+    const short xc = short(256 * shown.C), yc = short(256 * shown.D);
+    auto line = [](std::initializer_list<XPoint> points) {
+        std::vector<XPoint> corners(points);
+        for (XPoint& corner : corners)
+            corner.y = short(256 - corner.y);
+        XDrawLines(dpy, colwin.id, RubberGC, corners.data(), int(corners.size()), CoordModeOrigin);
+    };
+    if (histex == 0) {
+        line({{0, 0}, {xa, ya}, {xc, yc}, {256, 256}});
+    } else if (histex == 1) {
+        line({{0, 0}, {xa, ya}, {256, 256}});
+    } else if (histex == -2) {
+        line({{0, 0}, {xa, ya}, {short(256 - xa), short(256 - ya)}, {256, 256}});
+    } else {
+        std::vector<XPoint> curve_points;
+        for (int i = 0; i < 256; ++i) {
+            int height = get_hist_index(i / 256.0) * 256 / std::max(1, numcolors);
+            curve_points.push_back({short(i), short(256 - height)});
+        }
+        XDrawPoints(dpy, colwin.id, RubberGC, curve_points.data(), int(curve_points.size()),
+                    CoordModeOrigin);
+    }
+}

@@ -1,0 +1,180 @@
+// Critical curves, arcs of them, and pre-images.
+
+#include "curves.hpp"
+
+#include "drawing.hpp"
+#include "engine.hpp"
+#include "scan.hpp"
+#include "screens.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+void forget_curves()
+{
+    for (std::vector<point>* points : {&crit_pts, &n_crit_pts, &crit_arc, &n_crit_arc})
+        points->clear();
+    found_arc = 0;
+}
+
+void add_critical()
+{
+    if (crit_pts.size() == size_t(curve_area.width) * size_t(curve_area.height))
+        return;
+    crit_pts.push_back({x, y});
+    n_crit_pts.push_back({x, y});
+}
+
+// ---- Pre-images
+
+int preiterate(int state, int n, double X, double Y)
+{
+    if (n > maxcrit)
+        return 0;
+    auto folds = [&] { return std::fabs(deriv({X, Y}).x) < cdelt; };
+    auto on_diagonal = [&] { return std::fabs(X - Y) < cdelt; };
+    auto at_origin = [&](double near) { return std::fabs(X) < near && std::fabs(Y) < near; };
+    auto first_hit = [&](bool hit, const band& colors) {
+        if (hit)
+            draw_precrit(x, y, colors.color(n));
+        return hit ? 0 : 1;
+    };
+    auto second_hit = [&](bool first, bool second) {
+        if (first)
+            draw_precrit(x, y, wheel_band.color(n));
+        if (second)
+            draw_precrit(x, y, low_band.color(n));
+        return second ? 0 : first ? 2 : 1;
+    };
+    switch (precrit) {
+    case 1:
+        return first_hit(folds(), low_band);
+    case 2:
+        return first_hit(on_diagonal(), low_band);
+    case 4:
+        return first_hit(at_origin(cdelt), wheel_band);
+    case 5:
+        return second_hit(state < 2 && on_diagonal(), at_origin(cdelt));
+    case 6:
+        return second_hit(state < 2 && folds(), at_origin(delta));
+    }
+    return 1;
+}
+
+// ---- Arcs: critical points between one with a critical image, and that image
+
+static point A0, A1, B0, B1; // the latest pair and the first one
+
+static bool find_arcs(point from, point to)
+{
+    static point low = {0, 0}, high = {0, 0};
+    if (!found_arc) {
+        std::fprintf(stderr, "No intersections detected\n");
+        return false;
+    }
+    // A box without width or height keeps the last one's.
+    if (from.x != to.x)
+        std::tie(low.x, high.x) = std::minmax(from.x, to.x);
+    if (from.y != to.y)
+        std::tie(low.y, high.y) = std::minmax(from.y, to.y);
+    if (from.x == to.x && from.y == to.y) {
+        std::fprintf(stderr, "Found a fixed point at (%lf, %lf)\n", from.x, from.y);
+        return false;
+    }
+    crit_arc.clear();
+    for (point found : crit_pts)
+        if (found.x >= low.x && found.x <= high.x && found.y >= low.y && found.y <= high.y) {
+            draw_critical(crijec, found.x, found.y, 1);
+            crit_arc.push_back(found);
+        }
+    n_crit_arc = crit_arc;
+    return true;
+}
+
+void set_arc(double X, double Y)
+{
+    draw_critical(crijec, X, Y, 1);
+    draw_critical(crijec, x, y, 1);
+    A0 = {x, y};
+    A1 = {X, Y};
+    bool first = !found_arc;
+    if (first) {
+        B0 = A0;
+        B1 = A1;
+        found_arc = 1;
+    }
+    bool found = find_arcs(A0, A1);
+    found_arc += int(found) - int(first);
+    if (found)
+        Show_Info();
+}
+
+void find_last_arc()
+{
+    if (found_arc && critical)
+        find_arcs(A0, A1);
+}
+
+void switch_arcs()
+{
+    if (found_arc >= 2) {
+        find_arcs(B0, B1);
+        std::swap(A0, B0);
+        std::swap(A1, B1);
+    } else if (found_arc == 1) {
+        std::fprintf(stderr, "Only one intersection found\n");
+        find_arcs(A0, A1);
+    } else {
+        std::fprintf(stderr, "%d intersections detected\n", found_arc);
+    }
+}
+
+// ---- Commands
+
+static void show_images(std::vector<point>& points, int color)
+{
+    Clear(crijec);
+    for (point& moved : points) {
+        draw_critical(crijec, moved.x, moved.y, color);
+        moved = image(moved);
+    }
+}
+
+void remap_crit()
+{
+    static int color = 0;
+    if (++color >= numcolors)
+        color = STARTCOLOR;
+    show_images(n_crit_pts, color);
+}
+
+void remap_arcs()
+{
+    show_images(n_crit_arc, 1);
+}
+
+static void show_orbits(plot_window& window, const std::vector<point>& points)
+{
+    for (point moved : points) {
+        int color = 1;
+        for (int i = 0; i < settle + dwell; ++i) {
+            draw_critical(window, moved.x, moved.y, color);
+            moved = image(moved);
+            if (++color >= STARTCOLOR)
+                color = 1;
+        }
+    }
+}
+
+void Remap_crit(plot_window& window)
+{
+    show_orbits(window, crit_pts);
+    n_crit_pts = crit_pts;
+}
+
+void Remap_arcs(plot_window& window)
+{
+    show_orbits(window, crit_arc);
+    n_crit_arc = crit_arc;
+}

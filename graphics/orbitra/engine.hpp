@@ -1,0 +1,68 @@
+// The computation of the main picture, and what is stored of it.
+#pragma once
+
+#include "settings.hpp"
+
+#include <cstdlib>
+#include <memory>
+
+// A computed point of the main picture.
+struct stored_point {
+    int index;  // its colour
+    int period; // when its orbit reached an attractor; -n: it escaped; or its exponent, scaled
+    int basin;  // 1 + the number of the attractor
+    short column, row; // from the lower left corner
+};
+
+template <class T> using memory = std::unique_ptr<T[], decltype(&std::free)>;
+
+inline memory<stored_point> stored = {nullptr, std::free};
+inline int perind; // how many points are stored
+
+// How often orbits hit each point of their window, column by column.
+inline memory<int> histarray = {nullptr, std::free};
+inline int maxhist = 0, minhist = INT_MAX;
+
+// Allocates both for the current sizes, or ends the program.
+void setupmem();
+void HistoMem();
+void FreeHist();
+
+// An attracting point and its image.
+struct attractor {
+    point at, image;
+};
+
+constexpr int max_attractors = 1024;
+inline attractor attr_table[max_attractors];
+inline int numattrs;
+
+inline double maxexp, minexp; // of the picture
+
+// ---- Colours. The map has a narrow band and a wide one, the wheel.
+
+struct band {
+    int begin, size;
+
+    // The colour that stands for VALUE; it starts again after the last one.
+    int color(int value) const { return begin + (size ? std::abs(value % size) : 0); }
+};
+
+inline int numcolors, numfreecols, lowrange;
+inline band low_band, wheel_band; // without their last colours; the option negative swaps them
+void set_bands();
+
+// The image of a point, and the determinant and the trace of the map there.
+inline point image(point z)
+{
+    return map->map(z.x, z.y, params);
+}
+
+inline point deriv(point z)
+{
+    return numeric ? dnumeric(map->map, z.x, z.y, params) : map->deriv(z.x, z.y, params);
+}
+
+// Computes the next point and draws it. Returns 1 when the picture is finished.
+int comporbitra();
+double set_lyapunov(double a, double b);

@@ -1,0 +1,9 @@
+// Pictures and colour maps as files.
+#pragma once
+
+#include "pictures.hpp"
+
+// Saves the picture as the file that the options name; if that fails, the program ends.
+void save_to_file(picture& saved);
+
+void dump_colmap();

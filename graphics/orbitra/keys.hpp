@@ -1,0 +1,7 @@
+// The keyboard commands.
+#pragma once
+
+#include "windows.hpp"
+
+void Getkey(XKeyEvent& event);
+void run_command(char key, plot_window& window);

@@ -1,0 +1,47 @@
+// The catalogue of the maps of the plane: what each computes, and where it is worth looking at.
+#pragma once
+
+#include <array>
+
+// The parameters A to M without H, then a to m without h.
+constexpr int parameter_count = 24;
+using parameters = std::array<double, parameter_count>;
+
+char parameter_letter(int index);
+
+// A point, or the determinant and the trace of a Jacobian matrix.
+struct point {
+    double x, y;
+};
+
+using map_function = point (*)(double x, double y, const parameters& params);
+
+struct map_entry {
+    const char* name;
+    map_function map;
+    map_function deriv; // the determinant and the trace
+    const char* definition[2];
+    int shown; // how many parameters it has
+    parameters defparms;
+    struct {
+        double min_x, min_y, x_range, y_range, start_x, start_y;
+    } plane;
+    parameters pmins, pmaxs; // the limits of the plane of two parameters
+    // Moves the start point to where all attractors are found, as far as the parameters have one.
+    void (*start)(const parameters& params, point& start) = nullptr;
+};
+
+constexpr int map_count = 25;
+extern const map_entry Maps[map_count];
+
+constexpr int rotor_map = 7, two_column_map = 24;
+
+inline double delta = 0.001; // distances below it are none; also the step of differences
+
+// Brings VALUE into the range by whole turns.
+double wrap(double value, double low, double high);
+
+// The determinant and the trace from differences.
+point dnumeric(map_function map, double x, double y, const parameters& params);
+
+double poly(double u, const parameters& params);

@@ -1,0 +1,270 @@
+// The command line.
+
+#include "engine.hpp"
+#include "settings.hpp"
+#include "stored_picture.hpp"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <unistd.h>
+
+static constexpr const char* usage_text =
+    "orbitra [-Vpuvciy][-W#][-H#][-a#][-b#][-w#][-h#][-S#][-n#]\n"
+    "\t[-ABCDEFGIJKLM #][-N#][-X#][-Y#][-O#]\n"
+    "\t[-l# #][-m#][-o filename][-r#][-s#][-x#][-z#]\n"
+    "\tWhere: -V turns off period detection\n"
+    "\t       -p turns on phase portrait display\n"
+    "\t       -u displays this message\n"
+    "\t       -v displays parameters that would be used\n"
+    "\t       -c turns off display of critical curves\n"
+    "\t       -i specifies use of random initial conditions\n"
+    "\t       -y turns on attractor detection\n"
+    "\t       -a# specifies the minimum horizontal value\n"
+    "\t       -b# specifies the minimum vertical value\n"
+    "\t       -w# specifies the horizontal value range\n"
+    "\t       -h# specifies the vertical value range\n"
+    "\t       -n# specifies the dwell\n"
+    "\t       -S# specifies the settle\n"
+    "\t       -H# specifies the initial window height\n"
+    "\t       -W# specifies the initial window width\n"
+    "\t       -ABCDEFGIJKLM# specifies the parameter values\n"
+    "\t       -N# specifies the maximum color index\n"
+    "\t       -XY# specifies the (x,y) value to iterate\n"
+    "\t       -O# specifies the color offset\n"
+    "\t       -l# # specifies the two parameters to alter\n"
+    "\t       -m# specifies the desired map (0-6)\n"
+    "\t       -o filename specifies the output file name\n"
+    "\t       -r# specifies the maximum rgb value\n"
+    "\t       -s# specifies the spin length\n"
+    "\t       -x# specifies the delta used in period detection\n"
+    "\t\t-z# specifies the delta used in critical curve detection\n"
+    "\tDuring display :\n"
+    "\t     Use the left mouse button to zoom in\n"
+    "\t     Use the middle mouse button to zoom out\n"
+    "\t     h or H or ? displays a help window\n"
+    "\t     q or Q exits\n";
+
+void usage()
+{
+    std::fputs(usage_text, stdout);
+    std::exit(1);
+}
+
+void show_defaults()
+{
+    const area& a = main_area;
+    std::printf("Width=%d  Height=%d  numcolors=%d  settle=%d  dwell=%d\n", a.width, a.height,
+                numcolors, settle, dwell);
+    std::printf("min_x=%lf  x_range=%lf  max_x=%lf\n", a.min_x, a.x_range, a.max_x());
+    std::printf("min_y=%lf  y_range=%lf  max_y=%lf\n", a.min_y, a.y_range, a.max_y());
+    std::printf("minperiod=%d  maxperiod=%d\n", minperiod, maxperiod);
+    std::exit(0);
+}
+
+// ---- Values. Some options take more than one.
+
+static int argument_count;
+static char** arguments;
+
+static const char* next_argument()
+{
+    if (optind >= argument_count)
+        usage();
+    return arguments[optind++];
+}
+
+// The value after a lone comma; null: there is none.
+static const char* value_after_comma()
+{
+    if (optind >= argument_count || arguments[optind][0] != ',')
+        return nullptr;
+    ++optind;
+    return next_argument();
+}
+
+// A value for each area. Those that follow the first one need not be given.
+template <class Read, class Value>
+static int read_areas(const char* text, Read read, Value area::*member)
+{
+    int count = 0;
+    for (area* target : {&main_area, &orbit_area, &curve_area}) {
+        target->*member = read(text);
+        ++count;
+        text = value_after_comma();
+        if (!text)
+            break;
+    }
+    return count;
+}
+
+// Areas without a size of their own get that of the main one.
+static void read_size(const char* text, int area::*member)
+{
+    orbit_area.*member = curve_area.*member = std::atoi(text);
+    read_areas(text, std::atoi, member);
+}
+
+static void read_plane(const char* text)
+{
+    p1 = std::atoi(text);
+    p2 = std::atoi(next_argument());
+    if (const char* order = value_after_comma())
+        Qflag = std::atoi(order);
+    if (p1 < 0 || p1 >= parameter_count || p2 < 0 || p2 >= parameter_count || Qflag < 0 ||
+        Qflag > 4)
+        usage();
+}
+
+static void read_map(const char* text)
+{
+    mapindex = std::atoi(text);
+    if (mapindex < 0 || mapindex >= map_count)
+        usage();
+    value_after_comma(); // once chose a model; no map has two
+}
+
+static void read_curves(const char* text)
+{
+    int kind = std::atoi(text);
+    critical = kind == 1 || kind == 2;
+    if (kind >= 1 && kind <= 13)
+        precrit = kind < 4 ? kind != 1 : kind - 2;
+    else
+        critical = kind;
+}
+
+static void read_first_color(const char* text)
+{
+    MINCOLINDEX = std::atoi(text);
+    if (MINCOLINDEX > STARTCOLOR)
+        return;
+    std::printf("An argument of -N %d indicates to set the minimumcolor index to %d\n"
+                "Currently, the compiled value forSTARTCOLOR is %d\n"
+                "The minimum color index must be greater\n",
+                MINCOLINDEX, MINCOLINDEX, STARTCOLOR);
+    std::exit(255);
+}
+
+static void read_output(const char* text)
+{
+    ++savefile;
+    outname = text;
+    if (const char* kind = value_after_comma())
+        savefile = std::atoi(kind);
+}
+
+// ---- The table
+
+namespace {
+
+struct option {
+    char letter;
+    bool has_value;
+    void (*apply)(const char* value);
+};
+
+using V = const char*;
+
+constexpr option options[] = {
+    {'^', false, [](V) { negative = !negative; }},
+    {'+', false, [](V) { axes = !axes; }},
+    {'0', false, [](V) { demo = 1; }},
+    {'1', false, [](V) { orbits_1d = 1; }},
+    {'2', false, [](V) { orbits_1d = 2; }},
+    {'3', false, [](V) {}},
+    {'4', false, [](V) { orbits_1d = 3; }},
+    {'5', false, [](V) {}},
+    {'6', false, [](V) { animate = 1; }},
+    {'7', false, [](V) { histogram = 1; }},
+    {'8', true, [](V v) { vexel = std::atoi(v); }},
+    {'9', true, [](V v) { mandel = std::atoi(v); }},
+    {'H', true, [](V v) { read_size(v, &area::height); }},
+    {'W', true, [](V v) { read_size(v, &area::width); }},
+    {'N', true, read_first_color},
+    {'O', true, [](V) {}}, // the colour offset, which no wheel uses
+    {'P', true, read_curves},
+    {'Q', true, read_plane},
+    {'R', false, [](V) { ++randinit; }},
+    {'S', true,
+     [](V v) {
+         settle = std::atoi(v);
+         if (V count = value_after_comma())
+             maxcrit = std::atoi(count);
+     }},
+    {'T', true, read_map},
+    {'U', false, [](V) { lower = 0; }},
+    {'V', false, [](V) { find = 1; }},
+    {'X', true,
+     [](V v) {
+         start.x = std::atof(v);
+         ++Xflag;
+     }},
+    {'Y', true,
+     [](V v) {
+         start.y = std::atof(v);
+         ++Yflag;
+     }},
+    {'Z', false, [](V) { upper = 0; }},
+    {'h', true, [](V v) { hflag += read_areas(v, std::atof, &area::y_range); }},
+    {'w', true, [](V v) { wflag += read_areas(v, std::atof, &area::x_range); }},
+    {'x', true, [](V v) { xflag += read_areas(v, std::atof, &area::min_x); }},
+    {'y', true, [](V v) { yflag += read_areas(v, std::atof, &area::min_y); }},
+    {'n', true, [](V v) { dwell = std::atoi(v); }},
+    {'o', true, read_output},
+    {'p', false, [](V) { portrait = 0; }},
+    {'q', false, [](V) { attractors = 1; }},
+    {'r', true, [](V v) { maxradius = std::atoi(v); }},
+    {'s', true, [](V) {}}, // the spin length; colours spin until a key is pressed
+    {'t', true, [](V v) { delta = std::atof(v); }},
+    {'u', false, [](V) { usage(); }},
+    {'v', false, [](V) { show = 1; }},
+    {'z', true, [](V v) { cdelt = std::atof(v); }},
+};
+
+// Words that look like an option with its value.
+constexpr struct {
+    char letter;
+    const char* rest;
+    void (*apply)();
+} words[] = {
+    {'d', "elay", [] { delay = std::atoi(next_argument()); }},
+    {'n', "umeric", [] { numeric = 1; }},
+    {'n', "umwheel", [] { numwheels = std::atoi(next_argument()); }},
+};
+
+} // namespace
+
+static void apply(char letter, const char* value)
+{
+    for (const auto& word : words)
+        if (word.letter == letter && value && !std::strcmp(word.rest, value))
+            return word.apply();
+    for (const option& o : options)
+        if (o.letter == letter)
+            return o.apply(value);
+    for (int k = 0; k < parameter_count; ++k)
+        if (parameter_letter(k) == letter) {
+            params[size_t(k)] = std::atof(value);
+            ++given[size_t(k)];
+            return;
+        }
+    usage();
+}
+
+void parseargs(int argc, char** argv)
+{
+    argument_count = argc;
+    arguments = argv;
+    setparams(0);
+    std::string letters;
+    for (const option& o : options)
+        letters.append(1, o.letter).append(o.has_value ? ":" : "");
+    for (int k = 0; k < parameter_count; ++k)
+        letters.append(1, parameter_letter(k)).append(":");
+    for (int letter; (letter = getopt(argc, argv, letters.c_str())) != -1;)
+        apply(char(letter), optarg);
+    if (mapindex >= 0)
+        map = &Maps[mapindex];
+    reset_params();
+}

@@ -1,0 +1,174 @@
+// Five orders in which to visit the points of a picture.
+
+#include "scan.hpp"
+
+#include "curves.hpp"
+#include "engine.hpp"
+#include "files.hpp"
+#include "screens.hpp"
+#include "stored_picture.hpp"
+#include "windows.hpp"
+
+#include <algorithm>
+#include <cstdlib>
+
+static int p_inc, q_inc; // pixels between neighbours; more than 1 in the first passes of order 4
+static bool first_leg;   // of an L that orders 2 and 3 visit
+static int numrows;      // the number of that L
+
+static void place()
+{
+    x = main_area.min_x + raster.p * (main_area.x_range / main_area.width);
+    y = main_area.min_y + raster.q * (main_area.y_range / main_area.height);
+}
+
+void start_scan()
+{
+    const area& a = main_area;
+    run = 1;
+    finished = false;
+    raster = {0, 0};
+    first_leg = true;
+    numrows = 1;
+    p_inc = Qflag == 4 ? std::max(1, a.width / 4) : 1;
+    q_inc = Qflag == 4 ? std::max(1, a.height / 4) : 1;
+    perind = 0;
+    maxexp = minexp = 0;
+    InitBuffer(pixmap); // its points belong to the old picture
+    InitBuffer(pixpre);
+    place();
+    if (Qflag == 1) { // the diagonal may begin at a later column or row
+        x = y = std::max(x, y);
+        raster.p = int((x - a.min_x) / a.x_range * a.width);
+        raster.q = int((y - a.min_y) / a.y_range * a.height);
+        finished = x >= a.max_x() || y >= a.max_y();
+        run = !finished;
+    }
+}
+
+void newframe()
+{
+    start_scan();
+    Clear(*which);
+    Clear(prejec);
+}
+
+// Rows from left to right, from the bottom up.
+static scan_event next_in_row()
+{
+    raster.p += p_inc;
+    if (raster.p < main_area.width)
+        return scan_event::none;
+    raster.p = 0;
+    raster.q += q_inc;
+    if (raster.q < main_area.height)
+        return scan_event::row_end;
+    if (p_inc == 1 && q_inc == 1)
+        return scan_event::picture_end;
+    // The next pass is finer.
+    raster.q = 0;
+    p_inc = std::max(1, p_inc / 2);
+    q_inc = std::max(1, q_inc / 2);
+    return scan_event::pass_end;
+}
+
+static scan_event next_on_diagonal()
+{
+    const area& a = main_area;
+    x += a.x_range / a.width;
+    y = x;
+    ++raster.p;
+    raster.q = int((y - a.min_y) / a.y_range * a.height);
+    return raster.p < a.width && raster.q < a.height ? scan_event::none : scan_event::picture_end;
+}
+
+// Nested Ls: right along a row, then up a column.
+static scan_event next_right_and_up()
+{
+    scan_event event = scan_event::none;
+    ++(first_leg ? raster.p : raster.q);
+    if (raster.p >= main_area.width - numrows) {
+        --raster.p;
+        ++raster.q;
+        first_leg = false;
+        event = scan_event::row_end;
+    }
+    if (raster.q < main_area.height)
+        return event;
+    raster = {0, numrows++};
+    first_leg = true;
+    return raster.q < main_area.height ? event : scan_event::picture_end;
+}
+
+// Nested Ls: up a column, then right along a row.
+static scan_event next_up_and_right()
+{
+    scan_event event = scan_event::none;
+    ++(first_leg ? raster.q : raster.p);
+    if (raster.q >= main_area.height - numrows) {
+        --raster.q;
+        ++raster.p;
+        first_leg = false;
+        event = scan_event::row_end;
+        if (raster.q < 0)
+            return scan_event::picture_end;
+    }
+    if (raster.p < main_area.width)
+        return event;
+    raster = {numrows++, 0};
+    first_leg = true;
+    return raster.p < main_area.width ? event : scan_event::picture_end;
+}
+
+scan_event advance()
+{
+    if (Qflag == 1)
+        return next_on_diagonal();
+    scan_event event = Qflag == 2   ? next_right_and_up()
+                       : Qflag == 3 ? next_up_and_right()
+                                    : next_in_row();
+    place();
+    return event;
+}
+
+static void start_row()
+{
+    if (clearflag)
+        Clear(trajec);
+    if (randinit && vexel) {
+        const auto& plane = map->plane;
+        start = {plane.min_x + plane.x_range * drand48(), plane.min_y + plane.y_range * drand48()};
+    }
+}
+
+static void finish()
+{
+    run = 0;
+    finished = true;
+    Show_Info();
+    if (savefile == 1)
+        save_to_file(pixmap);
+    else if (savefile == 2)
+        save_to_file(pixtra);
+    if (Qflag == 4 && demo) {
+        recalc();
+        redraw();
+    }
+}
+
+void increment()
+{
+    scan_event event = advance();
+    if (event == scan_event::none)
+        return;
+    if (event == scan_event::row_end) {
+        start_row();
+        return;
+    }
+    AllFlushBuffer();
+    find_last_arc();
+    if (event == scan_event::picture_end)
+        finish();
+    else
+        perind = 0; // all points come again
+}

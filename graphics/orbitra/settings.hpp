@@ -1,0 +1,90 @@
+// What the options and the keys set.
+#pragma once
+
+#include "maps.hpp"
+
+#include <climits>
+#include <string>
+
+// A part of the plane and the size in pixels that shows it.
+struct area {
+    double min_x = 0, min_y = 0, x_range = 1, y_range = 1;
+    int width = 0, height = 0;
+
+    double max_x() const { return min_x + x_range; }
+    double max_y() const { return min_y + y_range; }
+};
+
+// The main picture shows initial points of orbits, or pairs of parameters. The second area is that
+// of the orbits, the third that of the critical curves.
+inline area main_area = {.width = 490, .height = 390};
+inline area orbit_area = {.width = 512, .height = 512};
+inline area curve_area = {.width = 490, .height = 390};
+
+// For how many of the areas the command line gave these bounds. They stay when the map changes.
+inline int xflag, yflag, wflag, hflag;
+
+// ---- The map
+
+inline int mapindex = -1; // -1: none has been chosen
+inline const map_entry* map = &Maps[0];
+inline parameters params;
+inline std::array<int, parameter_count> given; // parameters that stay when the map changes
+inline point start = {0.3, 0.7};               // of the orbits of parameters
+inline int Xflag, Yflag;                       // the user gave the start point
+inline int randinit;                           // a random start point for each row
+inline int numeric;                            // derivatives from differences
+
+// What the main picture is made of. 0: initial points. Else pairs of parameters p1 and p2. 1: only
+// their orbits are drawn; 2: exponents; 3: each orbit goes on where the last one ended; 4: orbits
+// start at critical points.
+inline int vexel = 2;
+inline int p1 = 0, p2 = 1;
+
+// ---- The orbits
+
+inline int settle = 256, dwell = 256; // iterations that are left out, and that are looked at
+inline int maxradius = 100;           // of the square of the distance from the origin
+inline double cdelt = 0.05;           // determinants below it are none
+inline int mandel = 1;                // 0: orbits never escape; 2 to 4: other colours
+inline int find = 0;                  // look for attractors
+inline int Qflag = 0;                 // the order of the points
+
+// ---- What is drawn
+
+inline int portrait = 1;   // orbits
+inline int attractors = 0; // only what follows after an attractor was reached
+inline int upper = 1, lower = 1;
+inline int orbits_1d = 0;
+inline int histogram = 0;
+inline int animate = 0;
+inline int clearflag = 0; // clear the orbits after each row
+inline int critical = 0, precrit = 0, maxcrit = 4;
+inline int axes = 0;
+inline int negative = 0; // the two bands of colours change places
+
+inline int numwheels = 16, delay = 0;
+inline int STARTCOLOR = 17, MINCOLINDEX = 33;
+
+inline int demo = 0;     // end when the picture is finished
+inline int show = 0;     // tell the settings and end
+inline int savefile = 0; // 1: save the main picture when it is finished; 2: the orbits
+inline std::string outname = "orbitra.out";
+
+// ---- Where the settings come from
+
+void parseargs(int argc, char** argv);
+[[noreturn]] void usage();
+[[noreturn]] void show_defaults();
+
+// Takes map M's own parameters and bounds, as far as the command line gave none.
+void setparams(int m);
+void select_map(int m);
+
+// Starts the main picture anew within the bounds that the map and the options ask for.
+void reset_params();
+
+// Keeps the settings while the built-in scenes are shown.
+void Save_Parms(bool save);
+void Change_Parms(int scene);
+constexpr int scene_count = 10;

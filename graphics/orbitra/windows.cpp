@@ -1,0 +1,258 @@
+// Creating, showing, repainting and resizing the windows.
+
+#include "windows.hpp"
+
+#include "colors.hpp"
+#include "curves.hpp"
+#include "drawing.hpp"
+#include "engine.hpp"
+#include "scan.hpp"
+#include "screens.hpp"
+#include "stored_picture.hpp"
+#include "texts.hpp"
+
+#include <X11/cursorfont.h>
+
+#include <algorithm>
+#include <utility>
+
+constexpr char ctrl_v = 'V' - '@';
+
+plot_window canvas = {"Basins of Attraction", "Orbitra", 'q', &main_area, &pixmap};
+plot_window lyajec = {"Lyapunov Exponents", "Lyapunov", 'q', &main_area, &pixmap};
+plot_window trajec = {"Point Trajectories", "Orbits", 'p', &orbit_area, &pixtra};
+plot_window crijec = {"Critical Curves", "Curves", 'C', &curve_area, &pixcri};
+plot_window prejec = {"Pre-Critical Curves", "Pre-Curves", 'N', &main_area, &pixpre};
+plot_window colwin = {"Index Map", "Index Map", ctrl_v, nullptr, &pixcol};
+plot_window hisbar = {"Color Index", "Color Index", 0, nullptr, &pixbar, fillbar};
+plot_window info = {"Parameter Values", "Info", 'I', nullptr, nullptr, Show_Info};
+plot_window help = {"Help", "Help", 'h', nullptr, nullptr, print_help};
+
+static plot_window* const all_windows[] = {&canvas, &trajec, &crijec, &prejec, &lyajec,
+                                           &hisbar, &colwin, &help,   &info};
+
+plot_window* find_window(Window id)
+{
+    for (plot_window* window : all_windows)
+        if (window->id == id)
+            return window;
+    return nullptr;
+}
+
+void create_windows(int argc, char** argv)
+{
+    const int W = screen_width(), H = screen_height();
+    const font_size letter = measure(Data_GC[1]);
+    auto right = [&](int width) { return std::max(0, W - width); };
+    const struct {
+        plot_window& window;
+        int x, y, width, height;
+    } places[] = {
+        {trajec, 0, 0, orbit_area.width, orbit_area.height},
+        {lyajec, right(main_area.width), std::max(0, H - main_area.height), main_area.width,
+         main_area.height},
+        {canvas, 0, std::max(0, H - main_area.height), main_area.width, main_area.height},
+        {crijec, right(curve_area.width), 0, curve_area.width, curve_area.height},
+        {colwin, W - 276, H - 276, 256, 256},
+        {hisbar, right(70), 0, 50, 480},
+        {prejec, 0, 0, main_area.width, main_area.height},
+        {info, 0, 0, 130 * letter.width, 27 * letter.height},
+        {help, 130 * letter.width + 20, 0, 70 * letter.width, help_height()},
+    };
+    const Cursor hand = XCreateFontCursor(dpy, XC_hand2);
+    for (const auto& [window, x, y, width, height] : places) {
+        window.id = XCreateSimpleWindow(dpy, RootWindow(dpy, screen), x, y, unsigned(width),
+                                        unsigned(height), 5, foreground, background);
+        describe_window(window.id, window.title, window.icon, x, y, width, height, argv, argc);
+        accept_closing(window.id);
+        XSetWindowColormap(dpy, window.id, cmap);
+        long events = KeyPressMask | ExposureMask | FocusChangeMask;
+        if (window.shown || &window == &colwin)
+            events |= ButtonPressMask | ButtonReleaseMask | ButtonMotionMask;
+        if (window.shown) {
+            events |= StructureNotifyMask;
+            XDefineCursor(dpy, window.id, hand);
+        }
+        XSelectInput(dpy, window.id, events);
+        if (window.pixmap) {
+            window.pixmap->create(width, height);
+            window.pixmap->window = window.id;
+        }
+    }
+    hold_main(vexel ? lyajec : canvas);
+}
+
+void raise(plot_window& window)
+{
+    XMapRaised(dpy, window.id);
+    window.up = true;
+    stacktop = &window;
+}
+
+void hide(plot_window& window)
+{
+    XUnmapWindow(dpy, window.id);
+    window.up = false;
+}
+
+void hold_main(plot_window& window)
+{
+    which = &window;
+    pixmap.window = window.id;
+}
+
+void install_wheel()
+{
+    init_color({STARTCOLOR, MINCOLINDEX, numcolors}, numwheels, "orbitra", "Orbitra", numattrs);
+}
+
+void Raise_Maps()
+{
+    auto show_empty = [](plot_window& window) {
+        raise(window);
+        Clear(window);
+    };
+    if (precrit == 1 || precrit == 2 || (precrit >= 4 && precrit <= 6))
+        show_empty(prejec);
+    if (critical)
+        show_empty(crijec);
+    if (vexel != 1) {
+        hold_main(vexel ? lyajec : canvas);
+        show_empty(*which);
+    }
+    if (showbar == 1)
+        raise(hisbar);
+    if (adjcol)
+        raise(colwin);
+    if (portrait)
+        show_empty(trajec);
+    install_wheel();
+    fillbar();
+}
+
+// ---- The orbit window
+
+void name_orbits()
+{
+    const char* title = vexel       ? "Bifurcation Diagrams"
+                        : histogram ? "Histogram of Point Trajectories"
+                                    : "Point Trajectories";
+    XStoreName(dpy, trajec.id, title);
+}
+
+void place_orbits(int width, int height)
+{
+    int left = std::max(0, screen_width() / 2 - main_area.width / 2);
+    int top = std::max(27, screen_height() / 2 - main_area.height / 2) + 30;
+    XMoveResizeWindow(dpy, trajec.id, left, top, unsigned(width), unsigned(height));
+    name_orbits();
+}
+
+void spread_orbits(int x, int y)
+{
+    XMoveResizeWindow(dpy, trajec.id, x, y, unsigned(screen_width()), unsigned(screen_height()));
+}
+
+// ---- Painting
+
+void Clear(plot_window& window)
+{
+    if (!window.shown)
+        return;
+    int more = &window == &trajec && xmargin && ymargin;
+    InitBuffer(*window.pixmap);
+    draw(window.id, *window.pixmap, 0, [&](Drawable drawable, GC gc) {
+        XFillRectangle(dpy, drawable, gc, &window == &trajec ? xmargin : 0,
+                       &window == &trajec ? ymargin : 0, unsigned(window.shown->width + more),
+                       unsigned(window.shown->height + more));
+    });
+    window.axes = window.diagonal = false;
+    if (&window == &trajec && axes)
+        Draw_Axes(trajec);
+}
+
+void AllFlushBuffer()
+{
+    for (picture* drawn : {&pixmap, &pixtra, &pixpre})
+        FlushBuffer(*drawn);
+}
+
+static void redisplay(plot_window& window, XRectangle part)
+{
+    if (window.pixmap)
+        repaint(window.id, *window.pixmap, part.x, part.y, part.width, part.height);
+    if (window.print)
+        window.print();
+    if (&window == &trajec && showbar == 2)
+        fillbar();
+    // What lies over the picture is gone within the part, and only there.
+    XSetClipRectangles(dpy, RubberGC, 0, 0, &part, 1, Unsorted);
+    if (std::exchange(window.diagonal, false))
+        Draw_Diagonal(window);
+    if (std::exchange(window.axes, false))
+        Draw_Axes(window);
+    if (&window == &colwin)
+        drawmap(curve);
+    XSetClipMask(dpy, RubberGC, None);
+}
+
+void redisplay_exposed()
+{
+    for (plot_window* window : all_windows)
+        if (window->exposed.width)
+            redisplay(*window, std::exchange(window->exposed, {}));
+}
+
+static void resize_main(int width, int height)
+{
+    main_area.width = width;
+    main_area.height = height;
+    for (plot_window* other : {&canvas, &lyajec, &prejec})
+        XResizeWindow(dpy, other->id, unsigned(width), unsigned(height));
+    pixmap.create(width, height);
+    pixpre.create(width, height);
+    setupmem();
+    for (plot_window* window : {which, &trajec, &crijec, &prejec})
+        Clear(*window);
+    Redraw();
+}
+
+static void resize_orbits(int width, int height)
+{
+    orbit_area.width = width;
+    orbit_area.height = height;
+    if (histogram)
+        HistoMem();
+    pixtra.create(width, height);
+    Clear(trajec);
+}
+
+static void resize_curves(int width, int height)
+{
+    curve_area.width = width;
+    curve_area.height = height;
+    pixcri.create(width, height);
+    Clear(crijec);
+    if (critical)
+        Remap_crit(crijec);
+}
+
+void resize(plot_window& window)
+{
+    XWindowAttributes now;
+    XGetWindowAttributes(dpy, window.id, &now);
+    if (!window.shown || (now.width == window.shown->width && now.height == window.shown->height))
+        return;
+    if (window.shown == &orbit_area)
+        resize_orbits(now.width, now.height);
+    else if (window.shown == &curve_area)
+        resize_curves(now.width, now.height);
+    else
+        resize_main(now.width, now.height);
+}
+
+void Cleanup(int status)
+{
+    XCloseDisplay(dpy);
+    std::exit(status);
+}

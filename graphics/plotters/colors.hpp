@@ -1,0 +1,37 @@
+// The colours that stand for the plotted quantities: nineteen wheels of them, or a file.
+#pragma once
+
+#include "cells.hpp"
+
+#include <cstdio>
+#include <string>
+
+// Where the bands of the colour map begin. The first one keeps the display's own colours, the next
+// gets a ramp of lightness, the last one the wheel; some wheels reach over both.
+struct color_bands {
+    int startcolor, mincolindex, numcolors;
+};
+
+constexpr int first_wheel = -2, last_wheel = 16;
+
+inline int _numdivs = 2; // how often wheel 10 repeats its hues
+
+// A hue in tenths of a degree from blue over green to red, lightness and saturation in thousandths.
+void hls2rgb(const int hls[3], int rgb[3]);
+void set_hls(XColor& color, const int hls[3]);
+
+// Gives the cells their colours. Wheel 0 is the colour-map file. With NUMBANDS wheel 14 has a hue
+// for each of so many attractors.
+void init_color(const color_bands& bands, int numwheels, const char* progname,
+                const char* classname, int numbands);
+
+// The part that needs no display; COLORS holds the display's own colours.
+void fill_wheel(XColor* colors, const color_bands& bands, int numwheels, int numbands);
+
+// A colour-map file has a line with red, green and blue from 0 to 255 for each colour.
+void read_colors(FILE* file, XColor* colors, const color_bands& bands);
+bool write_colors(const std::string& name, const XColor* colors, int count);
+std::string mapfile(const char* progname, const char* classname);
+
+// Writes the cells of the first COUNT colours to the colour-map file.
+void write_cmap(int count, const char* progname, const char* classname);

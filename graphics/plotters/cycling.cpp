@@ -1,0 +1,54 @@
+// Colour cycling.
+
+#include "cycling.hpp"
+
+#include "cells.hpp"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+void Timer(int milliseconds)
+{
+    if (milliseconds > 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+// The colours stay in their places, their cells move on.
+static void rotate(int start, int count, int direction)
+{
+    if (count - start < 2)
+        return;
+    unsigned long cells[color_slots];
+    for (int i = start; i < count; ++i)
+        cells[i] = Colors[i].pixel;
+    std::rotate(cells + start, direction ? cells + start + 1 : cells + count - 1, cells + count);
+    for (int i = start; i < count; ++i)
+        Colors[i].pixel = cells[i];
+}
+
+void Spin(int start, int count, int delay, int direction)
+{
+    if (displayplanes < 2 || XPending(dpy))
+        return;
+    cell_writer cells;
+    while (!XPending(dpy)) {
+        rotate(start, count, direction);
+        cells.write(count);
+        Timer(delay);
+    }
+}
+
+void DemoSpin(int start, int count, int delay, int cycles)
+{
+    if (displayplanes < 2)
+        return;
+    cell_writer cells;
+    for (int direction : {1, 0})
+        for (int turn = 0; turn < count * cycles; ++turn) {
+            rotate(start, count, direction);
+            cells.write(count);
+            XFlush(dpy);
+            Timer(delay);
+        }
+}

@@ -1,0 +1,10 @@
+// Animation by moving the colours through the cells of the colour map.
+#pragma once
+
+// Moves the colours from START to COUNT by one place after each DELAY, until an event comes.
+void Spin(int start, int count, int delay, int direction);
+
+// Moves them CYCLES times around and back again, whatever the user does.
+void DemoSpin(int start, int count, int delay, int cycles);
+
+void Timer(int milliseconds);

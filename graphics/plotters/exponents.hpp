@@ -1,0 +1,37 @@
+// The mean logarithm of many factors. A product takes them as long as it can: logarithms are slow.
+#pragma once
+
+#include <cfloat>
+#include <cmath>
+
+class log_mean {
+public:
+    void add(double factor)
+    {
+        if (factor >= FLT_MAX) {
+            fold();
+            sum += std::log(factor);
+            return;
+        }
+        product *= factor;
+        if (product > 1e12 || product < 1e-12)
+            fold();
+    }
+
+    // In bits, over COUNT factors.
+    double in_bits(int count)
+    {
+        fold();
+        return sum * (1 / M_LN2) / count;
+    }
+
+private:
+    double product = 1, sum = 0;
+
+    void fold()
+    {
+        // A zero counts as the smallest number above it.
+        sum += product == 0 ? -1074 * M_LN2 : std::log(product);
+        product = 1;
+    }
+};

@@ -1,0 +1,157 @@
+"""An X display without a screen, for tests that type, point and look at windows."""
+
+import ctypes
+import os
+import subprocess
+import time
+from ctypes import POINTER, byref, c_char, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
+
+
+class Image(ctypes.Structure):
+    _fields_ = [("width", c_int), ("height", c_int), ("xoffset", c_int), ("format", c_int),
+                ("data", POINTER(c_char)), ("byte_order", c_int), ("bitmap_unit", c_int),
+                ("bitmap_bit_order", c_int), ("bitmap_pad", c_int), ("depth", c_int),
+                ("bytes_per_line", c_int), ("bits_per_pixel", c_int)]
+
+
+class Color(ctypes.Structure):
+    _fields_ = [("pixel", c_ulong), ("rgb", c_ushort * 3), ("flags", c_char), ("pad", c_char)]
+
+
+class Attributes(ctypes.Structure):
+    _fields_ = [("x", c_int), ("y", c_int), ("width", c_int), ("height", c_int), ("border", c_int),
+                ("depth", c_int), ("visual", c_void_p), ("root", c_ulong), ("window_class", c_int),
+                ("gravities", c_int * 3), ("planes", c_ulong * 2), ("save_under", c_int),
+                ("colormap", c_ulong), ("installed", c_int), ("map_state", c_int),
+                ("event_masks", c_long * 3), ("override", c_int), ("screen", c_void_p)]
+
+
+FUNCTIONS = {
+    "XOpenDisplay": (c_void_p, c_char_p),
+    "XCloseDisplay": (c_int, c_void_p),
+    "XSync": (c_int, c_void_p, c_int),
+    "XFree": (c_int, c_void_p),
+    "XDefaultRootWindow": (c_ulong, c_void_p),
+    "XQueryTree": (c_int, c_void_p, c_ulong, c_void_p, c_void_p, POINTER(POINTER(c_ulong)), POINTER(c_uint)),
+    "XFetchName": (c_int, c_void_p, c_ulong, POINTER(c_void_p)),
+    "XGetWindowAttributes": (c_int, c_void_p, c_ulong, POINTER(Attributes)),
+    "XSetInputFocus": (c_int, c_void_p, c_ulong, c_int, c_ulong),
+    "XRaiseWindow": (c_int, c_void_p, c_ulong),
+    "XMoveResizeWindow": (c_int, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint),
+    "XTranslateCoordinates": (c_int, c_void_p, c_ulong, c_ulong, c_int, c_int, POINTER(c_int), POINTER(c_int),
+                              POINTER(c_ulong)),
+    "XGetImage": (POINTER(Image), c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_ulong, c_int),
+    "XQueryColors": (c_int, c_void_p, c_ulong, POINTER(Color), c_int),
+    "XStringToKeysym": (c_ulong, c_char_p),
+    "XKeysymToKeycode": (ctypes.c_ubyte, c_void_p, c_ulong),
+    "XkbKeycodeToKeysym": (c_ulong, c_void_p, ctypes.c_ubyte, c_int, c_int),
+    "XTestFakeKeyEvent": (c_int, c_void_p, c_uint, c_int, c_ulong),
+    "XTestFakeButtonEvent": (c_int, c_void_p, c_uint, c_int, c_ulong),
+    "XTestFakeMotionEvent": (c_int, c_void_p, c_int, c_int, c_int, c_ulong),
+}
+
+
+def bind_functions():
+    libraries = [ctypes.CDLL("libX11.so.6"), ctypes.CDLL("libXtst.so.6")]
+    for name, (result, *arguments) in FUNCTIONS.items():
+        function = getattr(libraries["Test" in name], name)
+        function.restype, function.argtypes = result, arguments
+        setattr(VirtualDisplay, name, staticmethod(function))
+
+
+class VirtualDisplay:
+    """There is no window manager: windows are where and as large as the program wants them."""
+
+    def __init__(self, screen="1000x800x24"):
+        if not hasattr(VirtualDisplay, "XSync"):
+            bind_functions()
+        read_end, write_end = os.pipe()
+        self.server = subprocess.Popen(
+            ["Xvfb", "-displayfd", str(write_end), "-screen", "0", screen, "-nolisten", "tcp"],
+            pass_fds=[write_end], stderr=subprocess.DEVNULL)
+        os.close(write_end)
+        with os.fdopen(read_end) as pipe:
+            self.name = ":" + pipe.readline().strip()
+        self.display = self.XOpenDisplay(self.name.encode())
+        self.root = self.XDefaultRootWindow(self.display)
+
+    def close(self):
+        self.XCloseDisplay(self.display)
+        self.server.terminate()
+        self.server.wait()
+
+    # ---- Windows
+
+    def attributes(self, window):
+        result = Attributes()
+        self.XGetWindowAttributes(self.display, window, byref(result))
+        return result
+
+    def titles(self):
+        """The windows that can be seen, by title."""
+        children, count, found = POINTER(c_ulong)(), c_uint(), {}
+        nothing = (c_ulong * 2)()
+        self.XSync(self.display, 0)
+        self.XQueryTree(self.display, self.root, nothing, byref(nothing, 8), byref(children), byref(count))
+        for window in children[:count.value]:
+            name = c_void_p()
+            if self.XFetchName(self.display, window, byref(name)) and self.attributes(window).map_state == 2:
+                found[ctypes.string_at(name.value).decode()] = window
+        self.XFree(children)
+        return found
+
+    def window(self, title, seconds=20):
+        """Wait for the window with this title."""
+        return self.wait_for(lambda: self.titles().get(title), f"a window called {title}", seconds)
+
+    @staticmethod
+    def wait_for(condition, what, seconds=20):
+        end = time.monotonic() + seconds
+        while time.monotonic() < end:
+            result = condition()
+            if result:
+                return result
+            time.sleep(0.02)
+        raise AssertionError(f"no {what} after {seconds} seconds")
+
+    def pixels(self, window):
+        """The colours that the user sees: rows of (red, green, blue), 0 to 255."""
+        self.XSync(self.display, 0)
+        size = self.attributes(window)
+        image = self.XGetImage(self.display, window, 0, 0, size.width, size.height, 2**64 - 1, 2).contents
+        data = ctypes.string_at(image.data, image.bytes_per_line * image.height)
+        rows = [data[n:n + image.bytes_per_line] for n in range(0, len(data), image.bytes_per_line)]
+        if image.bits_per_pixel == 32:
+            return [[(row[n + 2], row[n + 1], row[n]) for n in range(0, 4 * image.width, 4)] for row in rows]
+        colors = (Color * 256)(*[Color(pixel=n) for n in range(256)])
+        self.XQueryColors(self.display, size.colormap, colors, 256)
+        palette = [tuple(part >> 8 for part in color.rgb) for color in colors]
+        return [[palette[pixel] for pixel in row[:image.width]] for row in rows]
+
+    # ---- The user
+
+    def key(self, window, key, control=False):
+        """Press the key that is called KEY, with Shift if that gives it."""
+        keysym = self.XStringToKeysym(key.encode())
+        code = self.XKeysymToKeycode(self.display, keysym)
+        assert code, f"no key is called {key}"
+        self.XSetInputFocus(self.display, window, 1, 0)
+        held = ["Control_L"] * control
+        if self.XkbKeycodeToKeysym(self.display, code, 0, 0) != keysym:
+            held.append("Shift_L")
+        held = [self.XKeysymToKeycode(self.display, self.XStringToKeysym(name.encode())) for name in held]
+        for pressed in held + [code]:
+            self.XTestFakeKeyEvent(self.display, pressed, 1, 0)
+        for released in [code] + held:
+            self.XTestFakeKeyEvent(self.display, released, 0, 0)
+        self.XSync(self.display, 0)
+
+    def drag(self, window, start, end, button=1):
+        """Press BUTTON at one point of the window and release it at another one."""
+        self.XRaiseWindow(self.display, window)
+        place = [c_int(), c_int()]
+        self.XTranslateCoordinates(self.display, window, self.root, 0, 0, *map(byref, place), byref(c_ulong()))
+        for number, point in enumerate((start, end)):
+            self.XTestFakeMotionEvent(self.display, -1, *(place[n].value + point[n] for n in (0, 1)), 0)
+            self.XTestFakeButtonEvent(self.display, button, number == 0, 0)
+        self.XSync(self.display, 0)
