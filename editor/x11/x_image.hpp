@@ -6,6 +6,7 @@
 #include "x11/x_records.hpp"
 
 #include <cstddef>
+#include <initializer_list>
 
 extern constinit struct x_image_keywords {
     symbol_global mask_file{":mask-file"}, mask_data{":mask-data"}, hotspot_x{":hotspot-x"},
