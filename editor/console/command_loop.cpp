@@ -53,18 +53,10 @@ void really_early_error_handler(Lisp_Object condition)
     report_early_error(condition);
 }
 
-// The report must survive data that cannot be printed.
-static std::string text_of(Lisp_Object condition, Lisp_Object (*describe)(Lisp_Object condition))
-{
-    bool threw;
-    Lisp_Object text = call_with_every_error_caught([&] { return describe(condition); }, &threw);
-    return threw ? "(an error whose data cannot be printed)" : as_string(text).data;
-}
-
 void print_error_in_batch_mode(Lisp_Object condition)
 {
     if (noninteractive)
-        print_to_stderr("%s\n", text_of(condition, error_message_string).c_str());
+        print_to_stderr("%s\n", as_string(text_for_report(condition, error_message_string)).data);
 }
 
 // A file of the current directory is meant before one of the load path.
@@ -95,7 +87,7 @@ static void show_error(Lisp_Object condition)
     executing_kbd_macro = nil;
     echo_area_clear(selected_frame(), nil, false);
     auto describe = [](Lisp_Object data) { return prin1_to_string(data, nil); };
-    echo_message("Error: %s", text_of(condition, describe).c_str());
+    echo_message("Error: %s", as_string(text_for_report(condition, describe)).data);
     quit_check_if_signalled();
     quit_flag = nil;
     unwind_to_depth(depth);
@@ -235,7 +227,8 @@ static void run_top_level_form()
     }
     if (!has_real_device()) {
         if (failed)
-            print_to_stderr("%s\n", text_of(value, error_message_string).c_str());
+            print_to_stderr("%s\n",
+                            as_string(text_for_report(value, error_message_string)).data);
         kill_quill(box_int(-1));
     }
     if (failed)

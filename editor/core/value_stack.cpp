@@ -26,9 +26,17 @@ void startup_value_stack()
 
 void value_stack_overflow()
 {
-    Lisp_Object* limit = value_stack_limit;
+    constexpr int least_room = 1000;
     value_stack_limit = value_stack_base + value_count;
-    if (limit == value_stack_limit)
+    if (value_stack_limit - value_stack_top < least_room)
         exit_with_fatal_message("Too many arguments while reporting too many arguments\n");
     signal_error_formatted("Too many arguments on the value stack");
+}
+
+void cut_value_stack(Lisp_Object* top)
+{
+    Lisp_Object* usual_limit = value_stack_base + value_count - reserve;
+    value_stack_top = top;
+    if (top < usual_limit)
+        value_stack_limit = usual_limit;
 }

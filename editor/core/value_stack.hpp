@@ -9,6 +9,7 @@ extern Lisp_Object* value_stack_top;
 extern Lisp_Object* value_stack_limit;
 
 [[noreturn]] void value_stack_overflow();
+void cut_value_stack(Lisp_Object* top); // after a throw; an overflow has been dealt with then
 
 // COUNT values, all nil. The caller gives them back by restoring value_stack_top; value_stack_scope
 // does it where a scope is at hand.

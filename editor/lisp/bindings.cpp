@@ -147,10 +147,10 @@ static void undo_newest()
     }
 }
 
-// A handler must not throw to a catch that was entered after what it undoes.
+// The newest entry's handler must not throw to a catch that was entered after the entry was made.
 static void leave_inner_catches()
 {
-    while (catch_chain && catch_chain->binding_depth > binding_stack_depth)
+    while (catch_chain && catch_chain->binding_depth >= binding_stack_depth)
         catch_chain = catch_chain->next;
 }
 

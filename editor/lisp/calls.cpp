@@ -70,6 +70,13 @@ struct trapped_call {
     bool allow_quit = false;
 };
 
+Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object))
+{
+    bool threw;
+    Lisp_Object text = call_with_handlers(t, [&] { return describe(object); }, &threw);
+    return threw ? string_from_zstring("(an error whose data cannot be printed)") : text;
+}
+
 static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
 {
     gc_protect guard(condition);
@@ -77,11 +84,10 @@ static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object cond
         return signal(errors.quit, cdr_of(condition));
     if (call.hook != nil)
         set(call.hook, nil);
-    Lisp_Object arguments[] = {
-        string_from_message_text(call.warning_text ? call.warning_text : "error"), condition};
-    gc_protect_array arguments_guard(arguments, 2);
-    queue_warning(errors.error, shared.warning,
-                  format_to_lisp_string_lisp_args("%s: %s", nil, -1, 2, arguments));
+    Lisp_Object text =
+        text_for_report(condition, [](Lisp_Object x) { return prin1_to_string(x, t); });
+    queue_warning_formatted(errors.error, shared.warning, "%s: %s",
+                            call.warning_text ? call.warning_text : "error", as_string(text).data);
     return unbound_marker;
 }
 
@@ -197,8 +203,10 @@ Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hoo
             result = call_hook_function(car_of(value), count, args);
             continue;
         }
-        // t stands for what the hook holds outside of this buffer.
-        global = default_value(hook);
+        // t stands for what the hook holds outside of this buffer, if anything.
+        global = symbol_default_value(hook);
+        if (global == unbound_marker)
+            continue;
         if (is_one_function(global) && global != nil) {
             result = call_hook_function(global, count, args);
             continue;
@@ -293,7 +301,7 @@ static void show_oldest_warning()
                 message = car_of(cdr_of(cdr_of(entry)));
     gc_protect guard(warning_class, level, message);
     if (!is_string(message))
-        message = prin1_to_string(message, nil);
+        message = text_for_report(message, [](Lisp_Object x) { return prin1_to_string(x, nil); });
     call_lisp_3(warning_symbols.display_warning, warning_class, message, level);
 }
 

@@ -47,6 +47,10 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
+// DESCRIBE's text for OBJECT, a string; another when that fails: a report of errors must survive data that
+// cannot be printed.
+Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object object));
+
 enum class hook_mode { all, until_success, until_failure };
 
 Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, hook_mode mode);

@@ -243,7 +243,7 @@ static Lisp_Object eval_call(Lisp_Object* form, int count, backtrace_record& cal
     Lisp_Object function = car_of(*form), list = cdr_of(*form);
     if (is_symbol(function)) {
         function = as_symbol(function).function;
-        if (is_symbol(function))
+        if (is_symbol(function) || function == unbound_marker)
             function = follow_function_indirection(car_of(*form), true);
     }
     if (is<subr>(function)) {
@@ -259,8 +259,6 @@ static Lisp_Object eval_call(Lisp_Object* form, int count, backtrace_record& cal
 static Lisp_Object eval_list_function(Lisp_Object function, Lisp_Object* form, int count,
                                       backtrace_record& call)
 {
-    if (function == unbound_marker)
-        function = follow_function_indirection(car_of(*form), true);
     if (is_cons(function)) {
         Lisp_Object kind = car_of(function);
         if (kind == symbols.lambda)
@@ -402,7 +400,7 @@ Lisp_Object apply(int nargs, Lisp_Object* args)
 static Lisp_Object run_body(Lisp_Object function)
 {
     if (is_cons(function))
-        return progn(cdr_of(cdr_of(function)));
+        return progn(cdr(cdr_of(function)));
     const compiled_function& record = *as<compiled_function>(function);
     if (is_cons(record.instructions))
         fetch_bytecode(function);
@@ -465,7 +463,7 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        if (cdr_of(entry) == nil)
+        if (cdr_of(entry) == nil && is_list(car_of(entry))) // else a symbol whose definition was nil
             set(symbols.features, car_of(entry));
         else
             fset(car_of(entry), cdr_of(entry));

@@ -50,7 +50,7 @@ catch_frame::~catch_frame() { catch_chain = next; }
     use_emergency_stack(false);
     catch_chain = frame->next;
     gc_protect_chain = frame->protection;
-    value_stack_top = frame->value_stack;
+    cut_value_stack(frame->value_stack);
     backtrace_chain = frame->backtrace;
     throw lisp_exit{frame};
 }

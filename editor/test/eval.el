@@ -106,6 +106,17 @@
              (unwind-protect (signal 'quit nil) (setq order (cons 4 order)))
            (quit nil))
          order))
+(check "a clean-up form cannot throw into what is being left"
+       '(1 (no-catch inner 2))
+       (let (seen)
+         (list (catch 'outer
+                 (unwind-protect (catch 'inner (throw 'outer 1))
+                   (condition-case e (throw 'inner 2) (error (setq seen e)))))
+               seen)))
+(check "more arguments than there is room for are an error each time"
+       '(error error)
+       (mapcar '(lambda (form) (condition-case e (eval form) (error (car e))))
+               '((byte-code "\300\207" [1] 16777216) (byte-code "\300\207" [1] 16777216))))
 (defun recurse-forever () (unwind-protect (1+ (recurse-forever)) (setq cleaned (1+ cleaned))))
 (check "clean-up forms have room after runaway recursion"
        '(error t)
@@ -181,6 +192,14 @@
                (run-hook-with-args-until-failure 'some-hook)
                (run-hook-with-args-until-failure 'empty-hook)
                (run-hook-with-args-until-success 'empty-hook))))
+(check "an error in a trapped hook is a warning, also when its data cannot be printed"
+       '((error "Error in pre-gc-hook: (an error whose data cannot be printed)" warning))
+       (let (warnings (circle (list 1 2)))
+         (setcdr (cdr circle) circle)
+         (fset 'display-warning '(lambda (&rest warning) (setq warnings (cons warning warnings))))
+         (setq pre-gc-hook '(lambda () (setq pre-gc-hook nil) (signal 'circular-list circle)))
+         (garbage-collect)
+         (progn (fmakunbound 'display-warning) warnings)))
 
 (check "a quit enters the debugger only when that is wanted"
        '(nil (error (quit)))
