@@ -82,6 +82,31 @@ static bool element_stays(weak_list_kind kind, Lisp_Object element, bool (*is_ma
     }
 }
 
+// How many different ones there are in a list that may be circular.
+static int count_conses(Lisp_Object list)
+{
+    int count = 0;
+    Lisp_Object slow = list, fast = list;
+    for (; is_cons(fast); fast = cdr_of(fast)) {
+        if (count > 0 && fast == slow)
+            break;
+        if (++count % 2 == 0)
+            slow = cdr_of(slow);
+    }
+    if (!is_cons(fast))
+        return count;
+    int in_circle = 1, before = 0;
+    for (Lisp_Object x = cdr_of(fast); x != fast; x = cdr_of(x))
+        ++in_circle;
+    Lisp_Object behind = list, ahead = list;
+    for (int i = 0; i < in_circle; ++i)
+        ahead = cdr_of(ahead);
+    for (; behind != ahead; behind = cdr_of(behind), ahead = cdr_of(ahead))
+        ++before;
+    return before + in_circle;
+}
+
+// Each pass looks at all elements: one that was not marked yet may be by now.
 bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mark)
 {
     bool marked_any = false;
@@ -90,9 +115,9 @@ bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mar
             continue;
         const weak_list& list = *as<weak_list>(x);
         Lisp_Object cell = list.list;
-        for (; is_cons(cell) && !is_marked(cell); cell = cdr_of(cell)) {
+        for (int left = count_conses(cell); left > 0; --left, cell = cdr_of(cell)) {
             Lisp_Object element = car_of(cell);
-            if (!element_stays(list.kind, element, is_marked))
+            if (is_marked(cell) || !element_stays(list.kind, element, is_marked))
                 continue;
             if (!is_marked(element))
                 mark(element);
@@ -110,18 +135,18 @@ bool weak_lists_mark_reachable(bool (*is_marked)(Lisp_Object), mark_function mar
 static void prune(weak_list& list, bool (*is_marked)(Lisp_Object))
 {
     Lisp_Object* link = &list.list;
-    Lisp_Object slow = list.list;
-    for (int i = 1; is_cons(*link); ++i) {
-        Lisp_Object cell = *link;
-        if (is_marked(cell))
-            link = &cdr_of(cell);
-        else
-            *link = cdr_of(cell);
-        if (i % 2 == 0 && is_cons(slow))
-            slow = cdr_of(slow);
-        if (*link == slow && i > 1)
-            break; // a circular list
-    }
+    int count = count_conses(list.list), left = count;
+    auto drop_dead = [&] {
+        for (; left > 0 && is_cons(*link) && !is_marked(*link); --left)
+            *link = cdr_of(*link);
+    };
+    for (drop_dead(); left > 0; --left, drop_dead())
+        link = &cdr_of(*link);
+    // A circular list goes on at the first cons of the circle that has stayed, if any.
+    left = count;
+    drop_dead();
+    if (is_cons(*link) && !is_marked(*link))
+        *link = nil;
 }
 
 void weak_lists_prune(bool (*is_marked)(Lisp_Object))

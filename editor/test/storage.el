@@ -44,6 +44,17 @@
 (check "weak lists lose what nothing else holds"
        '((a (kept)) (5 (a . b)) (((kept) 1)) (((1) kept)))
        (mapcar 'weak-list-list weak-lists))
+(setq table (make-key-weak-hashtable 5))
+(let ((key (list 'key)) (value (list 'value)) (circle (list (list 1) (list 2))))
+  (setcdr (cdr circle) circle)
+  (puthash key value table)
+  (setq weak-lists (list (weak-list-of 'key-assoc (cons 'a key)) (weak-list-of 'simple 'a value 'b)
+                         (make-weak-list)))
+  (set-weak-list-list (nth 2 weak-lists) circle))
+(garbage-collect)
+(check "a weak list keeps what another weak structure is found to hold, and may be circular"
+       '((a (value) b) nil)
+       (mapcar 'weak-list-list (cdr weak-lists)))
 (defun table-of (table &rest pairs)
   (while pairs (puthash (car pairs) (nth 1 pairs) table) (setq pairs (nthcdr 2 pairs)))
   table)
