@@ -232,6 +232,7 @@ static void forget_binding(Lisp_Object symbol, symbol_value_buffer_local& local,
     Lisp_Object default_value =
         local.current_alist_element == nil ? cached_value(local) : local.default_value;
     local.current_buffer = local.current_alist_element = nil;
+    local.default_value = default_value;
     store_cached(symbol, local, default_value);
 }
 

@@ -73,6 +73,12 @@ static Lisp_Object validate_obarray(Lisp_Object table)
     return table;
 }
 
+static void check_bucket(Lisp_Object first)
+{
+    if (!is_symbol(first))
+        signal_error_formatted("Bad data in guts of obarray");
+}
+
 static int last_bucket; // of the latest look-up, for `unintern'
 
 Lisp_Object obarray_lookup(Lisp_Object table, const char* name, int length)
@@ -82,8 +88,7 @@ Lisp_Object obarray_lookup(Lisp_Object table, const char* name, int length)
     Lisp_Object first = buckets.contents[last_bucket];
     if (first == box_int(0))
         return box_int(last_bucket);
-    if (!is_symbol(first))
-        signal_error_formatted("Bad data in guts of obarray");
+    check_bucket(first);
     for (lisp_symbol* symbol = &as_symbol(first); symbol; symbol = symbol->next)
         if (symbol->name->size == length &&
             std::memcmp(symbol->name->data, name, size_t(length)) == 0)
@@ -172,6 +177,7 @@ void for_each_obarray_symbol(Lisp_Object table, void (*function)(Lisp_Object, vo
         Lisp_Object symbol = as_vector(table).contents[i];
         if (symbol == box_int(0))
             continue;
+        check_bucket(symbol);
         gc_protect symbol_guard(symbol);
         for (;;) {
             function(symbol, data);

@@ -73,20 +73,21 @@ Lisp_Object* value_cell_address(Lisp_Object symbol)
 
 Lisp_Object follow_variable_alias(Lisp_Object symbol, Lisp_Object operation)
 {
-    auto next = [&](Lisp_Object s) {
+    auto aliasee_of = [operation](Lisp_Object s) {
         Lisp_Object cell = value_cell_for_operation(s, operation);
-        return is<symbol_value_varalias>(cell) ? as<symbol_value_varalias>(cell)->aliasee : s;
+        return is<symbol_value_varalias>(cell) ? as<symbol_value_varalias>(cell)->aliasee
+                                               : unbound_marker;
     };
-    Lisp_Object slow = symbol, fast = symbol;
-    for (;;) {
-        Lisp_Object first = next(fast);
-        Lisp_Object second = next(first);
-        if (second == first)
-            return first;
-        fast = second;
-        slow = next(slow);
-        if (fast == slow)
+    Lisp_Object slow = symbol, end = symbol;
+    for (int step = 1;; ++step) {
+        Lisp_Object next = aliasee_of(end);
+        if (next == unbound_marker)
+            return end;
+        end = next;
+        if (end == slow)
             signal_condition_noreturn(errors.cyclic_variable_indirection, list_of_one(symbol));
+        if (step % 2 == 0)
+            slow = aliasee_of(slow);
     }
 }
 

@@ -89,7 +89,7 @@
              (condition-case e (makunbound 'load-path) (error e))))
 (setq aliased 1)
 (check "an alias stands for its variable until it is removed"
-       '(5 aliased 7 (cyclic-variable-indirection loop-1)
+       '(5 aliased 7 (cyclic-variable-indirection loop-1) (cyclic-variable-indirection loop-3)
          (error "Variable is magic and cannot be aliased" load-path))
        (list (progn (setq other-name 7) (defvaralias 'other-name 'aliased) (setq other-name 5) aliased)
              (indirect-variable 'other-name)
@@ -97,6 +97,7 @@
              (condition-case e
                  (progn (defvaralias 'loop-1 'loop-2) (defvaralias 'loop-2 'loop-1) loop-1)
                (error e))
+             (condition-case e (progn (defvaralias 'loop-3 'loop-3) loop-3) (error e))
              (condition-case e (defvaralias 'load-path 'x) (error e))))
 (setq handled 1)
 (check "a value handler gets the operation and replaces it"
