@@ -579,6 +579,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             break;
         case 145: { // temp-output-buffer-show
             Lisp_Object value = pop_second();
+            if (!is<buffer>(*top) || binding_depth() == entry_depth)
+                bad_code("no temporary buffer to show");
             *top = show_temp_output(*top, value);
             break;
         }

@@ -73,7 +73,7 @@ class format_parser {
         int result = 0;
         for (;; ++at) {
             const char* found = std::strchr("-+ #0", look());
-            if (!found)
+            if (!found || !*found)
                 return result;
             result |= 1 << (found - "-+ #0");
         }
@@ -110,7 +110,7 @@ public:
             if (look() == 'h' || look() == 'l')
                 spec.is_short = text[at++] == 'h';
             spec.converter = look();
-            if (!std::strchr("diouxXfeEgGcsS", spec.converter))
+            if (!spec.converter || !std::strchr("diouxXfeEgGcsS", spec.converter))
                 signal_error_formatted("Invalid converter character %c", spec.converter);
             ++at;
             if (spec.flags & plus_flag)

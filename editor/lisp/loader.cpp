@@ -179,6 +179,8 @@ static Lisp_Object locate_file(Lisp_Object name, Lisp_Object path, Lisp_Object s
         check_string(suffixes);
     while (mode != nil && (!is_integer(mode) || unbox_int(mode) < 0))
         mode = signal_wrong_type_continuable(predicates.natnump, mode);
+    if (path == nil)
+        return nil; // even for an absolute name, which `load' finds without a path
     Lisp_Object found;
     search_path_for_file(path, name, suffixes == nil ? "" : as_string(suffixes).data, &found,
                          mode == nil ? R_OK : unbox_int(mode));
@@ -208,8 +210,9 @@ static void resolve_function(compiled_function* f)
         f->instructions = purecopy(car_of(code));
         f->constants = purecopy(cdr_of(code));
     }
+    // While the library is built in, texts stay in their files.
     Lisp_Object doc = compiled_function_doc_string(f);
-    if (is_cons(doc))
+    if (is_cons(doc) && !purify_flag)
         set_compiled_function_doc_string(f, read_reference(doc));
 }
 
@@ -218,13 +221,14 @@ static Lisp_Object resolve_pending_doc_references(Lisp_Object previous)
     Lisp_Object pending = pending_doc_references;
     gc_protect guard(pending);
     pending_doc_references = previous;
-    lisp_assert(pending == nil || !purify_flag);
     for (; is_cons(pending); pending = cdr_of(pending)) {
         Lisp_Object item = car_of(pending);
-        if (is_cons(item))
+        if (is_cons(item)) {
+            lisp_assert(!purify_flag);
             car_of(item) = read_reference(car_of(item));
-        else
+        } else {
             resolve_function(as<compiled_function>(item));
+        }
     }
     return nil;
 }

@@ -670,8 +670,9 @@ static Lisp_Object read_old_backquote(Lisp_Object source)
 
 static void skip_bytes(Lisp_Object source)
 {
-    for (int count = read_digits(source, 10, -1); count > 0; --count)
-        reader_get_char(source);
+    int count = read_digits(source, 10, -1);
+    while (count > 0 && reader_get_char(source) >= 0)
+        --count;
 }
 
 static Lisp_Object read_sharp(Lisp_Object source)

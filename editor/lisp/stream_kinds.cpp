@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <unistd.h>
 
 // ---- stdio
@@ -316,12 +317,16 @@ static constinit lstream_implementation growing_kind{
     .writer =
         [](lstream* stream, const unsigned char* bytes, int size) {
             growing_data& data = stream->data<growing_data>();
-            if (data.position + size > data.capacity) {
-                int capacity = std::max(data.capacity, 32);
-                while (capacity < data.position + size)
+            int64_t needed = int64_t(data.position) + size;
+            if (needed > INT_MAX)
+                signal_memory_exhausted();
+            if (needed > data.capacity) {
+                int64_t capacity = std::max(data.capacity, 32);
+                while (capacity < needed)
                     capacity *= 2;
+                capacity = std::min<int64_t>(capacity, INT_MAX);
                 data.bytes = static_cast<char*>(checked_realloc(data.bytes, size_t(capacity)));
-                data.capacity = capacity;
+                data.capacity = int(capacity);
             }
             std::memcpy(data.bytes + data.position, bytes, size_t(size));
             data.position += size;
