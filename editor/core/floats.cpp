@@ -178,14 +178,6 @@ static Lisp_Object log(Lisp_Object number, Lisp_Object base)
         "log", [=] { return b == 10.0 ? std::log10(x) : std::log(x) / std::log(b); }, x, &b));
 }
 
-// (logb NUMBER)
-// Return the largest integer that is not above the base 2 logarithm of NUMBER.
-static Lisp_Object logb(Lisp_Object number)
-{
-    double x = number_to_double(number);
-    return box_int(x == 0 ? most_negative_integer : int(std::logb(x)));
-}
-
 // (abs NUMBER)
 // Return the absolute value of NUMBER.
 static Lisp_Object abs(Lisp_Object x)
@@ -208,6 +200,14 @@ static Lisp_Object checked_integer(double value, const char* name, Lisp_Object f
     if (!(value < 134217728.0 && value > -134217729.0))
         signal_math_error(errors.range_error, name, first, second);
     return box_int(int64_t(value));
+}
+
+// (logb NUMBER)
+// Return the largest integer that is not above the base 2 logarithm of NUMBER.
+static Lisp_Object logb(Lisp_Object number)
+{
+    double x = number_to_double(number);
+    return x == 0 ? box_int(most_negative_integer) : checked_integer(std::logb(x), "logb", number);
 }
 
 template <double (*function)(double)>

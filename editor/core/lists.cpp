@@ -241,7 +241,7 @@ static Lisp_Object join_strings(int count, Lisp_Object* arguments, int total)
     int at = 0;
     for (int i = 0; i < count; ++i) {
         Lisp_Object source = arguments[i];
-        int size = element_count(source);
+        int size = std::min(element_count(source), total - at); // a handler may have changed a list
         if (is_string(source)) {
             // Read after the allocations above, which may have moved the text.
             std::memcpy(as_string(result).data + at, as_string(source).data, size_t(size));

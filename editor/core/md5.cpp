@@ -15,14 +15,15 @@
 
 class md5_state {
     uint32_t words[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
-
-    // The whole part of 2^32 times the sine of I + 1.
-    static uint32_t constant(int i)
-    {
-        return uint32_t(int64_t(std::fabs(std::sin(i + 1.0)) * 4294967296.0));
-    }
+    uint32_t sines[64]; // the whole parts of 2^32 times the sines of 1 to 64
 
 public:
+    md5_state()
+    {
+        for (int i = 0; i < 64; ++i)
+            sines[i] = uint32_t(int64_t(std::fabs(std::sin(i + 1.0)) * 4294967296.0));
+    }
+
     void add_block(const unsigned char* bytes)
     {
         constexpr int shifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
@@ -49,7 +50,7 @@ public:
                 f = c ^ (b | ~d);
                 k = 7 * i % 16;
             }
-            uint32_t next = b + std::rotl(a + f + x[k] + constant(i), shifts[i / 16][i % 4]);
+            uint32_t next = b + std::rotl(a + f + x[k] + sines[i], shifts[i / 16][i % 4]);
             a = d;
             d = c;
             c = b;
