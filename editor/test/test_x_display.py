@@ -25,8 +25,6 @@ COMMANDS = r"""
 
 class OnDisplay(unittest.TestCase):
     def setUp(self):
-        if not os.path.exists(program("tessel")):
-            self.skipTest("tessel is only built on request")
         folder = tempfile.TemporaryDirectory()
         self.addCleanup(folder.cleanup)
         self.folder = folder.name
