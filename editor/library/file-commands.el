@@ -105,7 +105,9 @@
           (insert-file-contents file t)
           (setq buffer-read-only (not (file-writable-p file))))
       (unless (run-hook-with-args-until-success 'find-file-not-found-hooks)
-        (message "(New file)")))
+        (message (if (file-directory-p (or (file-name-directory file) "."))
+                     "(New file)"
+                   "(New file; its directory does not exist, M-x make-directory creates it)"))))
     (setq buffer-file-name file)
     (compute-buffer-file-truename)
     (set-buffer-modified-p nil)
@@ -158,6 +160,15 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
       (goto-char (point-min)))))
 
 ;; ---- Saving
+
+(defun make-directory (directory &optional parents)
+  "Create DIRECTORY; with PARENTS, as when called interactively, also those above it that do not exist."
+  (interactive (list (read-file-name "Create directory: " default-directory default-directory) t))
+  (let* ((name (directory-file-name (expand-file-name directory)))
+         (above (file-name-directory name)))
+    (if (and parents (not (file-directory-p above)))
+        (make-directory above t))
+    (make-directory-internal name)))
 
 (defvar make-backup-files t
   "*Non-nil means that the first save of a file keeps the old one, under its name with ~ added.")
