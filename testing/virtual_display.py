@@ -117,8 +117,10 @@ class VirtualDisplay:
     def pixels(self, window):
         """The colours that the user sees: rows of (red, green, blue), 0 to 255."""
         self.XSync(self.display, 0)
-        size = self.attributes(window)
-        image = self.XGetImage(self.display, window, 0, 0, size.width, size.height, 2**64 - 1, 2).contents
+        size, screen, (left, top) = self.attributes(window), self.attributes(self.root), self.place(window)
+        # Only what is on the screen can be read.
+        width, height = min(size.width, screen.width - left), min(size.height, screen.height - top)
+        image = self.XGetImage(self.display, window, 0, 0, width, height, 2**64 - 1, 2).contents
         data = ctypes.string_at(image.data, image.bytes_per_line * image.height)
         rows = [data[n:n + image.bytes_per_line] for n in range(0, len(data), image.bytes_per_line)]
         if image.bits_per_pixel == 32:
@@ -127,6 +129,12 @@ class VirtualDisplay:
         self.XQueryColors(self.display, size.colormap, colors, 256)
         palette = [tuple(part >> 8 for part in color.rgb) for color in colors]
         return [[palette[pixel] for pixel in row[:image.width]] for row in rows]
+
+    def place(self, window):
+        """Where the window's upper left corner is on the screen."""
+        x, y = c_int(), c_int()
+        self.XTranslateCoordinates(self.display, window, self.root, 0, 0, byref(x), byref(y), byref(c_ulong()))
+        return x.value, y.value
 
     # ---- The user
 
@@ -149,9 +157,8 @@ class VirtualDisplay:
     def drag(self, window, start, end, button=1):
         """Press BUTTON at one point of the window and release it at another one."""
         self.XRaiseWindow(self.display, window)
-        place = [c_int(), c_int()]
-        self.XTranslateCoordinates(self.display, window, self.root, 0, 0, *map(byref, place), byref(c_ulong()))
-        for number, point in enumerate((start, end)):
-            self.XTestFakeMotionEvent(self.display, -1, *(place[n].value + point[n] for n in (0, 1)), 0)
+        left, top = self.place(window)
+        for number, (x, y) in enumerate((start, end)):
+            self.XTestFakeMotionEvent(self.display, -1, left + x, top + y, 0)
             self.XTestFakeButtonEvent(self.display, button, number == 0, 0)
         self.XSync(self.display, 0)

@@ -15,15 +15,6 @@
 
 // ---- Memory
 
-// Sizes that no window can have are refused like those that do not fit into memory.
-template <class T> static memory<T> allocate(int width, int height)
-{
-    bool possible = width > 0 && height > 0 && width <= SHRT_MAX && height <= SHRT_MAX;
-    return {possible ? static_cast<T*>(std::calloc(size_t(width) * size_t(height), sizeof(T)))
-                     : nullptr,
-            std::free};
-}
-
 void setupmem()
 {
     stored = allocate<stored_point>(main_area.width, main_area.height);

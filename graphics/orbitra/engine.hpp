@@ -1,10 +1,8 @@
 // The computation of the main picture, and what is stored of it.
 #pragma once
 
+#include "memory.hpp"
 #include "settings.hpp"
-
-#include <cstdlib>
-#include <memory>
 
 // A computed point of the main picture.
 struct stored_point {
@@ -13,8 +11,6 @@ struct stored_point {
     int basin;  // 1 + the number of the attractor
     short column, row; // from the lower left corner
 };
-
-template <class T> using memory = std::unique_ptr<T[], decltype(&std::free)>;
 
 inline memory<stored_point> stored = {nullptr, std::free};
 inline int perind; // how many points are stored

@@ -1,0 +1,17 @@
+// Tables with a value for each pixel of a window.
+#pragma once
+
+#include <climits>
+#include <cstdlib>
+#include <memory>
+
+template <class T> using memory = std::unique_ptr<T[], decltype(&std::free)>;
+
+// All zero. Null when there is no room, or for a size that no window can have.
+template <class T> memory<T> allocate(int width, int height)
+{
+    bool possible = width > 0 && height > 0 && width <= SHRT_MAX && height <= SHRT_MAX;
+    return {possible ? static_cast<T*>(std::calloc(size_t(width) * size_t(height), sizeof(T)))
+                     : nullptr,
+            std::free};
+}

@@ -1,0 +1,165 @@
+// A state file has a head of text lines that begin with "#", then a byte for the colour of each
+// pixel, row by row.
+
+#include "files.hpp"
+
+#include "compute.hpp"
+#include "frames.hpp"
+#include "picture_file.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+[[noreturn]] static void fail(const std::string& name)
+{
+    std::perror(name.c_str());
+    if (dpy)
+        XCloseDisplay(dpy);
+    std::exit(255);
+}
+
+// ---- The state
+
+static void write_entries(FILE* file, const int* entries, int count)
+{
+    for (int i = 0; i < count; ++i)
+        std::fprintf(file, " %d", entries[i]);
+    std::fputs(" \n", file);
+}
+
+static void write_head(FILE* file, int x, int y)
+{
+    const rectangle& s = shown;
+    std::fprintf(file, "# width=%d height=%d \n", width, height);
+    std::fprintf(file, "# settle=%d dwell=%d start_x=%lf \n", settle, dwell, start_x);
+    std::fprintf(file, "# min_a=%lf a_rng=%lf max_a=%lf \n", s.min_a, s.a_range, s.max_a());
+    std::fprintf(file, "# min_b=%lf b_rng=%lf max_b=%lf \n", s.min_b, s.b_range, s.max_b());
+    std::fprintf(file, "# run=%d point.x=%d point.y=%d \n", run, x, y);
+    std::fprintf(file, "# negative=%d mincolindex=%d startcolor=%d \n", negative, mincolindex,
+                 startcolor);
+    std::fprintf(file, "# minexp=%lf maxexp=%lf a=%lf b=%lf \n", minexp, maxexp,
+                 s.min_a + x * (s.a_range / width), s.min_b + y * (s.b_range / height));
+    std::fprintf(file, "# Force=%d force=%d useprod=%d \n", Force, force, useprod);
+    std::fprintf(file, "# mapindex=%d maxindex=%d \n", mapindex, maxindex);
+    std::fprintf(file, "# numwheels=%d Rflag=%d color_offset=%d \n", numwheels, Rflag,
+                 color_offset);
+    std::fprintf(file, "# maxcolor=%d start_x=%lf minvexel=%lf prob=%lf\n", maxcolor, start_x,
+                 minvexel, prob);
+    std::fprintf(file, "# maxindex=%d periodic forcing=", maxindex);
+    write_entries(file, forcing, maxindex);
+    std::fprintf(file, "# funcmaxindex=%d function forcing=", funcmaxindex);
+    write_entries(file, Forcing, funcmaxindex);
+    std::fprintf(file, "# numcolors=%d\n", numcolors);
+}
+
+void store_to_file()
+{
+    FILE* file = std::fopen(savname.c_str(), "w");
+    if (!file)
+        fail(savname);
+    const int next = frames[frame].expind;
+    write_head(file, next % width, next / width);
+    const std::vector<unsigned char> colors = color_numbers(pixmap);
+    const int rows = std::min(next / width + 1, height);
+    std::fwrite(colors.data(), 1, size_t(rows) * size_t(width), file);
+    const bool written = !std::ferror(file);
+    if (std::fclose(file) || !written)
+        fail(savname);
+}
+
+static FILE* restored;
+static int restored_pixels;
+
+static bool read_entries(int* entries, int count, int most, int choices)
+{
+    if (count < 1 || count > most)
+        return false;
+    for (int i = 0; i < count; ++i)
+        if (std::fscanf(restored, "%d", &entries[i]) != 1 || entries[i] < 0 ||
+            entries[i] >= choices)
+            return false;
+    return true;
+}
+
+static bool read_head()
+{
+    FILE* f = restored;
+    rectangle& s = shown;
+    double unused;
+    int x, y; // of the next pixel
+    // What follows from other values is not needed: the upper bounds, a, b and numcolors.
+    return std::fscanf(f, " # width=%d height=%d", &width, &height) == 2 &&
+           std::fscanf(f, " # settle=%d dwell=%d start_x=%lf", &settle, &dwell, &start_x) == 3 &&
+           std::fscanf(f, " # min_a=%lf a_rng=%lf max_a=%lf", &s.min_a, &s.a_range, &unused) == 3 &&
+           std::fscanf(f, " # min_b=%lf b_rng=%lf max_b=%lf", &s.min_b, &s.b_range, &unused) == 3 &&
+           std::fscanf(f, " # run=%d point.x=%d point.y=%d", &run, &x, &y) == 3 &&
+           std::fscanf(f, " # negative=%d mincolindex=%d startcolor=%d", &negative, &mincolindex,
+                       &startcolor) == 3 &&
+           std::fscanf(f, " # minexp=%lf maxexp=%lf a=%lf b=%lf", &minexp, &maxexp, &unused,
+                       &unused) == 4 &&
+           std::fscanf(f, " # Force=%d force=%d useprod=%d", &Force, &force, &useprod) == 3 &&
+           std::fscanf(f, " # mapindex=%d maxindex=%d", &mapindex, &maxindex) == 2 &&
+           std::fscanf(f, " # numwheels=%d Rflag=%d color_offset=%d", &numwheels, &Rflag,
+                       &color_offset) == 3 &&
+           std::fscanf(f, " # maxcolor=%d start_x=%lf minvexel=%lf prob=%lf", &maxcolor, &start_x,
+                       &minvexel, &prob) == 4 &&
+           std::fscanf(f, " # maxindex=%d periodic forcing=", &maxindex) == 1 &&
+           read_entries(forcing, maxindex, max_pattern, 2) &&
+           std::fscanf(f, " # funcmaxindex=%d function forcing=", &funcmaxindex) == 1 &&
+           read_entries(Forcing, funcmaxindex, max_maps, map_count) &&
+           std::fscanf(f, " # numcolors=%d", &numcolors) == 1 && std::fgetc(f) == '\n' &&
+           width > 0 && height > 0 && width <= SHRT_MAX && height <= SHRT_MAX && x >= 0 &&
+           x < width && y >= 0 && y <= height &&
+           (restored_pixels = y * width + x) <= width * height && mapindex >= 0 &&
+           mapindex < map_count && maxcolor > 1 && maxcolor <= color_slots && startcolor >= 0 &&
+           startcolor < maxcolor && mincolindex >= 0 && mincolindex < maxcolor;
+}
+
+void restor_params()
+{
+    restored = std::fopen(inname.c_str(), "r");
+    if (!restored)
+        fail(inname);
+    if (!read_head()) {
+        std::fprintf(stderr, "%s: not a state of vexel\n", inname.c_str());
+        std::exit(255);
+    }
+}
+
+void restor_picture()
+{
+    frame_slot& slot = frames[frame];
+    for (; slot.expind < restored_pixels; ++slot.expind) {
+        const int color = std::fgetc(restored);
+        if (color != EOF)
+            BufferPoint(pixmap, color, slot.expind % width, slot.expind / width);
+        // Later replays need an exponent of the same colour.
+        slot.exponents[size_t(slot.expind)] = color == EOF ? NAN : exponent_in(color);
+    }
+    std::fclose(restored);
+    FlushBuffer(pixmap);
+    run = run && !complete();
+}
+
+// ---- The picture
+
+void save_to_file()
+{
+    picture_file file(outname, pixmap);
+    const rectangle& s = shown;
+    file.comment("settle=%d  dwell=%d start_x=%lf", settle, dwell, start_x);
+    file.comment("min_a=%lf  a_rng=%lf  max_a=%lf", s.min_a, s.a_range, s.max_a());
+    file.comment("min_b=%lf  b_rng=%lf  max_b=%lf", s.min_b, s.b_range, s.max_b());
+    if (Rflag)
+        file.comment("pseudo-random forcing");
+    else
+        file.comment("periodic forcing=%s", force ? digits(forcing, maxindex).c_str() : "01");
+    if (Force)
+        file.comment("function forcing=%s", digits(Forcing, funcmaxindex).c_str());
+    if (!file.finish(numcolors)) {
+        XCloseDisplay(dpy);
+        std::exit(255);
+    }
+}

@@ -1,0 +1,37 @@
+// Two pictures: the one that is shown, and one that was zoomed into.
+#pragma once
+
+#include "memory.hpp"
+#include "pictures.hpp"
+#include "settings.hpp"
+
+struct frame_slot {
+    rectangle shown;
+    memory<double> exponents = {nullptr, std::free}; // row by row from the top
+    int expind = 0;                                  // how many there are
+};
+
+inline frame_slot frames[2];
+inline int frame = 0, maxframe = 0;
+inline int run = 1; // the picture is being computed
+
+inline picture pixmap;
+
+void setupmem(); // for the current size, or the program ends
+inline bool complete()
+{
+    return frames[frame].expind >= width * height;
+}
+
+void Clear();
+void Redraw(); // computes the picture again
+void redraw(); // draws what has been computed
+
+void zoom_to(const rectangle& part);
+void next_map();
+
+void go_down();
+void go_back();
+void go_init();
+void Destroy_frame();
+void Cycle_frames();

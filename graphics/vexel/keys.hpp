@@ -1,0 +1,7 @@
+// The keyboard commands.
+#pragma once
+
+#include <X11/Xlib.h>
+
+void Getkey(XKeyEvent& event);
+[[noreturn]] void quit();

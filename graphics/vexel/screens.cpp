@@ -1,0 +1,141 @@
+// The windows, and the texts in two of them.
+
+#include "screens.hpp"
+
+#include "colors.hpp"
+#include "frames.hpp"
+#include "texts.hpp"
+
+#include <X11/Xatom.h>
+
+#include <cstdarg>
+#include <cstdio>
+#include <string>
+#include <vector>
+
+static Window create_window(int x, int y, int w, int h, const char* title, const char* icon,
+                            long events, int argc, char** argv)
+{
+    Window window = XCreateSimpleWindow(dpy, RootWindow(dpy, screen), x, y, unsigned(w),
+                                        unsigned(h), 5, foreground, background);
+    describe_window(window, title, icon, x, y, w, h, argv, argc);
+    accept_closing(window);
+    XSetWindowColormap(dpy, window, cmap);
+    XSelectInput(dpy, window, events);
+    return window;
+}
+
+void create_windows(int argc, char** argv)
+{
+    const int W = screen_width(), H = screen_height();
+    canvas = create_window(xposition, yposition, width, height, "Vexel", "Vexel",
+                           KeyPressMask | ButtonPressMask | ButtonReleaseMask | ButtonMotionMask |
+                               ExposureMask | StructureNotifyMask,
+                           argc, argv);
+    XChangeProperty(dpy, canvas, XA_WM_CLASS, XA_STRING, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>("vexel"), 5);
+    const long events = ExposureMask | KeyPressMask;
+    info = create_window(0, H / 2, W / 3, H / 4, "Info", "Info", events, argc, argv);
+    help = create_window(W / 2, 0, W / 2, H * 4 / 6, "Help", "Help", events, argc, argv);
+}
+
+void install_wheel()
+{
+    init_color({startcolor, mincolindex, numcolors}, numwheels, "vexel", "Vexel", 0);
+}
+
+// ---- Texts
+
+static void print_lines(Window window, const std::vector<std::string>& lines)
+{
+    XClearWindow(dpy, window);
+    const int spacing = measure(Data_GC[1]).height + 5;
+    int y = 20;
+    for (const std::string& line : lines) {
+        print(window, Data_GC[1], 10, y, "%s", line.c_str());
+        y += &line == &lines.front() ? 2 * spacing : spacing;
+    }
+}
+
+[[gnu::format(printf, 1, 2)]] static std::string text(const char* format, ...)
+{
+    char result[512];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(result, sizeof result, format, arguments);
+    va_end(arguments);
+    return result;
+}
+
+void print_info()
+{
+    if (!info_up)
+        return;
+    int x, y;
+    Window child;
+    XTranslateCoordinates(dpy, canvas, RootWindow(dpy, screen), 0, 0, &x, &y, &child);
+    const rectangle& s = shown;
+    std::vector<std::string> lines = {
+        "Current values are as follows : ",
+        text("Using the %s map with geometry = %dx%d+%d+%d", Maps[mapindex].name, width, height, x,
+             y),
+        text("width = %d height = %d run = %d", width, height, run),
+        text("minvexel = %lf minexp = %lf maxexp = %lf", minvexel, minexp, maxexp),
+        text("settle = %d  dwell = %d start_x = %lf", settle, dwell, start_x),
+        text("min_a = %lf  a_rng = %lf  max_a = %lf", s.min_a, s.a_range, s.max_a()),
+        text("min_b = %lf  b_rng = %lf  max_b = %lf", s.min_b, s.b_range, s.max_b()),
+        Rflag ? "pseudo-random forcing"
+              : "periodic forcing = " + (force ? digits(forcing, maxindex) : "01")};
+    if (Force)
+        lines.push_back("function forcing = " + digits(Forcing, funcmaxindex));
+    lines.push_back(
+        text("numcolors = %d delay = %d stripe interval = %d", numcolors, delay, stripe_interval));
+    print_lines(info, lines);
+}
+
+void print_help()
+{
+    print_lines(help, {"During run-time, interactive control can be exerted via : ",
+                       "Mouse buttons allow rubber-banding of a zoom box",
+                       "< halves the 'dwell', > doubles the 'dwell'",
+                       "[ halves the 'settle', ] doubles the 'settle'",
+                       "D flushes the drawing buffer",
+                       "d descends a ladder of windows created via the u or U keys",
+                       "e or E recalculates color indices",
+                       "f saves program state to a file",
+                       "F saves window to a PPM file",
+                       "h or H or ? displays this message",
+                       "i decrements, I increments the stripe interval",
+                       "KJMN increase/decrease minimum negative exponent",
+                       "m increments the map index, changing maps",
+                       "p or P reverses the colormap for negative/positive exponents",
+                       "r redraws without recalculating",
+                       "R redraws, recalculating with new dwell and settle values",
+                       "s or S spins the colorwheel",
+                       "u pops back up to the last zoom",
+                       "U pops back up to the first picture",
+                       "v or V displays the values of various settings",
+                       "w decrements, W increments the color wheel index",
+                       "x or X clears the window",
+                       "",
+                       "q or Q exits"});
+}
+
+static void toggle(Window window, bool& up)
+{
+    up = !up;
+    if (up)
+        XMapRaised(dpy, window);
+    else
+        XUnmapWindow(dpy, window);
+}
+
+void toggle_info()
+{
+    toggle(info, info_up);
+}
+
+void toggle_help()
+{
+    toggle(help, help_up);
+}

@@ -1,0 +1,15 @@
+// The program's windows: the picture, information and help.
+#pragma once
+
+#include <X11/Xlib.h>
+
+inline Window canvas, info, help;
+inline bool info_up, help_up;
+
+void create_windows(int argc, char** argv);
+void install_wheel(); // fills the colour map
+
+void print_info(); // when its window is up
+void print_help();
+void toggle_info();
+void toggle_help();

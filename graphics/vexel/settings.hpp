@@ -1,0 +1,73 @@
+// What the options, the keys and a state file set.
+#pragma once
+
+#include "cells.hpp"
+
+#include <string>
+
+// The parameters that the picture shows: a to the right, b downwards.
+struct rectangle {
+    double min_a = 2, a_range = 2, min_b = 2, b_range = 2;
+
+    double max_a() const { return min_a + a_range; }
+    double max_b() const { return min_b + b_range; }
+};
+
+inline rectangle shown;
+inline int aflag, bflag, wflag, hflag; // given as options: they stay when the map changes
+
+inline int width = 256, height = 256;      // below 1: as large as the display
+inline int xposition = -1, yposition = -1; // below 0: in the middle
+
+// ---- The orbits
+
+inline int settle = 50, dwell = 100;
+inline double start_x = 0.5;
+inline int useprod = 1; // multiply derivatives instead of adding their logarithms
+
+// The map, and those that take turns when Force is set.
+inline int mapindex = 0;
+constexpr int max_maps = 16;
+inline int Force = 0, Forcing[max_maps] = {}, funcmaxindex = max_maps;
+
+// Which parameter each step takes: 0 is a, 1 is b.
+constexpr int max_pattern = 64;
+inline int force = 0, forcing[max_pattern], maxindex = max_pattern;
+inline int Rflag = 0; // the pattern is random; each entry is b with this probability:
+inline double prob = 0.5;
+
+std::string digits(const int* entries, int count); // of a pattern, as users write it
+
+struct map_entry {
+    const char* name;
+    double (*map)(double x, double r);
+    double (*deriv)(double x, double r);
+    double low, high; // where a and b make sense, which is also what the picture shows first
+};
+constexpr int map_count = 5;
+extern const map_entry Maps[map_count];
+
+void select_map(int number); // also takes its rectangle
+void setforcing();           // fills the pattern at random
+
+// ---- Colours
+
+inline int numwheels = 16, delay = 0, stripe_interval = 7;
+inline int maxcolor = color_slots; // how many may be used
+inline int startcolor = 17,
+           mincolindex = 33;  // where those of positive and of other exponents begin
+inline int color_offset = 96; // only kept in state files
+inline int numcolors, numfreecols, lowrange;
+inline int negative = 1; // 0: the two bands change places
+inline double minvexel = 1;
+inline double maxexp = minvexel, minexp = -minvexel; // the exponents that fill their bands once
+
+// ---- Files
+
+inline std::string outname = "vexel.ppm", savname = "vexel.sav", inname = "vexel.sav";
+inline int savefile = 0, storefile = 0, restfile = 0;
+
+inline int show = 0, demo = 0;
+
+void parseargs(int argc, char** argv);
+[[noreturn]] void show_defaults();
