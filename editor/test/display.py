@@ -3,6 +3,7 @@
 import ctypes
 import os
 import subprocess
+import time
 from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_uint, c_ulong, c_void_p
 
 
@@ -121,10 +122,23 @@ class Display:
         self.XTestFakeMotionEvent(self.display, -1, x, y, 0)
         self.sync()
 
-    def click(self, button):
-        for down in (1, 0):
-            self.XTestFakeButtonEvent(self.display, button, down, 0)
+    def press(self, button, down=1):
+        self.XTestFakeButtonEvent(self.display, button, down, 0)
         self.sync()
+
+    def click(self, button):
+        self.press(button)
+        self.press(button, 0)
+
+    def drag(self, button, *points):
+        """Hold BUTTON down at the first of POINTS, and release it at the last one."""
+        self.point(*points[0])
+        self.press(button)
+        for point in points[1:]:
+            time.sleep(0.02)
+            self.point(*point)
+        time.sleep(0.02)
+        self.press(button, 0)
 
     def label_key(self, keycode, name):
         """Let the key KEYCODE give the keysym called NAME."""

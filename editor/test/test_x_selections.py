@@ -1,0 +1,99 @@
+"""Selections and cut buffers, between two editors on one display."""
+
+import signal
+import unittest
+
+from test_x_display import OnDisplay
+
+
+class Selections(OnDisplay):
+    def two_editors(self):
+        self.start("-geometry", "40x10+0+0")
+        other = OnDisplay()
+        other.setUp()
+        self.addCleanup(other.doCleanups)
+        other.display = lambda: self.screen
+        other.start("-geometry", "40x10+500+0")
+        return other
+
+    def touch(self, x):
+        """What a program does about selections has the time of the last key or button in it."""
+        self.screen.point(x, 100)
+        self.screen.key("F9")
+        self.next_note_of(x)
+
+    def next_note_of(self, x):
+        return (self if x < 500 else self.other).next_note()
+
+    def setUp(self):
+        super().setUp()
+        self.other = self.two_editors()
+        for editor in (self, self.other):
+            editor.eval("(define-key global-map 'f9 '(lambda () (interactive) (note 'touched)))")
+
+    def test_what_is_killed_can_be_yanked_elsewhere(self):
+        self.touch(100)
+        self.eval('(kill-new (concat "caf" (char-to-string 233)))')
+        self.touch(600)
+        self.other.check("(progn (erase-buffer) (yank) (buffer-string))", '"caf\xe9"')
+        self.other.check("(x-get-cutbuffer-internal 'CUT_BUFFER0)", '"caf\xe9"')
+        for target, value in (("STRING", '"caf\xe9"'), ("UTF8_STRING", '"caf\xc3\xa9"'),
+                              ("TARGETS", "[TIMESTAMP UTF8_STRING STRING TEXT COMPOUND_TEXT TARGETS]"),
+                              ("NOPE", """(error "selection owner couldn't convert" NOPE)"""),
+                              ("MULTIPLE", """(error "selection owner couldn't convert" MULTIPLE)""")):
+            self.other.check(f"(x-get-selection-internal 'CLIPBOARD '{target})", value)
+        self.other.eval("(kill-new \"newer\")")
+        self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
+        self.touch(100)
+        self.check("(current-kill 0)", '"newer"')
+
+    def test_values_of_all_kinds(self):
+        self.touch(100)
+        self.eval("""(progn (setq selection-converter-alist '((ANY . (lambda (selection type value) (eval value))))
+                                  x-sent-selection-hooks '(lambda (selection target sent) (setq hook sent)))
+                            (x-own-selection-internal 'PRIMARY 'value))""")
+        self.touch(600)
+        for value, received in (
+                ("40000", "(0 . 40000)"), ("-5", "65531"), ("'(1 . 2)", "(1 . 2)"), ("'SYMBOL", "SYMBOL"),
+                ("[1 2 3]", "[1 2 3]"), ("[1 (2 . 3)]", "[(0 . 1) (2 . 3)]"), ("[A B]", "[A B]"),
+                ("'(MINE . \"x\")", '"x"'), ("\"\"", '""'), ("'NULL", "NULL"),
+                ("(make-string 900000 ?x)", None)):
+            self.eval(f"(progn (setq hook nil) (x-own-selection-internal 'PRIMARY '{value}))")
+            if received:
+                self.other.check("(x-get-selection-internal 'PRIMARY 'ANY)", received)
+            else:
+                self.other.check("(length (x-get-selection-internal 'PRIMARY 'ANY))", "900000")
+            self.wait_for("hook", "t")
+        for value in ("[A 1]", "[1 A]", "1.5"):
+            self.eval(f"(progn (setq hook t) (x-own-selection-internal 'PRIMARY '{value}))")
+            self.other.check("(x-get-selection-internal 'PRIMARY 'ANY)",
+                             """(error "selection owner couldn't convert" ANY)""")
+            self.assertRegex(self.next_note(), "^.error ")
+
+    def test_owners_that_are_gone_or_hang(self):
+        self.touch(100)
+        self.eval("""(progn (setq x-lost-selection-hooks 'note) (own-selection "text"))""")
+        self.eval("(setq x-selection-timeout 1)")
+        self.touch(600)
+        self.other.eval('(own-selection "other")')
+        self.expect("PRIMARY")
+        self.touch(100)
+        self.other.editor.send_signal(signal.SIGSTOP)
+        self.check("(x-get-selection-internal 'PRIMARY 'STRING)",
+                   '(error "timed out waiting for reply from selection owner")')
+        self.other.editor.kill()
+        self.wait_for("(x-selection-exists-p)", "nil")
+        self.check("(x-get-selection-internal 'PRIMARY 'STRING)", '(error "no selection" PRIMARY)')
+        self.check("""(progn (own-selection "x") (disown-selection))""", "PRIMARY")
+        self.expect("t")
+
+    def test_cut_buffers(self):
+        self.check("(x-get-cutbuffer-internal 'CUT_BUFFER2)", "nil")
+        self.check("""(progn (x-store-cutbuffer-internal 'CUT_BUFFER2 (make-string 500000 ?x))
+                             (x-rotate-cutbuffers-internal 1)
+                             (length (x-get-cutbuffer-internal 'CUT_BUFFER3)))""", "500000")
+        self.check("(x-get-cutbuffer-internal 'PRIMARY)", """(error "Doesn't name a cutbuffer" PRIMARY)""")
+
+
+if __name__ == "__main__":
+    unittest.main()

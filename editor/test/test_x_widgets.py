@@ -1,0 +1,184 @@
+"""Menus, dialog boxes, scrollbars and toolbars on an X display, and the mouse in text."""
+
+import time
+import unittest
+
+from test_x_display import OnDisplay
+
+# A font of 6 by 13 pixels makes items 19 pixels high; the menubar has 23, the border of the text 4.
+FONTS = ("-fn", "6x13", "-xrm", "*menubar*Font: 6x13", "-xrm", "*popup*Font: 6x13")
+TEXT_TOP = 23 + 4
+
+
+class Widgets(OnDisplay):
+    def start(self, *arguments):
+        super().start("-geometry", "80x24+0+0", *FONTS, *arguments)
+        self.wait_for("(frame-visible-p (selected-frame))", "t")
+        time.sleep(0.1)
+
+    def settle(self):
+        self.eval("(sit-for 0)")
+
+
+class Menus(Widgets):
+    def test_menubar(self):
+        self.start()
+        self.eval("""(setq current-menubar
+          '(("File" ["Open" (note 'open) t] ["Off" (note 'off) nil]
+                    ("More" :filter (lambda (items) (cons ["Made" (note 'made) t] items)) ["Old" old t]))
+            ("Gone" :included nil ["X" x t])
+            nil
+            ("Help" ["Me" (note 'help) t])))""")
+        self.settle()
+        self.screen.point(10, 10)
+        self.screen.click(1)
+        self.settle()
+        self.screen.point(10, 30)
+        self.screen.click(1)
+        self.expect("open")
+        # Over the item that is off to the submenu, and into that.
+        self.screen.drag(1, (10, 10), (10, 30), (10, 50), (10, 70), (60, 70), (70, 70))
+        self.expect("made")
+        self.screen.drag(1, (10, 10), (10, 50))
+        width = int(self.eval("(frame-pixel-width)"))
+        self.screen.drag(1, (width - 20, 10), (width - 20, 30))
+        self.expect("help")
+        # Without it there is room for one more line.
+        self.check("(progn (set-specifier menubar-visible-p nil) (sit-for 0) (frame-height))", "25")
+
+    def test_menus_that_pop_up(self):
+        self.start()
+        self.eval("""(setq menu-no-selection-hook '((lambda () (note 'nothing)))
+                           menu '("Title" ["One" one t] ["Two" (note (popup-up-p)) t]))""")
+        self.eval("""(define-key global-map 'button3 '(lambda (e) (interactive "e") (popup-menu menu e)))""")
+        self.screen.point(200, 200)
+        self.screen.click(3)
+        self.wait_for("(popup-up-p)", "t")
+        self.screen.point(210, 250)  # behind the title, a double line and the first item
+        self.screen.click(1)
+        self.expect("nil")
+        self.screen.point(200, 200)
+        self.screen.click(3)
+        self.wait_for("(popup-up-p)", "t")
+        time.sleep(0.25)  # a click at once would be part of the one that opened it
+        self.screen.point(100, 100)
+        self.screen.click(1)
+        self.expect("nothing")
+
+    def test_descriptions_that_are_wrong(self):
+        self.start()
+        for item, message in (
+                ('["A" b]', "button descriptors must be at least 3 long"),
+                ('["A" b :active]', "button descriptor has an odd number of keywords and values"),
+                ('["A" b :active t c t]', "not a keyword"),
+                ('["A" b :colour t]', "unknown menu item keyword"),
+                ('["A" b :filter t]', ":filter keyword not permitted on leaf nodes"),
+                ('["A" b :style wide]', "unknown style"),
+                ('["A" b :style text :selected t]',
+                 ":selected only makes sense with :style toggle, radio or button"),
+                ("nil", "nil may not appear in menu descriptions"),
+                ("3", "unrecognized menu descriptor"),
+                ("(a)", "menu name (first element) must be a string"),
+                ('("A" :filter)', "keyword in menu lacks a value"),
+                ('("A" :active t)', "unknown menu cascade keyword"),
+                ('["A" b :included nil]', "no menu")):
+            title = "" if "included" in item else '["A" b t]'
+            titles = "(popup-menu-titles nil)"
+            form = f"""(let ({titles}) (condition-case e (popup-menu '("M" {title} {item})) (error (nth 1 e))))"""
+            self.check(form, f'"{message}"')
+        self.check("(popup-up-p)", "nil")
+
+    def test_dialog_boxes(self):
+        self.start()
+        for answer, key in (("yes", ("Return",)), ("no", ("Tab", "space"))):
+            self.eval("""(popup-dialog-box '("Well?" ["Yes" (note 'yes) t] ["No" (note 'no) t]))""")
+            time.sleep(0.3)
+            width, height = (int(self.eval(f"(frame-pixel-{size})")) for size in ("width", "height"))
+            self.screen.point(width // 2, height // 2)
+            for name in key:
+                self.screen.key(name)
+            self.expect(answer)
+        self.check("(popup-up-p)", "nil")
+
+
+class Bars(Widgets):
+    def test_scrollbar(self):
+        self.start()
+        self.eval("(progn (setq current-menubar nil) (let ((i 0)) (while (< i 200) (setq i (1+ i)) "
+                  "(insert (format \"%03d\\n\" i)))) (goto-char 1))")
+        self.settle()
+        x = int(self.eval("(frame-pixel-width)")) - 10
+        bottom = 4 + int(self.eval("(- (window-pixel-height) 30)"))
+
+        def wait_for_top(condition):
+            self.wait_for(f"(let ((line (progn (sit-for 0) (/ (1- (window-start)) 4)))) {condition})", "t")
+
+        self.screen.point(x, bottom)
+        self.screen.click(1)
+        wait_for_top("(= line 1)")
+        self.screen.point(x, bottom - 30)
+        self.screen.click(1)
+        wait_for_top("(> line 15)")
+        self.screen.hold("Control_L", 1)
+        self.screen.point(x, 10)
+        self.screen.click(1)
+        self.screen.hold("Control_L", 0)
+        wait_for_top("(= line 0)")
+        # The thumb follows the mouse down to the end, and back to the beginning.
+        self.screen.drag(1, (x, 25), (x, 100), (x, 200), (x, 400))
+        wait_for_top("(= line 199)")
+        self.screen.drag(1, (x, bottom - 15), (x, 100), (x, 0))
+        wait_for_top("(= line 0)")
+
+    def test_toolbar(self):
+        self.start()
+        self.eval("(set-specifier top-toolbar-height 0)")
+        height = int(self.eval("(frame-pixel-height)"))
+        self.eval("""(progn
+          (set-specifier top-toolbar-height 30)
+          (set-specifier top-toolbar (list (vector (list (make-glyph [string :data "Go"])) '(note 'gone) t "")
+                                           (vector (list (make-glyph [string :data "Off"])) '(note 'off) nil "")
+                                           nil
+                                           (vector (list (make-glyph [string :data "End"])) '(note 'end) t ""))))""")
+        self.settle()
+        self.check("(list (frame-height) (frame-pixel-height))", f"(24 {height + 30})")
+        width = int(self.eval("(frame-pixel-width)"))
+        for x in (5, 25, width - 10):
+            self.screen.point(x, 23 + 15)
+            self.screen.click(1)
+        self.expect("gone", "end")
+        self.eval("(progn (set-specifier top-toolbar-visible-p nil) (sit-for 0))")
+        self.check("(list (frame-height) (frame-pixel-height))", f"(24 {height})")
+
+
+class Mouse(Widgets):
+    def place(self, line, column):
+        return 4 + 6 * column + 3, TEXT_TOP + 13 * line + 6
+
+    def test_text(self):
+        self.start()
+        self.eval(r'(progn (insert "one two\nthree four\nfive\n") (goto-char 1))')
+        self.settle()
+        self.screen.drag(1, self.place(0, 4), self.place(0, 6), self.place(1, 5))
+        self.wait_for(r'(list (point) (mark) (equal (get-selection) "two\nthree"))', "(14 5 t)")
+        self.screen.point(*self.place(1, 7))
+        self.screen.click(1)
+        self.screen.click(1)
+        self.wait_for("(list (point) (mark) (get-selection))", '(19 15 "four")')
+        self.screen.point(*self.place(2, 0))
+        self.screen.click(2)
+        self.wait_for("(buffer-substring 20 28)", '"fourfive"')
+
+    def test_wheel(self):
+        self.start()
+        self.eval(r'(progn (insert (make-string 100 ?\n)) (goto-char 1))')
+        self.settle()
+        self.screen.point(*self.place(5, 5))
+        self.screen.click(5)
+        self.wait_for("(window-start)", "4")
+        self.screen.click(4)
+        self.wait_for("(window-start)", "1")
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,127 @@
+// Items of menus and scrollbars: what merging tells about changes, the texts of labels, and the
+// places of sliders.
+
+#include "widgets/menu_labels.cpp"
+#include "widgets/scrollbar_geometry.hpp"
+#include "widgets/widget_values.cpp"
+
+#include <gtest/gtest.h>
+
+const char* wlib_label_resource(Widget, const char*)
+{
+    return nullptr;
+}
+
+static wlib_value* item(const char* name, wlib_value* contents = nullptr,
+                        wlib_value* next = nullptr)
+{
+    wlib_value* result = wlib_make_value();
+    result->type = contents ? CASCADE_TYPE : BUTTON_TYPE;
+    result->name = checked_strdup(name);
+    result->contents = contents;
+    result->next = next;
+    return result;
+}
+
+// A menu of two items behind another one.
+static wlib_value* menus()
+{
+    return item("Edit", nullptr, item("File", item("Open", nullptr, item("Save"))));
+}
+
+struct merge_case {
+    const char* what;
+    void (*change)(wlib_value* file);
+    wlib_change file, open;
+};
+
+TEST(items, merging_tells_how_much_has_changed)
+{
+    using enum wlib_change;
+    const merge_case cases[] = {
+        {"nothing", [](wlib_value*) {}, none, none},
+        {"call data", [](wlib_value* f) { f->contents->call_data = f; }, invisible, invisible},
+        {"a value", [](wlib_value* f) { f->contents->value = checked_strdup("x"); }, invisible,
+         visible},
+        {"a name", [](wlib_value* f) { f->contents->name[0] = 'X'; }, invisible, structural},
+        {"the last item is gone",
+         [](wlib_value* f) { wlib_free_value_tree(std::exchange(f->contents->next, nullptr)); },
+         invisible, structural},
+        {"an item more", [](wlib_value* f) { f->contents->next->next = item("Quit"); }, invisible,
+         structural},
+        {"the menu is off", [](wlib_value* f) { f->enabled = true; }, visible, none},
+    };
+    for (const merge_case& c : cases) {
+        wlib_value *old_items = menus(), *new_items = menus();
+        c.change(new_items->next);
+        wlib_value* merged = wlib_merge_value(old_items, new_items, 1000);
+        EXPECT_EQ(merged, old_items) << c.what;
+        EXPECT_EQ(merged->next->change, c.file) << c.what;
+        EXPECT_EQ(merged->next->contents->change, c.open) << c.what;
+        wlib_free_value_tree(merged);
+        wlib_free_value_tree(new_items);
+    }
+}
+
+TEST(items, a_shallow_merge_leaves_the_contents_of_menus)
+{
+    wlib_value *old_items = menus(), *new_items = item("Edit", nullptr, item("File"));
+    new_items->next->type = CASCADE_TYPE;
+    wlib_merge_value(old_items, new_items, 0);
+    EXPECT_STREQ(old_items->next->contents->name, "Open");
+    EXPECT_EQ(old_items->next->change, wlib_change::none);
+    wlib_free_value_tree(old_items);
+    wlib_free_value_tree(new_items);
+}
+
+TEST(items, freeing_twice_is_noticed)
+{
+    wlib_value* i = wlib_make_value();
+    wlib_free_value(i);
+    EXPECT_DEATH(wlib_free_value(i), "");
+}
+
+TEST(labels, values_are_put_where_the_name_wants_them)
+{
+    const struct {
+        const char *name, *value, *label;
+    } cases[] = {
+        {"Save", nullptr, "Save"},
+        {"Save", "x", "Save x"},
+        {"Save %1 now", "x", "Save x now"},
+        {"Save %-1", "x", "Save x "},
+        {"Save %-1", "", "Save "},
+        {"Save% 1", "x", "Save x"},
+        {"100%%", "", "100%"},
+        {"50% off", "x", "50% off x"},
+        {"%", "x", "% x"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(menu_label(c.name, c.value), c.label) << c.name;
+    EXPECT_EQ(menu_resource_name("Open in Other+ Window..."), "openInOtherPWindow");
+}
+
+TEST(sliders, places_and_values)
+{
+    const struct {
+        scrollbar_numbers numbers;
+        int trough;
+        slider_place place;
+    } cases[] = {
+        {{0, 100, 10, 0}, 72, {0, 8, 64}}, // as short as it gets
+        {{0, 100, 10, 90}, 72, {64, 8, 0}},   {{0, 100, 50, 25}, 200, {50, 100, 50}},
+        {{0, 100, 0, 100}, 200, {192, 8, 0}}, {{0, 100, 50, 25}, 5, {0, 5, 0}},
+        {{0, 0, 0, 0}, 100, {0, 100, 0}},
+    };
+    for (const auto& c : cases) {
+        slider_place place = place_of_slider(c.numbers, c.trough);
+        EXPECT_EQ(place.above, c.place.above) << c.trough << " " << c.numbers.value;
+        EXPECT_EQ(place.slider, c.place.slider) << c.trough << " " << c.numbers.value;
+        EXPECT_EQ(place.below, c.place.below) << c.trough << " " << c.numbers.value;
+    }
+    EXPECT_EQ(value_of_place({0, 100, 50, 0}, 200, 50), 25);
+    EXPECT_EQ(value_of_place({0, 100, 10, 0}, 72, 0), 0);
+    // The last place is the last value, though the slider is longer than it should be.
+    EXPECT_GE(value_of_place({0, 100, 10, 0}, 72, 64), 90);
+    EXPECT_EQ(value_of_place({0, 2147483647, 1, 0}, 100, 100), 2147483647);
+}
