@@ -118,6 +118,12 @@
                killed last-abbrev-text last-abbrev-location
                (eq last-abbrev (intern "ab" local-abbrev-table)))))
 
+(check "a change function may kill the buffer under an abbrev" '(t nil)
+       (with-abbrev "ab" "global"
+         (insert "Ab")
+         (let ((after-change-functions '((lambda (&rest change) (kill-buffer "in-text")))))
+           (list (expand-abbrev) (get-buffer "in-text")))))
+
 (check "an abbrev can be parted from what it is written to by a dash" '(t "reotter" 8 nil)
        (with-abbrev "o" "otter"
          (insert "re-o")

@@ -67,6 +67,7 @@ static bool has_several_words(buffer* b, int start)
 // one that has just some.
 static void carry_case_over(buffer* b, Lisp_Object word, int start)
 {
+    start = std::min(start, b->point_char);
     const lisp_string& text = as_string(word);
     auto some = [&](bool (*has_case)(const buffer*, unsigned char)) {
         return std::any_of(text.data, text.data + text.size,
@@ -130,8 +131,11 @@ Lisp_Object expand_abbrev()
     if (is_integer(as_symbol(abbrev).plist))
         as_symbol(abbrev).plist = box_int(unbox_int(as_symbol(abbrev).plist) + 1);
     insert_char_or_string(b, as_symbol(abbrev).value);
-    carry_case_over(b, word, start);
-    goto_char(box_int(b->point_char + behind_word), buffer);
+    // Change functions may have killed the buffer.
+    if (b->live())
+        carry_case_over(b, word, start);
+    if (b->live())
+        goto_char(box_int(b->point_char + behind_word), buffer);
 
     Lisp_Object hook = as_symbol(abbrev).function;
     if (hook != nil && hook != unbound_marker)

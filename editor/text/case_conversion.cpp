@@ -97,6 +97,8 @@ static Lisp_Object convert_region(Lisp_Object from, Lisp_Object to, Lisp_Object 
                                   case_mode mode)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
+    if (from == to)
+        return nil;
     int start, end;
     buffer_range_from_args(b, from, to, &start, &end, 0);
     transform_text(b, start, end, case_converter(b, mode));

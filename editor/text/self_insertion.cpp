@@ -56,7 +56,9 @@ static bool ends_abbrev(const buffer* b, unsigned char c)
 static void insert_and_fill(buffer* b, unsigned char c)
 {
     insert_byte_char_at(b, -1, c, 0);
-    if (c == '\n' && b->live())
+    if (!b->live())
+        return;
+    if (c == '\n')
         move_buffer_point(b, std::max(b->point_char - 1, b->begv_char));
     call_lisp_0(b->auto_fill_function);
     if (c == '\n' && b->live())
