@@ -112,8 +112,11 @@ struct completion {
     // Calls FUNCTION with the name of each element that begins with the text and is accepted.
     template <class Function> void for_each(Lisp_Object collection, const Function& function) const
     {
-        gc_protect guard(collection);
-        auto offer = [&](const candidate& c) {
+        Lisp_Object rest = collection;
+        gc_protect guard(collection, rest);
+        // The predicate may take the element out of the collection.
+        auto offer = [&](candidate c) {
+            gc_protect candidate_guard(c.name, c.element);
             quit_check();
             if (starts_with_text(c.name) && accepts(c))
                 function(c.name);
@@ -123,7 +126,7 @@ struct completion {
                 for_each_in_bucket(as_vector(collection).contents[i], offer);
             return;
         }
-        for (Lisp_Object rest = collection; is_cons(rest); rest = cdr_of(rest))
+        for (; is_cons(rest); rest = cdr_of(rest))
             if (is_cons(car_of(rest)))
                 offer({car_of(car_of(rest)), car_of(rest)});
     }
@@ -134,8 +137,11 @@ struct completion {
             return;
         if (!is_symbol(bucket))
             signal_error_with_object("Bad obarry passed to try-completions", bucket);
-        for (lisp_symbol* symbol = as<lisp_symbol>(bucket); symbol; symbol = symbol->next)
-            offer({make_pointer(symbol->name, lisp_tag::string), to_lisp(symbol)});
+        gc_protect guard(bucket);
+        while (lisp_symbol* symbol = as<lisp_symbol>(bucket)) {
+            offer({make_pointer(symbol->name, lisp_tag::string), bucket});
+            bucket = to_lisp<lisp_symbol>(symbol->next);
+        }
     }
 };
 
