@@ -24,7 +24,7 @@
 #include <vector>
 
 static constinit struct {
-    symbol_global lambda{"lambda"}, suppress_keymap{"suppress-keymap"}, ctrl{"ctrl"},
+    symbol_global lambda{"lambda"}, suppress_keymap{"suppress-keymap"},
         character_set_property{"character-set-property"};
 } symbols;
 
@@ -32,12 +32,18 @@ static constinit struct {
 
 struct modifier_prefix {
     int bits;
+    const char* name;
     const char* in_lists;    // C-M-x, as keys are described
     const char* in_bindings; // M-C-x, as the table of bindings has them
 };
 static constexpr modifier_prefix modifier_prefixes[] = {
-    {modifier_meta, "M-", "M-"},  {modifier_control, "C-", "C-"}, {modifier_super, "S-", "S-"},
-    {modifier_hyper, "H-", "H-"}, {modifier_alt, "A-", "Alt-"},   {modifier_shift, "Sh-", "Sh-"},
+    {modifier_meta, "meta", "M-", "M-"},
+    {modifier_control, "control", "C-", "C-"},
+    {modifier_super, "super", "S-", "S-"},
+    {modifier_hyper, "hyper", "H-", "H-"},
+    {modifier_alt, "alt", "A-", "Alt-"},
+    {modifier_shift, "shift", "Sh-", "Sh-"},
+    {0, "ctrl", "C-", ""}, // only described
 };
 
 static std::string symbol_text(Lisp_Object symbol)
@@ -52,24 +58,13 @@ static std::string event_text(event* e)
     return text;
 }
 
-static const char* prefix_for(Lisp_Object modifier)
+// Null: SYMBOL is no modifier.
+static const char* prefix_for(Lisp_Object symbol)
 {
-    Lisp_Object only = list_of_two(modifier, box_int('x'));
-    if (modifier == symbols.ctrl)
-        return "C-";
-    int bits = parse_key_spec(only).modifiers;
     for (const modifier_prefix& row : modifier_prefixes)
-        if (row.bits == bits)
+        if (symbol_text(symbol) == row.name)
             return row.in_lists;
-    return "";
-}
-
-static bool is_modifier_name(Lisp_Object symbol)
-{
-    for (const char* name : {"control", "ctrl", "meta", "super", "hyper", "alt", "shift"})
-        if (symbol_text(symbol) == name)
-            return true;
-    return false;
+    return nullptr;
 }
 
 static std::string key_list_text(Lisp_Object list)
@@ -82,8 +77,8 @@ static std::string key_list_text(Lisp_Object list)
             continue;
         }
         check_symbol(element);
-        if (is_modifier_name(element))
-            text += prefix_for(element);
+        if (const char* prefix = prefix_for(element))
+            text += prefix;
         else if (cdr_of(rest) == nil)
             text += symbol_text(element);
         else
@@ -385,11 +380,11 @@ struct where_is_search {
     }
 };
 
-static Lisp_Object where_is(Lisp_Object definition, const std::vector<Lisp_Object>& maps,
-                            bool first_only)
+static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> maps, bool first_only)
 {
     where_is_search search{definition, maps, 0, first_only};
     gc_protect guard(search.found);
+    gc_protect_array maps_guard(maps.data(), int(maps.size()));
     for (; search.map_index < maps.size(); ++search.map_index) {
         Lisp_Object before = search.found;
         // The parents serve only when the map itself has nothing.
@@ -402,18 +397,6 @@ static Lisp_Object where_is(Lisp_Object definition, const std::vector<Lisp_Objec
     return first_only ? nil : nreverse(search.found);
 }
 
-static std::vector<Lisp_Object> active_keymaps(Lisp_Object event_or_keys)
-{
-    std::vector<Lisp_Object> maps(100);
-    int count = relevant_keymaps(event_or_keys, int(maps.size()), maps.data());
-    if (count > int(maps.size())) {
-        maps.resize(size_t(count));
-        relevant_keymaps(event_or_keys, count, maps.data());
-    }
-    maps.resize(size_t(count));
-    return maps;
-}
-
 // (where-is-internal DEFINITION &optional KEYMAPS FIRST-ONLY NOINDIRECT EVENT-OR-KEYS)
 // Return a list of the key sequences, vectors, that run DEFINITION.
 // KEYMAPS is a list of keymaps to search, or one to search before the global keymap; without it,
@@ -424,7 +407,7 @@ Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_
 {
     std::vector<Lisp_Object> maps;
     if (keymaps == nil) {
-        maps = active_keymaps(event_or_keys);
+        maps = all_relevant_keymaps(event_or_keys);
     } else if (is_cons(keymaps)) {
         for (Lisp_Object rest = keymaps; is_cons(rest); rest = cdr_of(rest))
             maps.push_back(coerce_to_keymap(car_of(rest), true, true));
@@ -438,7 +421,7 @@ Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_
 
 void first_key_for_command_text(Lisp_Object command, char* text, int size)
 {
-    Lisp_Object keys = where_is(command, active_keymaps(nil), true);
+    Lisp_Object keys = where_is(command, all_relevant_keymaps(nil), true);
     std::string description;
     for (int i = 0; keys != nil && i < as_vector(keys).size; ++i) {
         event e;

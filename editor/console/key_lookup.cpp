@@ -141,7 +141,9 @@ static Lisp_Object deciding_event(Lisp_Object event_or_keys)
     return last;
 }
 
-int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
+// Returns how many there are; when that is more than MAXIMUM, the array holds the first ones and the
+// global one.
+static int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
 {
     map_collector maps{maximum, array};
     Lisp_Object last = deciding_event(event_or_keys);
@@ -168,14 +170,17 @@ int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
     return maps.finish();
 }
 
-// However many there are.
-static std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
+std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
 {
     std::vector<Lisp_Object> maps(100);
-    int count = relevant_keymaps(event_or_keys, int(maps.size()), maps.data());
+    auto fill = [&] {
+        gc_protect_array guard(maps.data(), int(maps.size()));
+        return relevant_keymaps(event_or_keys, int(maps.size()), maps.data());
+    };
+    int count = fill();
     if (count > int(maps.size())) {
         maps.resize(size_t(count));
-        count = std::min(count, relevant_keymaps(event_or_keys, count, maps.data()));
+        count = std::min(count, fill());
     }
     maps.resize(size_t(count));
     return maps;
@@ -244,9 +249,10 @@ static Lisp_Object as_binding(Lisp_Object found)
     return map != nil ? map : found;
 }
 
-static Lisp_Object look_up_in(const std::vector<Lisp_Object>& maps,
-                              const std::vector<key_data>& keys, bool accept_default)
+static Lisp_Object look_up_in(std::vector<Lisp_Object> maps, const std::vector<key_data>& keys,
+                              bool accept_default)
 {
+    gc_protect_array guard(maps.data(), int(maps.size())); // a keymap may be loaded on the way
     for (Lisp_Object map : maps)
         if (Lisp_Object found =
                 lookup_keys_in_keymap(map, keys.data(), int(keys.size()), accept_default);

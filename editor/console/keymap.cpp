@@ -349,6 +349,9 @@ void keymap_store_with_modifiers(Lisp_Object map, const key_data& key, Lisp_Obje
 
 Lisp_Object resolve_keymap_binding(Lisp_Object binding)
 {
+    if (!is_cons(binding))
+        return binding;
+    check_native_stack(); // (KEYMAP . KEY) may lead back to itself
     gc_protect guard(binding);
     while (is_cons(binding)) {
         Lisp_Object first = car_of(binding), rest = cdr_of(binding);
@@ -473,6 +476,7 @@ static Lisp_Object copy_keymap_record(const keymap* map)
 // Return a copy of KEYMAP; the keymaps of its prefix keys are copied too.
 static Lisp_Object copy_keymap(Lisp_Object map)
 {
+    check_native_stack(); // a prefix key may lead back to the keymap
     Lisp_Object copy = copy_keymap_record(keymap_from_arg(map));
     Lisp_Object prefixes = nil;
     gc_protect guard(copy, prefixes);
@@ -600,11 +604,12 @@ Lisp_Object define_key(Lisp_Object map, Lisp_Object keys, Lisp_Object definition
                 signal_error_with_two_objects("Map contains meta-bindings, can't bind",
                                               single_key_description(meta_prefix_char), map);
         }
+        bool stated_by_prefix = pending_meta != 0;
         key.modifiers |= pending_meta;
         pending_meta = 0;
         key_data alternate = ascii ? alternate_of(key) : key_data{nil, 0};
         if (key.modifiers & modifier_meta)
-            check_meta_prefix_is_free(map, keys, i);
+            check_meta_prefix_is_free(map, keys, i - (stated_by_prefix ? 1 : 0));
         if (i + 1 < count) {
             map = enter_prefix(map, key, alternate, keys);
             continue;

@@ -7,6 +7,8 @@
 
 #include "console/event.hpp"
 
+#include <vector>
+
 struct buffer;
 
 struct keymap : lcrecord_head {
@@ -77,10 +79,8 @@ template <class Function> Lisp_Object for_keymap_and_parents(Lisp_Object map, Fu
 
 // ---- Looking keys up (key_lookup.cpp)
 
-// The keymaps that count for an event chain, a vector of keys or nil, the global one last. Returns
-// how many there are; when that is more than MAXIMUM, the array holds the first ones and the global
-// one.
-int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* maps);
+// The keymaps that count for an event chain, a vector of keys or nil, the global one last.
+std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys);
 Lisp_Object lookup_key_events(Lisp_Object event_chain, bool accept_default);
 Lisp_Object lookup_in_translation_map(Lisp_Object event_chain, bool use_key_translation_map);
 // An integer: so many keys lead to something that is no keymap.

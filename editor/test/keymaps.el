@@ -53,6 +53,15 @@
          (define-key copy [f1 f2] 'b)
          (list (lookup-key copy [f1 f2]) (lookup-key map [f1 f2]))))
 
+(check "keys that lead back to their own keymap end in an error, where they can't be followed"
+       '(error error nil)
+       (let ((map (new-map 'f1 'a)))
+         (define-key map 'f2 (cons map 'f2))
+         (define-key map 'f3 map)
+         (list (condition-case problem (lookup-key map 'f2) (error (car problem)))
+               (condition-case problem (copy-keymap map) (error (car problem)))
+               (where-is-internal 'b (list map)))))
+
 (check "the keys of a command; bindings hidden by an earlier map don't count"
        '(([f1] [f2 (control x)]) ([f2 (control x)]) [f1])
        (let ((map (new-map 'f1 'a [f2 (control x)] 'a)))
@@ -60,8 +69,9 @@
                (where-is-internal 'a (list (new-map 'f1 'b) map))
                (where-is-internal 'a (list map) t))))
 (check "descriptions"
-       '("C-x RET a" "M-C-f1" "f1" "^A" "\\001" "\\201")
-       (list (key-description "\C-x\ra") (single-key-description '(meta control f1)) (key-description 'f1)
+       '("C-x RET a" "M-C-f1" "C-Sh-f1" "f1" "^A" "\\001" "\\201")
+       (list (key-description "\C-x\ra") (single-key-description '(meta control f1))
+             (single-key-description '(ctrl shift f1)) (key-description 'f1)
              (let ((ctl-arrow t)) (text-char-description 1))
              (let ((ctl-arrow nil)) (text-char-description 1))
              (let ((ctl-arrow 160)) (text-char-description 129))))
