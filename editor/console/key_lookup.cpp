@@ -141,8 +141,8 @@ static Lisp_Object deciding_event(Lisp_Object event_or_keys)
     return last;
 }
 
-// Returns how many there are; when that is more than MAXIMUM, the array holds the first ones and the
-// global one.
+// Returns how many there are; when that is more than MAXIMUM, the array holds the first ones and
+// the global one.
 static int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object* array)
 {
     map_collector maps{maximum, array};

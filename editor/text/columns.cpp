@@ -20,9 +20,9 @@ static constinit struct {
         previous_single_property_change{"previous-single-property-change"};
 } symbols;
 
-// The column of point when it was last asked for.
+// The column of point when it was last asked for. Addresses of buffers are used again.
 static struct {
-    const buffer* b;
+    uint32_t buffer_uid;
     int point, modify_count, column;
 } cache;
 
@@ -33,7 +33,7 @@ void invalidate_column_cache()
 
 static int remember_column(const buffer* b, int column)
 {
-    cache = {b, b->point_char, b->text->modify_count, column};
+    cache = {b->uid, b->point_char, b->text->modify_count, column};
     return column;
 }
 
@@ -73,7 +73,8 @@ int column_at_position(buffer* b, int position, bool cache)
 
 int buffer_current_column(buffer* b)
 {
-    if (cache.b == b && cache.point == b->point_char && cache.modify_count == b->text->modify_count)
+    if (cache.buffer_uid == b->uid && cache.point == b->point_char &&
+        cache.modify_count == b->text->modify_count)
         return cache.column;
     return column_at_position(b, b->point_char, true);
 }

@@ -12,15 +12,15 @@
 // ---- Definitions
 
 static struct {
-    const buffer* b;
+    uint32_t buffer_uid;
     int modify_count, begin, position, answer;
 } last_form_start;
 
 int toplevel_form_start(buffer* b, int position)
 {
     auto& last = last_form_start;
-    if (last.b == b && last.modify_count == b->text->modify_count && last.begin == b->begv_char &&
-        last.answer <= position && position <= last.position + 1000)
+    if (last.buffer_uid == b->uid && last.modify_count == b->text->modify_count &&
+        last.begin == b->begv_char && last.answer <= position && position <= last.position + 1000)
         return last.answer;
     int start = position;
     for (;;) {
@@ -32,7 +32,7 @@ int toplevel_form_start(buffer* b, int position)
             break;
         --start;
     }
-    last = {b, b->text->modify_count, b->begv_char, position, start};
+    last = {b->uid, b->text->modify_count, b->begv_char, position, start};
     return start;
 }
 
