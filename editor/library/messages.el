@@ -50,7 +50,8 @@ With NO-RESTORE, a message that was hidden by them does not come back."
   "Put TEXT at the end of the echo area, with ERASE in place of what is there."
   (save-excursion
     (set-buffer " *Echo Area*")
-    (let ((inhibit-read-only t))
+    (let ((inhibit-read-only t)
+          (zquill-region-stays zquill-region-stays)) ; messages come at any time
       (if erase (erase-buffer))
       (goto-char (point-max))
       (insert text)))
