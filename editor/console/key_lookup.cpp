@@ -188,6 +188,14 @@ std::vector<Lisp_Object> all_relevant_keymaps(Lisp_Object event_or_keys)
 
 // ---- Looking up
 
+// What KEYS from the one at INDEX on lead to in PREFIX. A number counts the keys before them too.
+static Lisp_Object look_up_behind(Lisp_Object prefix, const key_data* keys, int count, int index,
+                                  bool accept_default)
+{
+    Lisp_Object result = lookup_keys_in_keymap(prefix, keys + index, count - index, accept_default);
+    return is_integer(result) ? box_int(unbox_int(result) + index) : result;
+}
+
 static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int count,
                                        bool accept_default)
 {
@@ -198,7 +206,7 @@ static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int co
                           : keymap_lookup_one(
                                 object, {box_int(modifier_meta * modifier_keymap_unit), 0}, false);
     if (Lisp_Object prefix = coerce_to_keymap(own, false, true); own != nil && prefix != nil)
-        return lookup_keys_in_keymap(prefix, keys + 1, count - 1, accept_default);
+        return look_up_behind(prefix, keys, count, 1, accept_default);
     if (keys[1].modifiers & modifier_meta)
         return nil;
     key_data with_meta = {keys[1].keysym, keys[1].modifiers | modifier_meta};
@@ -206,7 +214,7 @@ static Lisp_Object look_up_meta_prefix(keymap* map, const key_data* keys, int co
     if (count == 2 || binding == nil)
         return binding;
     Lisp_Object prefix = coerce_to_keymap(binding, false, true);
-    return prefix == nil ? nil : lookup_keys_in_keymap(prefix, keys + 2, count - 2, accept_default);
+    return prefix == nil ? nil : look_up_behind(prefix, keys, count, 2, accept_default);
 }
 
 static Lisp_Object look_up_here(keymap* map, const key_data* keys, int count, bool accept_default)
@@ -217,10 +225,7 @@ static Lisp_Object look_up_here(keymap* map, const key_data* keys, int count, bo
     if (binding == nil || count == 1)
         return binding;
     Lisp_Object prefix = coerce_to_keymap(binding, false, true);
-    if (prefix == nil)
-        return box_int(1);
-    Lisp_Object result = lookup_keys_in_keymap(prefix, keys + 1, count - 1, accept_default);
-    return is_integer(result) ? box_int(unbox_int(result) + 1) : result;
+    return prefix == nil ? box_int(1) : look_up_behind(prefix, keys, count, 1, accept_default);
 }
 
 Lisp_Object lookup_keys_in_keymap(Lisp_Object start, const key_data* keys, int count,

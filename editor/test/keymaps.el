@@ -21,6 +21,11 @@
                (let ((map (new-map [(control i)] 'b)))
                  (list (lookup-key map [(control i)]) (lookup-key map [tab])))
                (list (lookup-key map [tab]) (lookup-key map [(control i)])))))
+(check "a number tells how many keys run something, those behind a meta prefix included"
+       '(2 3 3)
+       (let ((map (new-map [f1 f2] 'a "\exa" 'b)) (escape (new-map [f1 f2] 'c)))
+         (list (lookup-key map [f1 f2 f3]) (lookup-key map "\exab")
+               (lookup-key (new-map 'escape escape) [escape f1 f2 f3]))))
 (check "bindings are counted, and only changes count as such"
        '(2 t)
        (let ((map (new-map "\C-a" 'a "\C-b" 'b)))
