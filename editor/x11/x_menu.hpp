@@ -29,6 +29,7 @@ Lisp_Object item_tree_unwind(Lisp_Object opaque);
 void protect_popup_callbacks(int id);
 void unprotect_popup_callbacks(int id);
 bool popup_id_live_p(int id); // true: it is down already
+void close_popups_of_frame(const frame* f);
 bool separator_label_p(const char* text);
 char* separator_style_of(const char* text); // null: the usual one
 // By the values of `:config' and `:included'; the unbound marker for one that is not given.

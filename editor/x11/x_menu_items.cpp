@@ -87,6 +87,18 @@ bool popup_id_live_p(int id)
     return entry_of_popup(id) == nil;
 }
 
+void close_popups_of_frame(const frame* f)
+{
+    for (Lisp_Object rest = Vpopup_callbacks; is_cons(rest); rest = cdr_of(rest)) {
+        int id = unbox_int(car_of(car_of(rest)));
+        if (!wlib_get_widget(id, x_data(f)->shell, true))
+            continue;
+        unprotect_popup_callbacks(id);
+        --popup_up_p;
+        wlib_destroy_all(id);
+    }
+}
+
 // ---- Items that the editor builds. Their names are texts of Lisp strings and not freed.
 
 wlib_value* alloc_item_value()

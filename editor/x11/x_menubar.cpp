@@ -293,6 +293,7 @@ static void x_free_frame_menubars(frame* f)
     popup_data* data = menubar_data(f);
     if (!x_data(f) || !x_data(f)->menubar || !data)
         return;
+    close_popups_of_frame(f);
     wlib_destroy_all(std::exchange(data->id, 0));
 }
 
