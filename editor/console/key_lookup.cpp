@@ -63,19 +63,22 @@ static void add_extent_keymaps_at(Lisp_Object object, int position, Lisp_Object 
 {
     if (is<extent>(under_pointer))
         add_extent_keymap(as<extent>(under_pointer), maps);
-    std::vector<const extent*> found;
+    std::vector<Lisp_Object> found;
     map_extents(object, position, position, 0, [&](extent* e) {
-        if (to_lisp(e) != under_pointer && extent_root_plist_get(e, symbols.keymap) != nil)
-            found.push_back(e);
+        Lisp_Object map = extent_root_plist_get(e, symbols.keymap);
+        if (to_lisp(e) != under_pointer && map != nil)
+            found.push_back(map);
         return false;
     });
-    for (auto e = found.rbegin(); e != found.rend(); ++e)
-        add_extent_keymap(*e, maps);
+    gc_protect_array guard(found.data(), int(found.size()));
+    for (auto map = found.rbegin(); map != found.rend(); ++map)
+        maps.add_if_keymap(*map);
 }
 
 static void add_minor_mode_keymaps(Lisp_Object buffer, map_collector& maps)
 {
     Lisp_Object rest = symbol_value_seen_from_buffer(symbols.minor_mode_map_alist, buffer);
+    gc_protect guard(rest);
     for (; is_cons(rest); rest = cdr_of(rest)) {
         quit_check();
         Lisp_Object entry = car_of(rest);
