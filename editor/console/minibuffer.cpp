@@ -93,11 +93,13 @@ struct candidate {
 
 struct completion {
     Lisp_Object text, predicate;
+    bool blanks; // names that begin with a blank count
 
     bool starts_with_text(Lisp_Object name) const
     {
         int length = as_string(text).size;
         return is_string(name) && as_string(name).size >= length &&
+               (blanks || as_string(name).data[0] != ' ') &&
                compare_completion_prefix(as_string(name).data, as_string(text).data, length,
                                          completion_ignore_case) < 0;
     }
@@ -207,8 +209,8 @@ static Lisp_Object try_completion(Lisp_Object string, Lisp_Object collection, Li
         return call_lisp(collection, string, predicate, nil);
     common_start matches{string};
     gc_protect guard(string, matches.best);
-    completion{string, predicate}.for_each(collection,
-                                           [&](Lisp_Object name) { matches.add(name); });
+    completion{string, predicate, true}.for_each(collection,
+                                                 [&](Lisp_Object name) { matches.add(name); });
     if (matches.count == 0)
         return nil;
     int typed = as_string(string).size;
@@ -233,10 +235,8 @@ static Lisp_Object all_completions(Lisp_Object string, Lisp_Object collection,
     Lisp_Object names = nil;
     gc_protect guard(string, names);
     bool blanks = as_string(string).data[0] == ' ';
-    completion{string, predicate}.for_each(collection, [&](Lisp_Object name) {
-        if (blanks || as_string(name).data[0] != ' ')
-            names = cons(name, names);
-    });
+    completion{string, predicate, blanks}.for_each(
+        collection, [&](Lisp_Object name) { names = cons(name, names); });
     return nreverse(names);
 }
 
