@@ -5,19 +5,56 @@
 ;; active calls and edits recursively; a throw to `debugger' goes on, and the value that `debug' returns
 ;; takes the place of the error's or the call's.
 
+(defvar debugger-mode-map (make-sparse-keymap 'debugger-mode-map)
+  "Keys of the buffer that shows the active calls.")
+
+(defvar debugger-stepping nil
+  "Non-nil means enter the debugger again at the next call.")
+
 (defun debug (&rest reason)
   "Enter the debugger. REASON tells why, as the evaluator does:
 (error CONDITION), (exit VALUE), (lambda) or (t) before a call, anything else when a program calls it."
   (if (noninteractive)
       (debugger-report reason)
+    (let* ((debugger-stepping nil)
+           (answer (catch 'debugger (debugger-edit reason))))
+      (cond (answer (car answer))
+            ((eq (car reason) 'error) (throw 'debugger nil))
+            (t (setq debug-on-next-call debugger-stepping) ; from here on nothing is called
+               (if (eq (car reason) 'exit) (car (cdr reason))))))))
+
+(defun debugger-edit (reason)
+  "Show the active calls and REASON, and let the user decide how to go on.
+Return (VALUE) when the program is to go on with VALUE, else nil."
+  (save-window-excursion
     (save-excursion
       (with-output-to-temp-buffer "*Backtrace*"
         (princ (debugger-headline reason))
         (backtrace nil t))
-      (set-buffer "*Backtrace*")
+      (pop-to-buffer "*Backtrace*")
+      (debugger-hide-itself)
+      (debugger-mode)
+      (message "c: continue  d: step  r: return a value  e: evaluate  q: give up")
       (catch 'debugger-return
         (recursive-edit)
-        (throw 'debugger nil)))))
+        nil))))
+
+(defun debugger-hide-itself ()
+  "Remove the debugger's own calls from the backtrace."
+  (save-excursion
+    (goto-char (point-min))
+    (forward-line 1)
+    (let ((start (point)))
+      (if (re-search-forward "^  debug(.*\n" nil t)
+          (delete-region start (point))))))
+
+(defun debugger-mode ()
+  "Major mode of the buffer that shows the active calls.
+\\{debugger-mode-map}"
+  (kill-all-local-variables)
+  (use-local-map debugger-mode-map)
+  (setq major-mode 'debugger-mode mode-name "Debugger" buffer-read-only t)
+  (set-buffer-modified-p nil))
 
 (defun debugger-headline (reason)
   "Return the line that tells why the debugger was entered."
@@ -47,13 +84,13 @@
 (defun debugger-step-through ()
   "Go on, and enter the debugger again at the next call."
   (interactive)
-  (setq debug-on-next-call t)
+  (setq debugger-stepping t)
   (throw 'debugger nil))
 
 (defun debugger-return-value (value)
   "Go on with VALUE in place of the error, or as the value of the call that is returning."
   (interactive "XReturn value: ")
-  (throw 'debugger-return value))
+  (throw 'debugger-return (list value)))
 
 (defun debugger-frame (number &optional clear)
   "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
@@ -69,5 +106,9 @@ With CLEAR, no longer do so."
                    level (+ level number)
                    arguments (list (not clear))))
             (t (setq level (1+ level)))))))
+
+(define-keys debugger-mode-map
+  '("c" debugger-continue      "d" debugger-step-through  "r" debugger-return-value
+    "b" debugger-frame         "e" eval-expression        "q" top-level))
 
 (setq debugger 'debug)

@@ -69,7 +69,7 @@ words count."
                                             (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
       (when (memq answer '(nil help))
         (setq answer nil)
-        (message "y or SPC: replace  n or DEL: skip  !: replace all  .: replace and stop  ^: go back  q: stop")
+        (message "y: replace  n: skip  !: replace all  .: replace and stop  ^: go back  q: stop")
         (sit-for 5)))
     answer))
 

@@ -96,6 +96,16 @@ class Session(unittest.TestCase):
         self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
         self.type(b"\x03", "C-c is undefined")
 
+    def test_the_debugger(self):
+        self.start(self.file("text", "the text\n"), rows=20)
+        self.expect("the text")
+        self.type(b"\x1b:(progn (setq debug-on-next-call t) (+ 1 2))\r", "Entering:", "* (+ 1 2)", "c: continue")
+        self.type(b"d", "Return value: 3")
+        self.type(b"r7\r", "the text\n\n\n", "\n7")
+        self.type(b"\x1b:(setq debug-on-error t)\r", "\nt")
+        self.type(b"\x1b:(car 5)\r", "Signaling: (wrong-type-argument listp 5)")
+        self.type(b"c", "the text\n\n\n", "Wrong type argument: listp, 5")
+
     def test_the_init_file(self):
         self.file(".tessel", "(define-key global-map \"\\C-c\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
         self.start()
