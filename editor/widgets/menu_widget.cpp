@@ -327,6 +327,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     state.grabbed = false;
     if (std::exchange(state.popped_up, false))
         XtPopdown(XtParent(w));
+    XFlush(XtDisplay(w)); // what was chosen may take its time
     XtCallCallbackList(w, menu_part(w).select, chosen);
 }
 
