@@ -110,8 +110,9 @@
          (defun busy (n) (while (> n 0) (setq n (1- n))))
          (start-profiling 100)
          (let ((active (profiling-active-p)) counts)
-           (while (null (setq counts (get-profiling-info))) (busy (many 1000000)))
+           (while (null (get-profiling-info)) (busy (many 1000000)))
            (stop-profiling)
+           (setq counts (get-profiling-info))
            (prog1 (list active (profiling-active-p) (equal counts (get-profiling-info))
                         (progn (clear-profiling-info) (get-profiling-info))))))) 
 
