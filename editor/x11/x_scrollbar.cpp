@@ -99,9 +99,9 @@ void x_update_frame_scrollbars(frame* f)
     });
 }
 
-static void apply_pointer(const window* w, Widget widget)
+static void apply_pointer(window* w, Widget widget)
 {
-    Lisp_Object pointer = const_cast<window*>(w)->cached[window_value::scrollbar_pointer_glyph];
+    Lisp_Object pointer = w->cached[window_value::scrollbar_pointer_glyph];
     if (!is<image_instance>(pointer) ||
         as<image_instance>(pointer)->instance_type != image_type::pointer)
         return;
