@@ -7,13 +7,17 @@
 #include "core/errors.hpp"
 #include "core/heap.hpp"
 #include "core/pure_space.hpp"
+#include "core/start_up.hpp"
 #include "core/symbols.hpp"
 #include "core/typed_blocks.hpp"
 #include "core/variables.hpp"
+#include "lisp/catch.hpp"
 #include "lisp/loader.hpp"
 #include "lisp/reader.hpp"
 
+#include <algorithm>
 #include <cstdlib>
+#include <new>
 
 int bytes_consed_since_gc;
 int gc_cons_threshold = 500000;
@@ -46,15 +50,25 @@ void free_reserve_block()
     reserve_block = nullptr;
 }
 
+static Lisp_Object memory_exhausted_message;
+
+// Nothing here may need more than the reserve. The next evaluation collects.
 void signal_memory_exhausted()
 {
     bytes_consed_since_gc = gc_cons_threshold + 1;
+    refill_reserve_block();
+    if (!reserve_block && initialized) {
+        // Again, and no collection came between: no condition can be built any more.
+        if (noninteractive)
+            print_to_stderr("Memory exhausted\n");
+        throw_to(intern_zstring("top-level"), t);
+    }
     free_reserve_block();
     Lisp_Object values = intern_zstring("values");
     if (symbol_current_value(values) != unbound_marker)
         set(values, nil);
     set(intern_zstring("command-history"), nil);
-    signal_error_formatted("Memory exhausted");
+    signal_condition_noreturn(errors.error, list_of_one(memory_exhausted_message));
 }
 
 static void* checked(void* block, size_t size)
@@ -68,6 +82,14 @@ void* checked_malloc(size_t size) { return checked(std::malloc(size), size); }
 void* checked_malloc_zeroed(size_t size) { return checked(std::calloc(size, 1), size); }
 void* checked_realloc(void* block, size_t size) { return checked(std::realloc(block, size), size); }
 void checked_free(void* block) { heap_free(block); }
+
+#ifndef __SANITIZE_ADDRESS__
+// Containers of the standard library run out of memory like everything else.
+void* operator new(size_t size) { return checked_malloc(std::max(size, size_t(1))); }
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
+#endif
 
 char* checked_strdup(const char* text)
 {
@@ -472,4 +494,10 @@ constinit primitive allocation_primitives[] = {
     {"make-marker", make_marker},
 };
 
-void define_allocation_primitives() { define_primitives(allocation_primitives); }
+void define_allocation_primitives()
+{
+    define_primitives(allocation_primitives);
+    register_static_root(&memory_exhausted_message);
+    memory_exhausted_message = string_from_zstring("Memory exhausted");
+    refill_reserve_block();
+}

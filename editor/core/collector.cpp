@@ -576,6 +576,7 @@ void reinit_after_dump_alloc()
 {
     gc_protect_chain = nullptr;
     mark_stack = nullptr;
+    refill_reserve_block();
 }
 
 void register_symbols_alloc()

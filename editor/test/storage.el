@@ -31,6 +31,11 @@
            (garbage-collect)
            (list gc-cons-threshold (car order) (nth 1 order)))))
 
+;; Once the list is gone, there is memory again.
+(check "running out of memory is an error like others"
+       '((error "Memory exhausted") 1000)
+       (list (condition-case e (car (make-list 134217727 1)) (error e)) (length (make-list 1000 1))))
+
 ;; ---- Weak structures
 
 (setq kept (list 'kept))
