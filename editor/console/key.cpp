@@ -125,7 +125,7 @@ static key_data parse_key_list(Lisp_Object list)
 {
     int modifiers = 0;
     Lisp_Object rest = list;
-    for (; is_cons(rest) && is_cons(cdr_of(rest)); rest = cdr_of(rest)) {
+    for (int left = unbox_int(safe_length(list)); left > 1; --left, rest = cdr_of(rest)) {
         int bits = modifier_bits_of(car_of(rest));
         if (!bits)
             signal_error_with_object("unknown modifier", car_of(rest));

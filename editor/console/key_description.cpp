@@ -70,7 +70,8 @@ static const char* prefix_for(Lisp_Object symbol)
 static std::string key_list_text(Lisp_Object list)
 {
     std::string text;
-    for (Lisp_Object rest = list; is_cons(rest); rest = cdr_of(rest)) {
+    Lisp_Object rest = list;
+    for (int left = unbox_int(safe_length(list)); left > 0; --left, rest = cdr_of(rest)) {
         Lisp_Object element = car_of(rest);
         if (is_integer(element)) {
             text += char(unbox_int(element));

@@ -45,6 +45,13 @@
                  (list (condition-case problem (define-key map "\e" 'a)
                          (error (list (car problem) (car (cdr problem)))))))))
 
+(check "a circular list is no key"
+       '((error "unknown modifier" x) "xx")
+       (let ((key (list 'x ?x)))
+         (setcdr (cdr key) key)
+         (list (condition-case problem (define-key (new-map) (vector key) 'a) (error problem))
+               (let ((key (list ?x ?x))) (setcdr (cdr key) key) (single-key-description key)))))
+
 (check "parents serve where a keymap has nothing, in order; cycles are refused"
        '((own first second nil) "Cyclic keymap indirection")
        (let ((map (new-map 'f1 'own)) (first (new-map 'f1 'hidden 'f2 'first)) (second (new-map 'f2 'hidden 'f3 'second)))

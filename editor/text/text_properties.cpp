@@ -6,6 +6,7 @@
 #include "core/collector.hpp"
 #include "core/equality.hpp"
 #include "core/errors.hpp"
+#include "core/quit.hpp"
 #include "text/extent.hpp"
 #include "text/extent_map.hpp"
 #include "text/phases.hpp"
@@ -325,6 +326,7 @@ static Lisp_Object put_properties(Lisp_Object start, Lisp_Object end, Lisp_Objec
     check_list(properties);
     bool changed = false;
     while (is_cons(properties)) {
+        quit_check(); // the list may be circular
         Lisp_Object property = car_of(properties), rest = cdr_of(properties);
         check_symbol(property);
         Lisp_Object value = use == plist_use::values && is_cons(rest) ? car_of(rest) : nil;

@@ -6,6 +6,7 @@
 #include "core/collector.hpp"
 #include "core/data.hpp"
 #include "core/errors.hpp"
+#include "core/quit.hpp"
 #include "core/services.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
@@ -261,6 +262,7 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
         bind_dynamically(symbols.inhibit_read_only, t);
     for (int left = unbox_int(n); left > 0; --left) {
         for (bool same_group = true; same_group && list != nil;) {
+            quit_check();
             Lisp_Object entry = car(list);
             gc_protect entry_guard(entry);
             list = cdr(list);
