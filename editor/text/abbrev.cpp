@@ -107,7 +107,11 @@ Lisp_Object expand_abbrev()
         return hook_worked;
     Lisp_Object buffer = to_lisp(b), word = nil, abbrev = nil;
     gc_protect guard(buffer, word, abbrev);
+    changes = b->text->modify_count;
     word = buffer_range_to_string(b, start, end - start);
+    // Functions of extents that are copied may have done anything to the word.
+    if (!b->live() || b->text->modify_count != changes || start < b->begv_char || end > b->zv_char)
+        return hook_worked;
     Lisp_Object name = downcase(word, buffer);
     abbrev = expansion_in(b->abbrev_table, name);
     if (abbrev == nil)
