@@ -80,3 +80,14 @@
          (list (buffer-substring)
                (condition-case e (transpose-regions 1 3 2 5) (error e))
                (condition-case e (transpose-regions 1 3 3 3) (error e)))))
+
+(check "text whose copy function kills or empties the buffer is not exchanged"
+       '(nil nil "")
+       (mapcar '(lambda (action)
+                  (in-text "abcdef"
+                    (let ((extent (make-extent 1 3)))
+                      (set-extent-property extent 'duplicable t)
+                      (set-extent-property extent 'copy-function (list 'lambda '(&rest arguments) action))
+                      (transpose-regions 1 3 5 7)
+                      (if (get-buffer "in-text") (buffer-substring)))))
+               '((kill-buffer "in-text") (progn (kill-buffer "in-text") t) (progn (setq buffer-undo-list t) (erase-buffer)))))

@@ -271,6 +271,9 @@ static Lisp_Object transpose_regions(Lisp_Object start_1, Lisp_Object end_1, Lis
         signal_error_formatted("transposed region may not be of length 0");
     Lisp_Object first = buffer_range_to_string(b, from_1, to_1 - from_1), second = nil;
     gc_protect guard(first, second);
+    // The functions of extents that are copied may have shortened the text.
+    if (!b->live() || to_2 > b->text->end_char)
+        return nil;
     second = buffer_range_to_string(b, from_2, to_2 - from_2);
     delete_text_range(b, from_2, to_2, 0);
     insert_lisp_string_at(b, from_2, first, 0);
