@@ -162,3 +162,30 @@ class VirtualDisplay:
             self.XTestFakeMotionEvent(self.display, -1, left + x, top + y, 0)
             self.XTestFakeButtonEvent(self.display, button, number == 0, 0)
         self.XSync(self.display, 0)
+
+
+def read_picture(path):
+    """The comments of a P6 file, and its rows of (red, green, blue)."""
+    with open(path, "rb") as file:
+        magic, width, height = file.readline().split()
+        assert magic == b"P6"
+        comments = []
+        while (line := file.readline()).startswith(b"#"):
+            comments.append(line.decode().strip())
+        assert line == b"255\n"
+        data = file.read()
+    pixels = [tuple(data[n:n + 3]) for n in range(0, len(data), 3)]
+    width = int(width)
+    assert len(pixels) == width * int(height)
+    return comments, [pixels[n:n + width] for n in range(0, len(pixels), width)]
+
+
+def is_idle(process):
+    """Whether a process waits for events, and does not compute."""
+    def state():
+        with open(f"/proc/{process.pid}/stat") as file:
+            fields = file.read().rsplit(")", 1)[1].split()
+        return fields[0], fields[11:13]  # what it does, and the time that it has computed
+    before = state()
+    time.sleep(0.05)
+    return before[0] == "S" and state() == before

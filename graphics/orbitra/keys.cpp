@@ -34,12 +34,19 @@ static void show_empty(plot_window& window)
     install_wheel();
 }
 
+// The last window stays: nothing could bring any other back.
+static void hide_window(plot_window& window)
+{
+    if (others_up(window))
+        hide(window);
+}
+
 static void set_shown(plot_window& window, bool up)
 {
     if (up)
         show_window(window);
     else
-        hide(window);
+        hide_window(window);
 }
 
 static void toggle_help(plot_window&)
@@ -84,7 +91,7 @@ static void toggle_orbits(plot_window&)
     if (portrait)
         show_empty(trajec);
     else
-        hide(trajec);
+        hide_window(trajec);
 }
 
 static void toggle_histogram(plot_window&)
@@ -144,7 +151,7 @@ static void toggle_lyapunov_window(plot_window&)
         else
             show_empty(lyajec);
     } else if (vexel == 1) {
-        hide(lyajec);
+        hide_window(lyajec);
     }
 }
 

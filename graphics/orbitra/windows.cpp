@@ -95,6 +95,12 @@ void hide(plot_window& window)
     window.up = false;
 }
 
+bool others_up(const plot_window& window)
+{
+    return std::any_of(std::begin(all_windows), std::end(all_windows),
+                       [&](const plot_window* other) { return other != &window && other->up; });
+}
+
 void hold_main(plot_window& window)
 {
     which = &window;

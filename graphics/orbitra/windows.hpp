@@ -33,6 +33,7 @@ plot_window* find_window(Window id); // null: it is none of ours
 
 void raise(plot_window& window);
 void hide(plot_window& window);
+bool others_up(const plot_window& window);
 void hold_main(plot_window& window); // the main picture moves there
 
 // Shows the windows that the settings ask for, and empties them.

@@ -31,31 +31,32 @@ void setforcing()
         entry = drand48() > prob ? 0 : 1;
 }
 
-double exponent_of(double a, double b)
+// With the map known at compile time its functions become part of the loop. -1: maps take turns.
+template <int known> static double exponent_with(double a, double b)
 {
     const double parameters[2] = {a, b};
     double x = start_x;
     int i = 0, t = 0;
+    auto map = [&]() -> const map_entry& { return Maps[known < 0 ? Forcing[t] : known]; };
     auto step = [&] {
         if (++i >= maxindex) {
             i = 0;
             if (Rflag)
                 setforcing();
         }
-        if (++t >= funcmaxindex)
+        if (known < 0 && ++t >= funcmaxindex)
             t = 0;
     };
     for (int n = 0; n < settle; ++n) {
-        x = Maps[Forcing[t]].map(x, parameters[forcing[i]]);
+        x = map().map(x, parameters[forcing[i]]);
         step();
     }
     log_mean factors;
     double sum = 0;
     for (int n = 0; n < dwell; ++n) {
         const double r = parameters[forcing[i]];
-        const map_entry& map = Maps[Forcing[t]];
-        x = map.map(x, r);
-        const double factor = std::fabs(map.deriv(x, r));
+        x = map().map(x, r);
+        const double factor = std::fabs(map().deriv(x, r));
         if (useprod)
             factors.add(factor);
         else
@@ -63,6 +64,13 @@ double exponent_of(double a, double b)
         step();
     }
     return useprod ? factors.in_bits(dwell) : sum / M_LN2 / dwell;
+}
+
+double exponent_of(double a, double b)
+{
+    constexpr double (*known[map_count])(double, double) = {
+        exponent_with<0>, exponent_with<1>, exponent_with<2>, exponent_with<3>, exponent_with<4>};
+    return (Force ? exponent_with<-1> : known[Forcing[0]])(a, b);
 }
 
 int color_of(double exponent)

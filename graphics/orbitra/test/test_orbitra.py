@@ -1,0 +1,133 @@
+"""orbitra as its users see it: options, windows, keys, picture files."""
+
+import os
+import subprocess
+import tempfile
+import unittest
+
+from collection import program, run
+from virtual_display import VirtualDisplay, is_idle, read_picture
+
+
+class Options(unittest.TestCase):
+    def test_refused(self):
+        for arguments, status, beginning in (
+                (["-u"], 1, b"orbitra [-Vpuvciy][-W#]"),
+                (["-T", "25"], 1, b"orbitra [-"),
+                (["-Q", "1"], 1, b"orbitra [-"),
+                (["-Q", "0", "1", ",", "5"], 1, b"orbitra [-"),
+                (["-delay"], 1, b"orbitra [-"),
+                (["-N", "10"], 255, b"An argument of -N 10 indicates to set the minimumcolor index to 10\n")):
+            result = run("orbitra", *arguments)
+            self.assertEqual((result.returncode, result.stdout[:len(beginning)]), (status, beginning), arguments)
+
+    def test_without_a_display(self):
+        result = run("orbitra", "-T", "10", env={**os.environ, "DISPLAY": ":no"})
+        self.assertEqual((result.returncode, result.stderr), (1, b'orbitra: cannot open the display ":no"\n'))
+
+
+class OnDisplay(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+        self.saved = os.path.join(self.folder, "orbitra.out")
+
+    def display(self, screen="1000x800x24"):
+        self.screen = VirtualDisplay(screen)
+        self.addCleanup(self.screen.close)
+        return {**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder}
+
+    def start(self, *arguments):
+        environment = self.display()
+        self.program = subprocess.Popen([program("orbitra"), *arguments], cwd=self.folder, env=environment,
+                                        stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.addCleanup(self.program.wait)
+        self.addCleanup(self.program.kill)
+
+    def save(self, window, key="F"):
+        """Once the program has nothing to do, press a key that saves a picture, and read the file."""
+        self.screen.wait_for(lambda: is_idle(self.program), "idle program")
+        if os.path.exists(self.saved):
+            os.remove(self.saved)
+        self.screen.key(window, key)
+        self.screen.wait_for(lambda: os.path.exists(self.saved), "saved picture")
+        self.screen.wait_for(lambda: is_idle(self.program), "idle program")
+        return read_picture(self.saved)
+
+    def assertShown(self, window, picture):
+        rows = self.screen.pixels(window)
+        self.assertGreater(len(rows), 20)  # the window's border has pushed the last ones off the screen
+        self.assertEqual(rows, picture[:len(rows)])
+
+    def test_settings(self):
+        environment = self.display()
+        for arguments, lines in (
+                (["-T", "3", "-x", "-2", ",", "-1", "-W", "30", ",", "40", "-n", "7", "-8", "0"],
+                 ["Width=30  Height=390  numcolors=256  settle=256  dwell=7",
+                  "min_x=-2.000000  x_range=1.000000  max_x=-1.000000"]),
+                (["-T", "11", "-w", "0.1"],  # the plane of parameters A and B
+                 ["Width=490  Height=390  numcolors=256  settle=256  dwell=256",
+                  "min_x=1.400000  x_range=0.100000  max_x=1.500000",
+                  "min_y=0.320000  y_range=0.280000  max_y=0.600000"])):
+            result = run("orbitra", "-v", *arguments, env=environment)
+            self.assertEqual(result.stdout.decode().splitlines()[:len(lines)], lines)
+            self.assertEqual(result.returncode, 0)
+
+    def test_saved_pictures_are_the_same_on_all_displays(self):
+        # Bounded orbits of the quadratic map, row by row: those of 0 and of everything near it.
+        options = ["-0", "-T", "14", "-8", "0", "-A", "-1", "-B", "0", "-W", "24", "-H", "16", "-9", "4",
+                   "-o", self.saved]
+        pictures = []
+        for depth in (8, 24):
+            self.assertEqual(run("orbitra", *options, env=self.display(f"800x600x{depth}")).returncode, 0)
+            pictures.append(read_picture(self.saved))
+        self.assertEqual(*pictures)
+        comments, rows = pictures[0]
+        self.assertEqual(len(comments), 18)
+        self.assertEqual(comments[3], "# params[0]=-1.000000 params[1]=0.000000")
+        self.assertEqual(comments[15], "# Map name = Julia-Mandelbrot mapindex=14")
+        # The point -1 + 0i has period two and stays; the corner leaves after the first step.
+        self.assertNotEqual(rows[8][4], rows[15][0])
+        self.assertEqual(rows[8][4], rows[8][20])
+        self.assertEqual(rows[15][0], (0, 5, 255))  # the second colour of the ramp
+
+    def test_zoom_keys_and_colors(self):
+        self.start("-T", "14", "-8", "0", "-9", "4", "-W", "60", "-H", "40")
+        window = self.screen.window("Basins of Attraction")
+        self.screen.drag(window, (15, 10), (45, 30))
+        comments, whole = self.save(window)
+        self.assertEqual(comments[1], "# min_x=-0.750000  a_rng=1.500000  max_x=0.750000")
+        self.assertShown(window, whole)
+        seen = [whole]
+        # Other wheels, colours spread over the periods, the other way round, and moved to the left.
+        for keys in ("w", "W", "W", "E", "nR", "5"):
+            for key in keys:
+                self.screen.key(window, key)
+            comments, picture = self.save(window)
+            self.assertShown(window, picture)
+            seen.append(picture)
+        self.assertEqual(seen[2], whole)
+        self.assertEqual(comments[1], "# min_x=-1.500000  a_rng=1.500000  max_x=0.000000")
+        self.screen.XMoveResizeWindow(self.screen.display, window, 0, 0, 50, 70)
+        self.screen.wait_for(lambda: len(self.save(window)[1]) == 70, "larger picture")
+        self.screen.key(window, "q")
+        self.assertEqual(self.program.wait(20), 0)
+
+    def test_from_the_title_page_to_a_map(self):
+        self.start()
+        self.screen.key(self.screen.window("Introducing"), "space")
+        chooser = self.screen.window("Select  Highlighted  Setup  with  Right  Mouse  Button  or  Space  Bar")
+        self.screen.key(chooser, "7")
+        self.screen.key(chooser, "space")
+        window = self.screen.window("Lyapunov Exponents")
+        self.assertIn("Bifurcation Diagrams", self.screen.titles())
+        comments, _ = self.save(window)
+        self.assertEqual(comments[15], "# Map name = Dorband Double Logistic mapindex=9")
+        self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
+        # Its own settings are back after the scenes.
+        self.assertEqual(comments[0], "# settle=256  dwell=256 delta=0.001000 cdelta=0.050000")
+
+    def test_a_picture_that_cannot_be_saved(self):
+        self.start("-T", "10", "-W", "20", "-H", "20", "-o", "missing/picture")
+        self.assertEqual(self.program.wait(20), 255)

@@ -1,0 +1,127 @@
+"""vexel as its users see it: options, zooming, keys, picture and state files."""
+
+import os
+import subprocess
+import tempfile
+import unittest
+
+from collection import program, run
+from virtual_display import VirtualDisplay, is_idle, read_picture
+
+USAGE = b"vexel [-Ls][-W#]"
+
+
+class Options(unittest.TestCase):
+    def test_refused(self):
+        with tempfile.NamedTemporaryFile() as wrong:
+            wrong.write(b"# width=70000 height=1\n")
+            wrong.flush()
+            for arguments, status, beginning in (
+                    (["-u"], 1, USAGE),
+                    (["-m", "5"], 1, USAGE),
+                    (["-F", "015"], 1, USAGE),
+                    (["-F", "01234012340123401"], 1, USAGE),
+                    (["-f", "abc"], 1, USAGE),
+                    (["-f", "ab" * 32 + "a"], 1, USAGE),
+                    (["-i", "missing"], 255, b"missing: No such file or directory\n"),
+                    (["-i", wrong.name], 255, wrong.name.encode() + b": not a state of vexel\n")):
+                result = run("vexel", *arguments, env={**os.environ, "DISPLAY": ":no"})
+                self.assertEqual((result.returncode, result.stderr[:len(beginning)]), (status, beginning), arguments)
+
+
+class OnDisplay(unittest.TestCase):
+    def setUp(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        self.folder = folder.name
+
+    def path(self, name):
+        return os.path.join(self.folder, name)
+
+    def display(self, screen="800x600x24"):
+        self.screen = VirtualDisplay(screen)
+        self.addCleanup(self.screen.close)
+
+    def start(self, *arguments):
+        process = subprocess.Popen([program("vexel"), *arguments], cwd=self.folder, stderr=subprocess.DEVNULL,
+                                   env={**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder})
+        self.addCleanup(process.wait)
+        self.addCleanup(process.kill)
+        return process, self.screen.window("Vexel")
+
+    def finish(self, process):
+        self.screen.wait_for(lambda: is_idle(process), "finished picture")
+
+    def picture(self, *arguments):
+        """The file of a finished picture."""
+        process, window = self.start("-o", "picture", *arguments)
+        self.finish(process)
+        self.screen.key(window, "q")
+        self.assertEqual(process.wait(20), 0)
+        return read_picture(self.path("picture"))
+
+    def test_settings_and_warnings(self):
+        self.display()
+        result = run("vexel", "-v", "-m", "1", "-a", "0.5", "-w", "1", "-M", "-2", "-Delay", "200", "-W", "0",
+                     env={**os.environ, "DISPLAY": self.screen.name})
+        self.assertEqual(result.stdout.decode().splitlines(), [
+            "Width=800  Height=256  numcolors=256  settle=50  dwell=100",
+            "min_a=0.500000  a_range=1.000000  max_a=1.500000",
+            "min_b=0.000000  b_range=1.000000  max_b=1.000000",
+            "minvexel=2.000000  minexp=-2.000000  maxexp=2.000000"])
+        self.assertEqual(result.stderr.decode().splitlines(), [
+            "Warning! Parameter 'a' out of range.",
+            "You have requested a range of (0.500000,1.500000).",
+            "Valid range is (0.000000,1.000000)."])
+
+    def test_pictures_are_the_same_on_all_displays(self):
+        pictures = []
+        for depth in (8, 24):
+            self.display(f"800x600x{depth}")
+            pictures.append(self.picture("-W", "32", "-H", "24", "-f", "aab"))
+        self.assertEqual(*pictures)
+        comments, rows = pictures[0]
+        self.assertEqual(comments[3], "# periodic forcing=001")
+        # Where a and b are 2 the orbit sits at the fold of the map: its exponent is the least there is,
+        # -1074, which is 239502 whole colours and starts the wheel again.
+        self.assertEqual(rows[0][0], (0, 85, 255))
+
+    def test_zoom_and_frames(self):
+        self.display()
+        process, window = self.start("-W", "64", "-H", "64", "-o", "picture")
+        self.finish(process)
+        whole = self.screen.pixels(window)
+        self.assertEqual(read_picture(self.path("picture"))[1], whole)
+        self.screen.drag(window, (16, 16), (48, 48))
+        self.finish(process)
+        comments, part = read_picture(self.path("picture"))
+        self.assertEqual(comments[1:3], ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
+                                         "# min_b=2.500000  b_rng=1.000000  max_b=3.500000"])
+        self.assertEqual(part[0][::2], whole[16][16:48])
+        # Back and forth; other colours; the second picture thrown away.
+        for keys, shown in (("u", whole), ("d", part), ("ww", None), ("WW", part), ("p", None), ("p", part),
+                            ("X", whole)):
+            for key in keys:
+                self.screen.key(window, key)
+            self.finish(process)
+            self.assertEqual(self.screen.pixels(window) == (shown or part), shown is not None, keys)
+
+    def test_an_interrupted_picture_goes_on(self):
+        self.display()
+        options = ["-W", "40", "-H", "30", "-D", "40000"]
+        _, whole = self.picture(*options)
+        process, window = self.start("-s", "state", *options)
+        self.screen.key(window, "f")
+        self.screen.wait_for(lambda: os.path.exists(self.path("state")), "saved state")
+        process.kill()
+        process.wait()
+        with open(self.path("state"), "rb") as file:
+            lines = file.read().split(b"\n", 14)
+        self.assertEqual(lines[0], b"# width=40 height=30 ")
+        self.assertTrue(lines[4].startswith(b"# run=1 point.x="), lines[4])
+        process, window = self.start("-i", "state")
+        self.finish(process)
+        self.assertEqual(self.screen.pixels(window), whole)
+        self.screen.key(window, "r")
+        self.finish(process)
+        self.assertEqual(self.screen.pixels(window), whole)
