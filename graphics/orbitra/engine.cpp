@@ -77,7 +77,7 @@ static void initial_critical()
         }
 }
 
-static point last; // of the previous orbit
+static point last; // of the previous orbit that has not escaped
 
 static point initial_point()
 {
@@ -112,7 +112,9 @@ namespace {
 
 struct orbit {
     point z;
+    int color = 0; // in the orbit window
     stored_point result = {};
+    log_mean determinants = {}, traces = {};
     bool from_critical = false; // it started on the critical curve
     int precrit_state = 1;
     int found_attractor = 0;
@@ -216,6 +218,11 @@ double set_lyapunov(double a, double b)
     return d < 0 ? a : (b + std::sqrt(d)) / 2;
 }
 
+static bool has_exponents()
+{
+    return vexel >= 2 && mandel < 2;
+}
+
 static void color_exponent(stored_point& result, double exponent)
 {
     const band& colors = exponent > 0 ? low_band : wheel_band;
@@ -236,14 +243,12 @@ static void store(stored_point result, bool plotted)
         BufferPoint(pixmap, result.index, raster.p, main_area.height - 1 - raster.q);
 }
 
-static int escape(orbit& o, int n)
+static void escape(orbit& o, int n)
 {
     o.result.index = mandel == 4 ? STARTCOLOR + (lowrange > 0 ? n % lowrange : 0) : n % 2;
     o.result.period = -n;
     o.result.basin = 0;
     store(o.result, true);
-    last = o.z;
-    return 0;
 }
 
 static int next_orbit_color()
@@ -258,6 +263,84 @@ static int next_orbit_color()
         color = low_band.begin;
     }
     return std::clamp(color, 0, color_slots - 1);
+}
+
+// The first steps are looked at, all others only run.
+static int tested_steps()
+{
+    return critical || precrit ? maxcrit : -1;
+}
+
+// The steps that are left out. False: the orbit has escaped.
+static bool settle_down(orbit& o)
+{
+    const int tested = tested_steps();
+    for (int i = 0; i < settle; ++i) {
+        o.z = image(o.z);
+        if (i <= tested)
+            o.test_step(i);
+        if (o.escapes()) {
+            escape(o, i);
+            return false;
+        }
+    }
+    return true;
+}
+
+static bool is_drawn(const orbit& o, bool attracted)
+{
+    if (attractors)
+        return attracted;
+    return o.z.x < o.z.y ? upper : o.z.x > o.z.y ? lower : true;
+}
+
+// The steps that count. False: the orbit has escaped.
+static bool follow(orbit& o)
+{
+    const int tested = tested_steps();
+    const bool exponents = has_exponents();
+    for (int n = settle; n < settle + dwell; ++n) {
+        o.z = image(o.z);
+        if (o.escapes()) {
+            if (portrait)
+                draw_portrait(o.z.x, o.z.y, o.color);
+            escape(o, n);
+            return false;
+        }
+        if (n <= tested)
+            o.test_step(n);
+        if (exponents) {
+            point jacobian = deriv(o.z);
+            o.determinants.add(std::fabs(jacobian.x));
+            o.traces.add(std::fabs(jacobian.y));
+        }
+        const bool attracted = o.found_attractor;
+        if (find && !attracted)
+            o.look_for_attractor(n);
+        if (portrait && is_drawn(o, attracted))
+            draw_portrait(o.z.x, o.z.y, o.color);
+        if (o.found_attractor && !attractors && !vexel)
+            break;
+    }
+    return true;
+}
+
+// The colour of a point whose orbit has not escaped.
+static void classify(orbit& o)
+{
+    if (!vexel) {
+        o.result.index = color_of(o);
+        if (find && !o.found_attractor && !(precrit == 3 && o.z.x == o.z.y))
+            add_attractor(o.z);
+    } else if (has_exponents()) {
+        color_exponent(o.result,
+                       set_lyapunov(o.determinants.in_bits(dwell), o.traces.in_bits(dwell)));
+    } else if (mandel == 3) {
+        o.result.period = o.found_attractor ? settle + dwell : 0;
+        o.result.index = wheel_band.color(o.result.period);
+    }
+    last = o.z;
+    store(o.result, !vexel || (vexel >= 2 && mandel < 4));
 }
 
 int comporbitra()
@@ -275,61 +358,13 @@ int comporbitra()
         add_critical();
         o.from_critical = true;
     }
-
-    // The first steps are looked at, all others only run.
-    const int tested = critical || precrit ? maxcrit : -1;
-    for (int i = 0; i < settle; ++i) {
-        o.z = image(o.z);
-        if (i <= tested)
-            o.test_step(i);
-        if (o.escapes())
-            return escape(o, i);
-    }
-
-    const int color = portrait ? next_orbit_color() : 0;
-    const bool exponents = vexel >= 2 && mandel < 2;
-    log_mean determinants, traces;
-    for (int i = 0; i < dwell; ++i) {
-        o.z = image(o.z);
-        if (o.escapes()) {
-            if (portrait) {
-                draw_portrait(o.z.x, o.z.y, color);
-                show_orbit(color);
-            }
-            return escape(o, settle + i);
-        }
-        if (settle + i <= tested)
-            o.test_step(settle + i);
-        if (exponents) {
-            point jacobian = deriv(o.z);
-            determinants.add(std::fabs(jacobian.x));
-            traces.add(std::fabs(jacobian.y));
-        }
-        const bool attracted = o.found_attractor;
-        if (find && !attracted)
-            o.look_for_attractor(settle + i);
-        if (portrait) {
-            if (attractors ? attracted
-                           : (upper && o.z.x < o.z.y) || (lower && o.z.x > o.z.y) || o.z.x == o.z.y)
-                draw_portrait(o.z.x, o.z.y, color);
-        }
-        if (o.found_attractor && !attractors && !vexel)
-            break;
-    }
-
-    if (!vexel) {
-        o.result.index = color_of(o);
-        if (find && !o.found_attractor && !(precrit == 3 && o.z.x == o.z.y))
-            add_attractor(o.z);
-    } else if (exponents) {
-        color_exponent(o.result, set_lyapunov(determinants.in_bits(dwell), traces.in_bits(dwell)));
-    } else if (mandel == 3) {
-        o.result.period = o.found_attractor ? settle + dwell : 0;
-        o.result.index = wheel_band.color(o.result.period);
-    }
-    last = o.z;
-    store(o.result, !vexel || (vexel >= 2 && mandel < 4));
+    if (!settle_down(o))
+        return 0;
     if (portrait)
-        show_orbit(color);
+        o.color = next_orbit_color();
+    if (follow(o))
+        classify(o);
+    if (portrait)
+        show_orbit(o.color);
     return 0;
 }

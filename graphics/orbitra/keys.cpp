@@ -114,17 +114,14 @@ static void quit(plot_window&)
 
 static void show_title_page(plot_window&)
 {
-    Save_Parms(true);
-    Change_Parms(0);
-    spread_orbits(15, 15);
-    Title_Page();
+    Title_Page(15);
     place_orbits(main_area.width, main_area.height);
     Raise_Maps();
 }
 
 static void choose_map(plot_window&)
 {
-    spread_orbits(15, 15);
+    spread_orbits(15);
     show_window(trajec);
     select_from_list(std::max(0, mapindex));
     place_orbits(main_area.width, main_area.height);
@@ -385,6 +382,7 @@ constexpr command commands[] = {
     {'n', quiet,
      [](W) {
          flip(negative);
+         set_bands();
          AllFlushBuffer();
      }},
     {'P', setting, toggle_orbits},

@@ -25,8 +25,6 @@ static void init_data()
     numfreecols = numcolors - MINCOLINDEX;
     lowrange = MINCOLINDEX - STARTCOLOR;
     start_color = vexel || (mandel && find) ? MINCOLINDEX : STARTCOLOR;
-    if (show)
-        show_defaults();
     srand48(std::time(nullptr));
 }
 
@@ -70,9 +68,6 @@ static void handle(XEvent& event, plot_window& window)
     case ButtonRelease:
         curve_window ? EndSegments() : EndRubberBand(window, event.xbutton);
         break;
-    case FocusIn:
-        stacktop = &window;
-        break;
     case Expose:
         add_exposure(window.exposed, event.xexpose);
         break;
@@ -105,18 +100,17 @@ int main(int argc, char** argv)
     parseargs(argc, argv);
     open_display("orbitra");
     const bool introduce = mapindex < 0;
-    if (introduce) {
-        Save_Parms(true);
-        Change_Parms(0);
+    init_data();
+    if (show) {
+        if (introduce)
+            Change_Parms(0);
+        show_defaults();
     }
     setupmem();
-    init_data();
     open_colors(STARTCOLOR);
     create_windows(argc, argv);
-    if (introduce) {
-        spread_orbits(0, 0);
-        Title_Page();
-    }
+    if (introduce)
+        Title_Page(0);
     place_orbits(orbit_area.width, orbit_area.height);
     Raise_Maps();
     Draw_Diagonal(trajec);

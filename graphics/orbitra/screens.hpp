@@ -5,9 +5,9 @@ void Show_Info(); // when its window is up
 void print_help();
 int help_height();
 
-// Shows the built-in scenes, of which the first one is set up, until the user goes on. Then the
-// saved settings hold again.
-void Title_Page();
+// Shows the built-in scenes until the user goes on, then the list of maps. The orbit window fills
+// the screen from CORNER on.
+void Title_Page(int corner);
 
 // Lets the user choose a map. Its list fills the orbit window.
 void select_from_list(int highlighted);

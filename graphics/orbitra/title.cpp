@@ -112,11 +112,13 @@ static bool Tit_Event()
     return false;
 }
 
-void Title_Page()
+void Title_Page(int corner)
 {
     const int W = screen_width(), H = screen_height(), size = W < 800 ? 200 : 512;
-    scene = 0;
+    Save_Parms(true);
+    Change_Parms(scene = 0);
     hold_main(lyajec);
+    spread_orbits(corner);
     xmargin = (W - size) / 2;
     ymargin = (H - size) / 2;
     pixtra.create(W, H);

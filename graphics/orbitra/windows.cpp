@@ -66,7 +66,7 @@ void create_windows(int argc, char** argv)
         describe_window(window.id, window.title, window.icon, x, y, width, height, argv, argc);
         accept_closing(window.id);
         XSetWindowColormap(dpy, window.id, cmap);
-        long events = KeyPressMask | ExposureMask | FocusChangeMask;
+        long events = KeyPressMask | ExposureMask;
         if (window.shown || &window == &colwin)
             events |= ButtonPressMask | ButtonReleaseMask | ButtonMotionMask;
         if (window.shown) {
@@ -86,7 +86,6 @@ void raise(plot_window& window)
 {
     XMapRaised(dpy, window.id);
     window.up = true;
-    stacktop = &window;
 }
 
 void hide(plot_window& window)
@@ -154,9 +153,10 @@ void place_orbits(int width, int height)
     name_orbits();
 }
 
-void spread_orbits(int x, int y)
+void spread_orbits(int corner)
 {
-    XMoveResizeWindow(dpy, trajec.id, x, y, unsigned(screen_width()), unsigned(screen_height()));
+    XMoveResizeWindow(dpy, trajec.id, corner, corner, unsigned(screen_width()),
+                      unsigned(screen_height()));
 }
 
 // ---- Painting

@@ -23,7 +23,6 @@ extern plot_window canvas, lyajec, trajec, crijec, prejec, colwin, hisbar, info,
 // The main picture has two windows; `which` shows it.
 inline picture pixmap, pixtra, pixcri, pixpre, pixbar, pixcol;
 inline plot_window* which = &lyajec;
-inline plot_window* stacktop = &lyajec; // raised last, or has the keyboard
 
 // The offset of the orbits in their window, on the title page.
 inline int xmargin, ymargin;
@@ -41,7 +40,7 @@ void Raise_Maps();
 
 void name_orbits();                       // gives the orbit window its title
 void place_orbits(int width, int height); // puts it into its place
-void spread_orbits(int x, int y);         // over the whole screen
+void spread_orbits(int corner);           // as large as the screen, from this place on
 
 void install_wheel(); // fills the colour map
 

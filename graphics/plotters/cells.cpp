@@ -9,19 +9,24 @@
 #include <algorithm>
 #include <bit>
 
-static bool kept;
-static XColor
-    cells[color_slots]; // when they are kept: their colours, and the pixels that show them
+// When the cells are kept: their colours, and the pixels that show them.
+static XColor cells[color_slots];
 static GC change_gc;
+
+static bool is_writable()
+{
+    const int kind = DefaultVisual(dpy, screen)->c_class;
+    return kind == PseudoColor || kind == GrayScale;
+}
 
 bool cells_are_kept()
 {
-    return kept;
+    return displayplanes > 1 && !is_writable();
 }
 
 int color_cells()
 {
-    return kept ? color_slots : std::min(DisplayCells(dpy, screen), color_slots);
+    return cells_are_kept() ? color_slots : std::min(DisplayCells(dpy, screen), color_slots);
 }
 
 static unsigned long channel(unsigned short value, unsigned long mask)
@@ -52,13 +57,13 @@ static GC new_gc(int function, unsigned long color)
 
 void open_colors(int border)
 {
-    Visual* visual = DefaultVisual(dpy, screen);
-    bool writable = visual->c_class == PseudoColor || visual->c_class == GrayScale;
-    kept = !writable && displayplanes > 1;
-    cmap = writable ? XCreateColormap(dpy, RootWindow(dpy, screen), visual, AllocAll)
-                    : DefaultColormap(dpy, screen);
-    if (writable && border)
-        foreground = unsigned(border);
+    const bool kept = cells_are_kept();
+    cmap = DefaultColormap(dpy, screen);
+    if (is_writable()) {
+        cmap = XCreateColormap(dpy, RootWindow(dpy, screen), DefaultVisual(dpy, screen), AllocAll);
+        if (border)
+            foreground = unsigned(border);
+    }
 
     for (int i = 0; i < color_slots; ++i)
         cells[i].pixel = unsigned(i);
@@ -79,7 +84,7 @@ void open_colors(int border)
 
 void query_default_cells(XColor* colors, int count)
 {
-    if (!kept) {
+    if (!cells_are_kept()) {
         XQueryColors(dpy, DefaultColormap(dpy, screen), colors, count);
         return;
     }
@@ -93,7 +98,7 @@ void query_default_cells(XColor* colors, int count)
 
 void query_cells(XColor* colors, int count)
 {
-    if (!kept) {
+    if (!cells_are_kept()) {
         XQueryColors(dpy, cmap, colors, count);
         return;
     }
@@ -172,7 +177,7 @@ struct cell_writer::repainting {
 
 cell_writer::cell_writer()
 {
-    if (kept)
+    if (cells_are_kept())
         for (const picture* drawn : all_pictures)
             pictures.emplace_back(*drawn);
 }
@@ -185,7 +190,7 @@ cell_writer::~cell_writer()
 
 void cell_writer::write(int count)
 {
-    if (!kept) {
+    if (!cells_are_kept()) {
         if (displayplanes > 1)
             XStoreColors(dpy, cmap, Colors, count);
         return;

@@ -56,9 +56,12 @@ class OnDisplay(unittest.TestCase):
         return read_picture(self.saved)
 
     def assertShown(self, window, picture):
-        rows = self.screen.pixels(window)
-        self.assertGreater(len(rows), 20)  # the window's border has pushed the last ones off the screen
-        self.assertEqual(rows, picture[:len(rows)])
+        self.screen.XRaiseWindow(self.screen.display, window)
+
+        def shown():
+            rows = self.screen.pixels(window)  # borders have pushed the last ones off the screen
+            return len(rows) > 20 and rows == [row[:len(rows[0])] for row in picture[:len(rows)]]
+        self.screen.wait_for(shown, "such picture in the window")
 
     def test_settings(self):
         environment = self.display()
@@ -79,10 +82,10 @@ class OnDisplay(unittest.TestCase):
         options = ["-0", "-T", "14", "-8", "0", "-A", "-1", "-B", "0", "-W", "24", "-H", "16", "-9", "4",
                    "-o", self.saved]
         pictures = []
-        for depth in (8, 24):
+        for depth in (8, 16, 24):
             self.assertEqual(run("orbitra", *options, env=self.display(f"800x600x{depth}")).returncode, 0)
             pictures.append(read_picture(self.saved))
-        self.assertEqual(*pictures)
+        self.assertTrue(pictures[0] == pictures[1] == pictures[2])
         comments, rows = pictures[0]
         self.assertEqual(len(comments), 18)
         self.assertEqual(comments[3], "# params[0]=-1.000000 params[1]=0.000000")
@@ -122,7 +125,9 @@ class OnDisplay(unittest.TestCase):
         self.screen.key(chooser, "space")
         window = self.screen.window("Lyapunov Exponents")
         self.assertIn("Bifurcation Diagrams", self.screen.titles())
-        comments, _ = self.save(window)
+        comments, rows = self.save(window)
+        self.assertEqual((len(rows[0]), len(rows)), (490, 390))
+        self.assertShown(window, rows)
         self.assertEqual(comments[15], "# Map name = Dorband Double Logistic mapindex=9")
         self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
         # Its own settings are back after the scenes.

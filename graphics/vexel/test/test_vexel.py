@@ -76,10 +76,10 @@ class OnDisplay(unittest.TestCase):
 
     def test_pictures_are_the_same_on_all_displays(self):
         pictures = []
-        for depth in (8, 24):
+        for depth in (8, 16, 24):
             self.display(f"800x600x{depth}")
             pictures.append(self.picture("-W", "32", "-H", "24", "-f", "aab"))
-        self.assertEqual(*pictures)
+        self.assertTrue(pictures[0] == pictures[1] == pictures[2])
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
         # Where a and b are 2 the orbit sits at the fold of the map: its exponent is the least there is,
@@ -105,6 +105,20 @@ class OnDisplay(unittest.TestCase):
                 self.screen.key(window, key)
             self.finish(process)
             self.assertEqual(self.screen.pixels(window) == (shown or part), shown is not None, keys)
+
+    def test_colors_come_from_a_file(self):
+        with open(self.path(".vexelmap"), "w") as file:
+            file.writelines(f"{n} {n // 2} 0\n" for n in range(239))
+        self.display()
+        process, window = self.start("-c", "0", "-W", "32", "-H", "24")
+        self.finish(process)
+        self.assertEqual(self.screen.pixels(window)[0][0], (16, 8, 0))  # of the 33rd colour, after 17 others
+        self.screen.key(window, "Return")
+        self.screen.key(window, "q")
+        self.assertEqual(process.wait(20), 0)
+        with open(self.path(".vexelmap")) as file:
+            lines = file.read().splitlines()
+        self.assertEqual((len(lines), lines[0], lines[33]), (256, "0 0 0", "16 8 0"))
 
     def test_an_interrupted_picture_goes_on(self):
         self.display()
