@@ -43,12 +43,19 @@ void DemoSpin(int start, int count, int delay, int cycles)
 {
     if (displayplanes < 2)
         return;
+    using namespace std::chrono;
+    const auto begin = steady_clock::now();
     cell_writer cells;
+    int step = 0;
     for (int direction : {1, 0})
         for (int turn = 0; turn < count * cycles; ++turn) {
             rotate(start, count, direction);
+            // Nobody can interrupt this, so slow displays leave out steps.
+            if (steady_clock::now() - begin > ++step * milliseconds(delay + 1))
+                continue;
             cells.write(count);
-            XFlush(dpy);
+            XSync(dpy, False);
             Timer(delay);
         }
+    cells.write(count);
 }

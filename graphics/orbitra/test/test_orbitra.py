@@ -95,6 +95,15 @@ class OnDisplay(unittest.TestCase):
         self.assertEqual(rows[8][4], rows[8][20])
         self.assertEqual(rows[15][0], (0, 5, 255))  # the second colour of the ramp
 
+    def test_attractors_and_critical_points(self):
+        # The square of a complex number: 0 attracts the unit circle's inside, and is where the map folds.
+        result = run("orbitra", "-0", "-T", "14", "-8", "0", "-A", "0", "-B", "0", "-W", "24", "-H", "16", "-V",
+                     "-P", "1", env=self.display())
+        self.assertEqual(result.stdout.decode().splitlines(), [
+            "Adding pair #1 ((0.000000, 0.000000), (0.000000, 0.000000))",
+            "Adding pair #2 ((1.000000, 0.000000), (1.000000, 0.000000))"])
+        self.assertEqual(result.stderr, b"Found a fixed point at (0.000000, 0.000000)\n")
+
     def test_zoom_keys_and_colors(self):
         self.start("-T", "14", "-8", "0", "-9", "4", "-W", "60", "-H", "40")
         window = self.screen.window("Basins of Attraction")

@@ -3,6 +3,7 @@
 import os
 import subprocess
 import tempfile
+import time
 import unittest
 
 from collection import program, run
@@ -105,6 +106,24 @@ class OnDisplay(unittest.TestCase):
                 self.screen.key(window, key)
             self.finish(process)
             self.assertEqual(self.screen.pixels(window) == (shown or part), shown is not None, keys)
+
+    def test_cycling_colors(self):
+        for depth in (8, 24):
+            self.display(f"800x600x{depth}")
+            process, window = self.start("-W", "32", "-H", "24", "-Delay", "1")
+            self.finish(process)
+            before = sum(self.screen.pixels(window), [])
+            self.screen.key(window, "s")
+            time.sleep(0.1)
+            self.screen.key(window, "S")
+            self.finish(process)
+            after = sum(self.screen.pixels(window), [])
+            self.assertNotEqual(before, after)
+            # Each colour has become another one.
+            self.assertEqual(len(set(zip(before, after))), len(set(before)))
+            self.screen.key(window, "w")  # the same colours as the first wheel
+            self.finish(process)
+            self.assertEqual(sum(self.screen.pixels(window), []), before)
 
     def test_colors_come_from_a_file(self):
         with open(self.path(".vexelmap"), "w") as file:
