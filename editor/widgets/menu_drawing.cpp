@@ -6,23 +6,10 @@
 #include <cstdlib>
 #include <string_view>
 
-// A text as Motif has it, for as long as it is needed.
-class menu_text {
-    XmString string;
-
-public:
-    explicit menu_text(const char* text) : string(XmStringCreateLocalized(const_cast<char*>(text)))
-    {
-    }
-    ~menu_text() { XmStringFree(string); }
-    menu_text(const menu_text&) = delete;
-    menu_text& operator=(const menu_text&) = delete;
-    operator XmString() const { return string; }
-};
-
-static int text_width(const xzw_menu_part& part, const char* text)
+static int text_width(const menu_state& state, std::string_view text)
 {
-    return XmStringWidth(fonts_of(part), menu_text(text));
+    return state.font ? XTextWidth(state.font, text.data(), int(text.size()))
+                      : XmbTextEscapement(state.font_set, text.data(), int(text.size()));
 }
 
 // ---- Fonts and contexts
@@ -30,7 +17,10 @@ static int text_width(const xzw_menu_part& part, const char* text)
 void measure_menu_fonts(Widget w)
 {
     xzw_menu_part& part = menu_part(w);
+    menu_state& state = *part.state;
     part.font_ascent = part.font_descent = 0;
+    state.font = nullptr;
+    state.font_set = nullptr;
     auto add = [&](const XFontStruct* font) {
         part.font_ascent = std::max(part.font_ascent, Dimension(font->ascent));
         part.font_descent = std::max(part.font_descent, Dimension(font->descent));
@@ -41,13 +31,18 @@ void measure_menu_fonts(Widget w)
     while (XmFontListEntry entry = XmFontListNextEntry(context)) {
         XmFontType type;
         XtPointer font = XmFontListEntryGetFont(entry, &type);
+        bool is_first = !state.font && !state.font_set;
         if (type == XmFONT_IS_FONT && font) {
             add(static_cast<XFontStruct*>(font));
+            if (is_first)
+                state.font = static_cast<XFontStruct*>(font);
         } else if (type == XmFONT_IS_FONTSET && font) {
             XFontStruct** fonts;
             char** names;
             int count = XFontsOfFontSet(static_cast<XFontSet>(font), &fonts, &names);
             std::for_each(fonts, fonts + count, add);
+            if (is_first)
+                state.font_set = static_cast<XFontSet>(font);
         }
     }
     XmFontListFreeFontContext(context);
@@ -220,7 +215,7 @@ static item_size size_of_item(Widget w, wlib_value* item, bool in_bar)
     if (item->type == SEPARATOR_TYPE)
         return {0, 1, 0, height_of(style_of(item), shadow)};
     int side = part.horizontal_spacing + shadow;
-    item_size size{side, text_width(part, label_of_item(w, item)), side,
+    item_size size{side, text_width(state_of(w), label_of_item(w, item)), side,
                    font_height(part) + 2 * part.vertical_spacing + 2 * shadow};
     if (has_indicator(item))
         size.left += indicator_size(part) + part.arrow_spacing;
@@ -229,7 +224,7 @@ static item_size size_of_item(Widget w, wlib_value* item, bool in_bar)
     if (is_submenu(item))
         size.right += arrow_size(part) + part.arrow_spacing;
     else if (item->key && item->type != TEXT_TYPE)
-        size.right += text_width(part, item->key) + part.arrow_spacing;
+        size.right += text_width(state_of(w), item->key) + part.arrow_spacing;
     return size;
 }
 
@@ -305,7 +300,7 @@ struct item_painter {
     int text_top() const { return area.y + shadow + part.vertical_spacing; }
 
     GC text_gc() const;
-    void draw_text(const char* text, int x) const;
+    void draw_text(std::string_view text, int x) const;
     void draw_square(int x, int y, int size) const;
     void draw_diamond(int x, int y, int size) const;
     void draw_arrow(int x, int y, int size) const;
@@ -328,11 +323,18 @@ GC item_painter::text_gc() const
     return gc(item->enabled ? foreground_gc : inactive_gc);
 }
 
-void item_painter::draw_text(const char* text, int x) const
+// Motif's own drawing of texts asks the server about the font each time, and crashes when the
+// display is lost at that moment.
+void item_painter::draw_text(std::string_view text, int x) const
 {
-    XmStringDraw(display, p.window, fonts_of(part), menu_text(text), text_gc(), Position(x),
-                 Position(text_top()), 1000, XmALIGNMENT_BEGINNING, XmSTRING_DIRECTION_L_TO_R,
-                 nullptr);
+    int baseline = text_top() + part.font_ascent;
+    if (state.font) {
+        XSetFont(display, text_gc(), state.font->fid);
+        XDrawString(display, p.window, text_gc(), x, baseline, text.data(), int(text.size()));
+    } else {
+        XmbDrawString(display, p.window, state.font_set, text_gc(), x, baseline, text.data(),
+                      int(text.size()));
+    }
 }
 
 void item_painter::draw_square(int x, int y, int size) const
@@ -418,7 +420,7 @@ void item_painter::draw() const
     else if (has_indicator(item))
         label_x += indicator + part.arrow_spacing;
     int behind_label =
-        in_bar ? label_x + text_width(part, label) + shadow : label_x + p.label_column;
+        in_bar ? label_x + text_width(state, label) + shadow : label_x + p.label_column;
     behind_label += part.arrow_spacing;
 
     draw_text(label, label_x);

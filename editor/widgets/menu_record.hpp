@@ -34,6 +34,9 @@ struct menu_state {
     std::vector<wlib_value*> chain;
     std::vector<menu_pane> panes; // kept once they are made; the first is the widget's own window
     GC gcs[menu_gc_count];
+    // What texts are drawn with: one of the two.
+    XFontStruct* font;
+    XFontSet font_set;
     Pixmap gray_stipple;
     bool popped_up, grabbed;
     bool next_release_exits; // when nothing can be chosen under it
