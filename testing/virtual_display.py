@@ -51,12 +51,13 @@ FUNCTIONS = {
 }
 
 
-def bind_functions():
+def bind(kind, functions):
+    """Give the class KIND functions of the X libraries."""
     libraries = [ctypes.CDLL("libX11.so.6"), ctypes.CDLL("libXtst.so.6")]
-    for name, (result, *arguments) in FUNCTIONS.items():
+    for name, (result, *arguments) in functions.items():
         function = getattr(libraries["Test" in name], name)
         function.restype, function.argtypes = result, arguments
-        setattr(VirtualDisplay, name, staticmethod(function))
+        setattr(kind, name, staticmethod(function))
 
 
 class VirtualDisplay:
@@ -64,7 +65,7 @@ class VirtualDisplay:
 
     def __init__(self, screen="1000x800x24"):
         if not hasattr(VirtualDisplay, "XSync"):
-            bind_functions()
+            bind(VirtualDisplay, FUNCTIONS)
         read_end, write_end = os.pipe()
         self.server = subprocess.Popen(
             ["Xvfb", "-displayfd", str(write_end), "-screen", "0", screen, "-nolisten", "tcp"],
@@ -76,9 +77,19 @@ class VirtualDisplay:
         self.root = self.XDefaultRootWindow(self.display)
 
     def close(self):
+        if self.server.poll() is None:
+            self.XCloseDisplay(self.display)
+            self.server.terminate()
+            self.server.wait()
+
+    def kill(self):
+        """Let the display vanish."""
         self.XCloseDisplay(self.display)
-        self.server.terminate()
+        self.server.kill()
         self.server.wait()
+
+    def sync(self):
+        self.XSync(self.display, 0)
 
     # ---- Windows
 
@@ -91,7 +102,7 @@ class VirtualDisplay:
         """The windows that can be seen, by title."""
         children, count, found = POINTER(c_ulong)(), c_uint(), {}
         nothing = (c_ulong * 2)()
-        self.XSync(self.display, 0)
+        self.sync()
         self.XQueryTree(self.display, self.root, nothing, byref(nothing, 8), byref(children), byref(count))
         for window in children[:count.value]:
             name = c_void_p()
@@ -114,9 +125,9 @@ class VirtualDisplay:
             time.sleep(0.02)
         raise AssertionError(f"no {what} after {seconds} seconds")
 
-    def pixels(self, window):
+    def picture(self, window):
         """The colours that the user sees: rows of (red, green, blue), 0 to 255."""
-        self.XSync(self.display, 0)
+        self.sync()
         size, screen, (left, top) = self.attributes(window), self.attributes(self.root), self.place(window)
         # Only what is on the screen can be read.
         width, height = min(size.width, screen.width - left), min(size.height, screen.height - top)
@@ -136,32 +147,62 @@ class VirtualDisplay:
         self.XTranslateCoordinates(self.display, window, self.root, 0, 0, byref(x), byref(y), byref(c_ulong()))
         return x.value, y.value
 
-    # ---- The user
-
-    def key(self, window, key, control=False):
-        """Press the key that is called KEY, with Shift if that gives it."""
-        keysym = self.XStringToKeysym(key.encode())
-        code = self.XKeysymToKeycode(self.display, keysym)
-        assert code, f"no key is called {key}"
+    def key_in(self, window, key):
+        """Press the key in this window."""
         self.XSetInputFocus(self.display, window, 1, 0)
-        held = ["Control_L"] * control
-        if self.XkbKeycodeToKeysym(self.display, code, 0, 0) != keysym:
-            held.append("Shift_L")
-        held = [self.XKeysymToKeycode(self.display, self.XStringToKeysym(name.encode())) for name in held]
-        for pressed in held + [code]:
-            self.XTestFakeKeyEvent(self.display, pressed, 1, 0)
-        for released in [code] + held:
-            self.XTestFakeKeyEvent(self.display, released, 0, 0)
-        self.XSync(self.display, 0)
+        self.key(key)
 
-    def drag(self, window, start, end, button=1):
-        """Press BUTTON at one point of the window and release it at another one."""
+    def drag_in(self, window, start, end):
+        """Press the first button at one point of the window and release it at another one."""
         self.XRaiseWindow(self.display, window)
         left, top = self.place(window)
-        for number, (x, y) in enumerate((start, end)):
-            self.XTestFakeMotionEvent(self.display, -1, left + x, top + y, 0)
-            self.XTestFakeButtonEvent(self.display, button, number == 0, 0)
-        self.XSync(self.display, 0)
+        self.drag(1, *[(left + x, top + y) for x, y in (start, end)])
+
+    # ---- The user
+
+    def keycode(self, key):
+        code = self.XKeysymToKeycode(self.display, self.XStringToKeysym(key.encode()))
+        assert code, f"no key is called {key}"
+        return code
+
+    def hold(self, key, down):
+        self.XTestFakeKeyEvent(self.display, self.keycode(key), down, 0)
+
+    def key(self, key, *modifiers):
+        """Press the key called KEY, and Shift too if that gives it, while MODIFIERS are held down."""
+        code, keysym = self.keycode(key), self.XStringToKeysym(key.encode())
+        levels = [self.XkbKeycodeToKeysym(self.display, code, 0, level) for level in (0, 1)]
+        if keysym not in levels[:1] and keysym in levels:
+            modifiers += ("Shift_L",)
+        for modifier in modifiers:
+            self.hold(modifier, 1)
+        self.XTestFakeKeyEvent(self.display, code, 1, 0)
+        self.XTestFakeKeyEvent(self.display, code, 0, 0)
+        for modifier in reversed(modifiers):
+            self.hold(modifier, 0)
+        self.sync()
+
+    def point(self, x, y):
+        self.XTestFakeMotionEvent(self.display, -1, x, y, 0)
+        self.sync()
+
+    def press(self, button, down=1):
+        self.XTestFakeButtonEvent(self.display, button, down, 0)
+        self.sync()
+
+    def click(self, button):
+        self.press(button)
+        self.press(button, 0)
+
+    def drag(self, button, *points):
+        """Hold BUTTON down at the first of POINTS, and release it at the last one."""
+        self.point(*points[0])
+        self.press(button)
+        for point in points[1:]:
+            time.sleep(0.02)
+            self.point(*point)
+        time.sleep(0.02)
+        self.press(button, 0)
 
 
 def read_picture(path):

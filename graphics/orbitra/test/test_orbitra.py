@@ -50,7 +50,7 @@ class OnDisplay(unittest.TestCase):
         self.screen.wait_for(lambda: is_idle(self.program), "idle program")
         if os.path.exists(self.saved):
             os.remove(self.saved)
-        self.screen.key(window, key)
+        self.screen.key_in(window, key)
         self.screen.wait_for(lambda: os.path.exists(self.saved), "saved picture")
         self.screen.wait_for(lambda: is_idle(self.program), "idle program")
         return read_picture(self.saved)
@@ -59,7 +59,7 @@ class OnDisplay(unittest.TestCase):
         self.screen.XRaiseWindow(self.screen.display, window)
 
         def shown():
-            rows = self.screen.pixels(window)  # borders have pushed the last ones off the screen
+            rows = self.screen.picture(window)  # borders have pushed the last ones off the screen
             return len(rows) > 20 and rows == [row[:len(rows[0])] for row in picture[:len(rows)]]
         self.screen.wait_for(shown, "such picture in the window")
 
@@ -107,7 +107,7 @@ class OnDisplay(unittest.TestCase):
     def test_zoom_keys_and_colors(self):
         self.start("-T", "14", "-8", "0", "-9", "4", "-W", "60", "-H", "40")
         window = self.screen.window("Basins of Attraction")
-        self.screen.drag(window, (15, 10), (45, 30))
+        self.screen.drag_in(window, (15, 10), (45, 30))
         comments, whole = self.save(window)
         self.assertEqual(comments[1], "# min_x=-0.750000  a_rng=1.500000  max_x=0.750000")
         self.assertShown(window, whole)
@@ -115,7 +115,7 @@ class OnDisplay(unittest.TestCase):
         # Other wheels, colours spread over the periods, the other way round, and moved to the left.
         for keys in ("w", "W", "W", "E", "nR", "5"):
             for key in keys:
-                self.screen.key(window, key)
+                self.screen.key_in(window, key)
             comments, picture = self.save(window)
             self.assertShown(window, picture)
             seen.append(picture)
@@ -123,15 +123,15 @@ class OnDisplay(unittest.TestCase):
         self.assertEqual(comments[1], "# min_x=-1.500000  a_rng=1.500000  max_x=0.000000")
         self.screen.XMoveResizeWindow(self.screen.display, window, 0, 0, 50, 70)
         self.screen.wait_for(lambda: len(self.save(window)[1]) == 70, "larger picture")
-        self.screen.key(window, "q")
+        self.screen.key_in(window, "q")
         self.assertEqual(self.program.wait(20), 0)
 
     def test_from_the_title_page_to_a_map(self):
         self.start()
-        self.screen.key(self.screen.window("Introducing"), "space")
+        self.screen.key_in(self.screen.window("Introducing"), "space")
         chooser = self.screen.window("Select  Highlighted  Setup  with  Right  Mouse  Button  or  Space  Bar")
-        self.screen.key(chooser, "7")
-        self.screen.key(chooser, "space")
+        self.screen.key_in(chooser, "7")
+        self.screen.key_in(chooser, "space")
         window = self.screen.window("Lyapunov Exponents")
         self.assertIn("Bifurcation Diagrams", self.screen.titles())
         comments, rows = self.save(window)

@@ -8,6 +8,7 @@ import time
 import unittest
 
 from collection import program
+from virtual_display import VirtualDisplay
 
 
 class Bench(unittest.TestCase):
@@ -24,14 +25,9 @@ class Bench(unittest.TestCase):
         os.chmod(path, 0o755)
 
     def start_server(self):
-        read, write = os.pipe()
-        server = subprocess.Popen(["Xvfb", "-displayfd", str(write), "-screen", "0", "300x300x24"],
-                                  pass_fds=[write], stderr=subprocess.DEVNULL)
-        os.close(write)
-        self.addCleanup(server.wait)
-        self.addCleanup(server.terminate)
-        with os.fdopen(read) as file:
-            self.environment["DISPLAY"] = ":" + file.readline().strip()
+        display = VirtualDisplay("300x300x24")
+        self.addCleanup(display.close)
+        self.environment["DISPLAY"] = display.name
 
     def run_for(self, seconds, *arguments):
         process = subprocess.Popen([program("pixora-bench"), *arguments], env=self.environment,

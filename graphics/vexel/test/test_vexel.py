@@ -57,7 +57,7 @@ class OnDisplay(unittest.TestCase):
         """The file of a finished picture."""
         process, window = self.start("-o", "picture", *arguments)
         self.finish(process)
-        self.screen.key(window, "q")
+        self.screen.key_in(window, "q")
         self.assertEqual(process.wait(20), 0)
         return read_picture(self.path("picture"))
 
@@ -91,9 +91,9 @@ class OnDisplay(unittest.TestCase):
         self.display()
         process, window = self.start("-W", "64", "-H", "64", "-o", "picture")
         self.finish(process)
-        whole = self.screen.pixels(window)
+        whole = self.screen.picture(window)
         self.assertEqual(read_picture(self.path("picture"))[1], whole)
-        self.screen.drag(window, (16, 16), (48, 48))
+        self.screen.drag_in(window, (16, 16), (48, 48))
         self.finish(process)
         comments, part = read_picture(self.path("picture"))
         self.assertEqual(comments[1:3], ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
@@ -103,27 +103,27 @@ class OnDisplay(unittest.TestCase):
         for keys, shown in (("u", whole), ("d", part), ("ww", None), ("WW", part), ("p", None), ("p", part),
                             ("X", whole)):
             for key in keys:
-                self.screen.key(window, key)
+                self.screen.key_in(window, key)
             self.finish(process)
-            self.assertEqual(self.screen.pixels(window) == (shown or part), shown is not None, keys)
+            self.assertEqual(self.screen.picture(window) == (shown or part), shown is not None, keys)
 
     def test_cycling_colors(self):
         for depth in (8, 24):
             self.display(f"800x600x{depth}")
             process, window = self.start("-W", "32", "-H", "24", "-Delay", "1")
             self.finish(process)
-            before = sum(self.screen.pixels(window), [])
-            self.screen.key(window, "s")
+            before = sum(self.screen.picture(window), [])
+            self.screen.key_in(window, "s")
             time.sleep(0.1)
-            self.screen.key(window, "S")
+            self.screen.key_in(window, "S")
             self.finish(process)
-            after = sum(self.screen.pixels(window), [])
+            after = sum(self.screen.picture(window), [])
             self.assertNotEqual(before, after)
             # Each colour has become another one.
             self.assertEqual(len(set(zip(before, after))), len(set(before)))
-            self.screen.key(window, "w")  # the same colours as the first wheel
+            self.screen.key_in(window, "w")  # the same colours as the first wheel
             self.finish(process)
-            self.assertEqual(sum(self.screen.pixels(window), []), before)
+            self.assertEqual(sum(self.screen.picture(window), []), before)
 
     def test_colors_come_from_a_file(self):
         with open(self.path(".vexelmap"), "w") as file:
@@ -131,9 +131,9 @@ class OnDisplay(unittest.TestCase):
         self.display()
         process, window = self.start("-c", "0", "-W", "32", "-H", "24")
         self.finish(process)
-        self.assertEqual(self.screen.pixels(window)[0][0], (16, 8, 0))  # of the 33rd colour, after 17 others
-        self.screen.key(window, "Return")
-        self.screen.key(window, "q")
+        self.assertEqual(self.screen.picture(window)[0][0], (16, 8, 0))  # of the 33rd colour, after 17 others
+        self.screen.key_in(window, "Return")
+        self.screen.key_in(window, "q")
         self.assertEqual(process.wait(20), 0)
         with open(self.path(".vexelmap")) as file:
             lines = file.read().splitlines()
@@ -144,7 +144,7 @@ class OnDisplay(unittest.TestCase):
         options = ["-W", "40", "-H", "30", "-D", "40000"]
         _, whole = self.picture(*options)
         process, window = self.start("-s", "state", *options)
-        self.screen.key(window, "f")
+        self.screen.key_in(window, "f")
         self.screen.wait_for(lambda: os.path.exists(self.path("state")), "saved state")
         process.kill()
         process.wait()
@@ -154,7 +154,7 @@ class OnDisplay(unittest.TestCase):
         self.assertTrue(lines[4].startswith(b"# run=1 point.x="), lines[4])
         process, window = self.start("-i", "state")
         self.finish(process)
-        self.assertEqual(self.screen.pixels(window), whole)
-        self.screen.key(window, "r")
+        self.assertEqual(self.screen.picture(window), whole)
+        self.screen.key_in(window, "r")
         self.finish(process)
-        self.assertEqual(self.screen.pixels(window), whole)
+        self.assertEqual(self.screen.picture(window), whole)
