@@ -14,8 +14,6 @@
 #include "system/process.hpp"
 #include "text/buffer.hpp"
 
-using event_type_code::magic_eval;
-
 static bool nested_wait_flag;
 
 static Lisp_Object disable_timeout_unwind(Lisp_Object id)
@@ -40,10 +38,14 @@ static void leave_for_later(Lisp_Object event)
         deferred_event_queue.append(copy_event(event));
 }
 
-static bool is_left_for_later(const event* e)
+static void handle_or_leave(Lisp_Object event)
 {
-    return command_event_type_p(e) || e->type_code == event_type_code::eval ||
-           e->type_code == magic_eval;
+    const struct event* e = as_event(event);
+    if (command_event_type_p(e) || e->type_code == event_type_code::eval ||
+        e->type_code == event_type_code::magic_eval)
+        leave_for_later(event);
+    else
+        handle_internal_event(event);
 }
 
 static bool command_event_is_queued()
@@ -121,10 +123,7 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
     nested_wait_flag = true;
     while (timeout_pending_p(id, false)) {
         read_event(event);
-        if (is_left_for_later(as_event(event)))
-            leave_for_later(event);
-        else
-            handle_internal_event(event);
+        handle_or_leave(event);
     }
     unwind_to_depth(depth);
     return deallocate_event(event);
@@ -161,14 +160,10 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
             break;
         read_event(event);
         const struct event* e = as_event(event);
-        if (is_left_for_later(e)) {
-            leave_for_later(event);
-            continue;
-        }
         if (e->type_code == event_type_code::process &&
             (process == nil || e->process.process == process))
             result = t;
-        handle_internal_event(event);
+        handle_or_leave(event);
     }
     unwind_to_depth(depth);
     deallocate_event(event);
@@ -182,10 +177,7 @@ void wait_until_condition(bool (*predicate)(void* argument), void* argument)
     gc_protect guard(event);
     while (!predicate(argument)) {
         read_event(event);
-        if (is_left_for_later(as_event(event)))
-            leave_for_later(event);
-        else
-            handle_internal_event(event);
+        handle_or_leave(event);
     }
     deallocate_event(event);
 }
