@@ -2,10 +2,8 @@
 
 import os
 import subprocess
-import tempfile
-import unittest
 
-from collection import run
+from collection import FolderTest, run
 
 EDITOR = os.path.dirname(os.path.dirname(os.path.abspath(__file__)))
 LIBRARY = os.path.join(EDITOR, "library", "")
@@ -39,17 +37,9 @@ REPORT = r'''
 '''
 
 
-class CompiledFiles(unittest.TestCase):
-    def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-
+class CompiledFiles(FolderTest):
     def write(self, name, text):
-        path = os.path.join(self.folder, name)
-        with open(path, "w", encoding="latin-1") as file:
-            file.write(text)
-        return path
+        return super().write(name, text.encode("latin-1"))
 
     def compile(self, *paths, before=""):
         driver = os.path.join(LIBRARY, "compile-library.el")

@@ -1,27 +1,16 @@
 """Editing on a terminal with the editor's own keys, as its users do it."""
 
 import os
-import tempfile
-import unittest
 
-from collection import program
+from collection import FolderTest, program
 from screen import Terminal
 
 
-class Session(unittest.TestCase):
+class Session(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = os.path.realpath(folder.name)
+        super().setUp()
         # Nobody's init file, and no display.
         self.environment = {"HOME": self.folder, "DISPLAY": ""}
-
-    def file(self, name, text=None):
-        path = os.path.join(self.folder, name)
-        if text is not None:
-            with open(path, "w") as file:
-                file.write(text)
-        return path
 
     def start(self, *arguments, rows=12):
         self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
@@ -42,7 +31,7 @@ class Session(unittest.TestCase):
             return file.read()
 
     def test_a_file_is_changed_saved_and_backed_up(self):
-        path = self.file("notes.txt", "first line\nsecond line\n")
+        path = self.write("notes.txt", "first line\nsecond line\n")
         self.start(path)
         self.expect("first line\nsecond line", "notes.txt", "(Text)")
         self.type(b"\x0e\x1bdlast\x05!", "last line!")
@@ -56,7 +45,7 @@ class Session(unittest.TestCase):
         self.terminal.status = True
 
     def test_names_are_completed(self):
-        self.file("only-this.txt", "found\n")
+        self.write("only-this.txt", "found\n")
         self.start()
         self.expect("*scratch*")
         self.type(f"\x18\x06{self.folder}/on\t".encode(), f"Find file: {self.folder}/only-this.txt")
@@ -68,13 +57,13 @@ class Session(unittest.TestCase):
         self.type(b"typed", "typed")  # the quit character has ended the read, not only the note
 
     def test_other_windows_while_a_question_waits(self):
-        self.start(self.file("text", "the text\n"), rows=20)
+        self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
         self.type(b"\x1bxdescribe-\t", "the text", "describe-bindings")
         self.type(b"\x18o\x181\x184b*scratch*\r", "the text", "(Lisp Interaction)", "M-x describe-")
 
     def test_cutting_undoing_searching(self):
-        self.start(self.file("text", "one\ntwo\nthree\n"))
+        self.start(self.write("text", "one\ntwo\nthree\n"))
         self.type(b"\x0b\x0b\x1b>\x19", "two\nthree\none")
         self.type(b"\x1f\x1f\x1f", "one\ntwo\nthree")  # the yanking and both cuts
         self.type(b"\x1b<\x13thr", "I-search: thr")
@@ -84,12 +73,12 @@ class Session(unittest.TestCase):
         self.type(b"\x07", "Quit")
 
     def test_replacing_with_questions(self):
-        self.start(self.file("text", "a cat, a cat, a cat\n"))
+        self.start(self.write("text", "a cat, a cat, a cat\n"))
         self.type(b"\x1b%cat\rdog\r", "Query replacing cat with dog")
         self.type(b"yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
 
     def test_windows_and_help(self):
-        self.start(self.file("text", "shown twice\n"), rows=20)
+        self.start(self.write("text", "shown twice\n"), rows=20)
         self.type(b"\x182", "shown twice\n\n")
         self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
         self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
@@ -97,7 +86,7 @@ class Session(unittest.TestCase):
         self.type(b"\x03", "C-c is undefined")
 
     def test_the_debugger(self):
-        self.start(self.file("text", "the text\n"), rows=20)
+        self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
         self.type(b"\x1b:(progn (setq debug-on-next-call t) (+ 1 2))\r", "Entering:", "* (+ 1 2)", "c: continue")
         self.type(b"d", "Return value: 3")
@@ -107,7 +96,7 @@ class Session(unittest.TestCase):
         self.type(b"c", "the text\n\n\n", "Wrong type argument: listp, 5")
 
     def test_the_init_file(self):
-        self.file(".tessel", "(define-key global-map \"\\C-c\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
+        self.write(".tessel", "(define-key global-map \"\\C-c\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
         self.start()
         self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
         self.type(b"\x03", "mine")

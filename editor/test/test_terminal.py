@@ -3,10 +3,9 @@
 import os
 import pty
 import subprocess
-import tempfile
 import unittest
 
-from collection import program
+from collection import FolderTest, program
 from screen import Terminal
 
 # A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room.
@@ -14,17 +13,13 @@ POOR = r"""poor|a poor terminal, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH,
  smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI,"""
 
 
-class Terminals(unittest.TestCase):
+class Terminals(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
+        super().setUp()
         self.environment = {"HOME": self.folder, "DISPLAY": "", "PS1": "$ "}
 
     def start(self, *command, lisp="", shown="C-x C-c ends", **environment):
-        path = os.path.join(self.folder, "start.el")
-        with open(path, "w") as file:
-            file.write(lisp)
+        path = self.write("start.el", lisp)
         command = command or (program("tessel-tty"), "-q", "-l", path)
         self.terminal = Terminal(list(command), rows=9, columns=80,
                                  environment={**self.environment, **environment})
@@ -79,10 +74,7 @@ class Terminals(unittest.TestCase):
         self.assertIn("(Lisp", self.terminal.screen.line(10))
 
     def test_a_poor_terminal(self):
-        source = os.path.join(self.folder, "poor.ti")
-        with open(source, "w") as file:
-            file.write(POOR)
-        subprocess.run(["tic", "-x", "-o", self.folder, source], check=True)
+        subprocess.run(["tic", "-x", "-o", self.folder, self.write("poor.ti", POOR)], check=True)
         self.start(TERM="poor", TERMINFO=self.folder, lisp="""
 (insert "long line")
 (define-key global-map "=" '(lambda () (interactive)

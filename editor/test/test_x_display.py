@@ -3,11 +3,10 @@
 import os
 import select
 import subprocess
-import tempfile
 import time
 import unittest
 
-from collection import program
+from collection import FolderTest, program
 from display import Display
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
@@ -23,12 +22,7 @@ COMMANDS = r"""
 """
 
 
-class OnDisplay(unittest.TestCase):
-    def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-
+class OnDisplay(FolderTest):
     def display(self):
         display = Display()
         self.addCleanup(display.close)
@@ -36,11 +30,9 @@ class OnDisplay(unittest.TestCase):
 
     def start(self, *arguments, **environment):
         self.screen = self.display()
-        forms = os.path.join(self.folder, "forms")
+        forms = self.path("forms")
         os.mkfifo(forms)
-        start = os.path.join(self.folder, "start.el")
-        with open(start, "w") as file:
-            file.write(COMMANDS % forms)
+        start = self.write("start.el", COMMANDS % forms)
         self.editor = subprocess.Popen(
             [program("tessel"), "-q", "-l", start, *arguments], stdin=subprocess.DEVNULL,
             stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, cwd=self.folder,

@@ -1,6 +1,5 @@
 """What the editor draws on an X display, pixel by pixel."""
 
-import os
 import subprocess
 import time
 import unittest
@@ -128,12 +127,6 @@ def gif(rows, interlaced):
 
 
 class Images(OnPlainFrame):
-    def file(self, name, data):
-        path = os.path.join(self.folder, name)
-        with open(path, "wb") as file:
-            file.write(data)
-        return path
-
     def shown(self, image, width, height):
         """The pixels of IMAGE at the beginning of the buffer."""
         self.eval(f"(picture {image})")
@@ -143,12 +136,12 @@ class Images(OnPlainFrame):
         rows = [[y % 4] * 3 for y in range(10)]
         striped = [[(WHITE, RED, GREEN, BLUE)[y % 4]] * 3 for y in range(10)]
         for interlaced in (False, True):
-            file = self.file(f"{interlaced}.gif", gif(rows, interlaced))
+            file = self.write(f"{interlaced}.gif", gif(rows, interlaced))
             self.assertEqual(self.shown(f'"{file}"', 3, 10), striped)
 
         jpeg = subprocess.run(["cjpeg", "-quality", "100"], input=b"P6 8 8 255\n" + b"\xff\0\0" * 64,
                               capture_output=True, check=True).stdout
-        picture = self.shown(f'"{self.file("a.jpg", jpeg)}"', 8, 8)
+        picture = self.shown(f'"{self.write("a.jpg", jpeg)}"', 8, 8)
         self.assertEqual({pixel & 0xf0f0f0 for line in picture for pixel in line}, {0xf00000})
 
         xpm = b"""/* XPM */
@@ -158,7 +151,7 @@ static char *a[] = {
 "b c None",
 "c s hole c red",
 "abc"};"""
-        file = self.file("a.xpm", xpm)
+        file = self.write("a.xpm", xpm)
         self.assertEqual(self.shown(f'"{file}"', 3, 1), [[BLUE, WHITE, RED]])
         self.assertEqual(self.shown(f"""[xpm :file "{file}" :color-symbols (("hole" . "green"))]""", 3, 1),
                          [[BLUE, WHITE, 0xff00]])
@@ -175,14 +168,14 @@ static char *a[] = {
 """
         eyes = {(x, y) for x in (16, 17, 30, 31) for y in range(20)}
         self.assertEqual(
-            self.shown(f"""[xface :file "{self.file('face', header)}"]""", 48, 48),
+            self.shown(f"""[xface :file "{self.write('face', header)}"]""", 48, 48),
             [[BLACK if (x - 24) ** 2 + (y - 24) ** 2 < 400 and (x, y) not in eyes else WHITE for x in range(48)]
              for y in range(48)])
 
     def test_files_beside_a_bitmap(self):
         xbm = b"#define a_width 8\n#define a_height 1\n%sstatic char a_bits[] = {\n0x0f};\n"
-        file = self.file("a.xbm", xbm % b"#define a_x_hot 3\n#define a_y_hot 0\n")
-        self.file("a.xbmMask", xbm % b"")
+        file = self.write("a.xbm", xbm % b"#define a_x_hot 3\n#define a_y_hot 0\n")
+        self.write("a.xbmMask", xbm % b"")
         self.check(f"""(let ((i (make-image-instance "{file}" nil 'pointer)))
                          (list (image-instance-hotspot-x i) (image-instance-hotspot-y i)
                                (file-name-nondirectory (image-instance-mask-file-name i))))""",

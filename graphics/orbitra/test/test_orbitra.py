@@ -2,10 +2,9 @@
 
 import os
 import subprocess
-import tempfile
 import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 from virtual_display import VirtualDisplay, is_idle, read_picture
 
 
@@ -26,12 +25,10 @@ class Options(unittest.TestCase):
         self.assertEqual((result.returncode, result.stderr), (1, b'orbitra: cannot open the display ":no"\n'))
 
 
-class OnDisplay(unittest.TestCase):
+class OnDisplay(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-        self.saved = os.path.join(self.folder, "orbitra.out")
+        super().setUp()
+        self.saved = self.path("orbitra.out")
 
     def display(self, screen="1000x800x24"):
         self.screen = VirtualDisplay(screen)

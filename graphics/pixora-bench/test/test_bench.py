@@ -3,26 +3,18 @@
 import os
 import signal
 import subprocess
-import tempfile
-import time
-import unittest
 
-from collection import program
+from collection import FolderTest, program
 from virtual_display import VirtualDisplay
 
 
-class Bench(unittest.TestCase):
+class Bench(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
+        super().setUp()
         self.environment = dict(os.environ, HOME=self.folder, PATH=self.folder + ":/usr/bin:/bin")
 
     def converter(self, name, script):
-        path = os.path.join(self.folder, name)
-        with open(path, "w") as file:
-            file.write("#!/bin/sh\n" + script)
-        os.chmod(path, 0o755)
+        os.chmod(self.write(name, "#!/bin/sh\n" + script), 0o755)
 
     def start_server(self):
         display = VirtualDisplay("300x300x24")
@@ -46,9 +38,7 @@ class Bench(unittest.TestCase):
     def test_reports(self):
         self.start_server()
         # The name is one word for the shell, and no option; the first converter has nothing to say.
-        name = os.path.join(self.folder, "it's; exit 5 #.tga")
-        with open(name, "wb") as file:
-            file.write(b"P6\n2 1\n255\n\xff\x00\xff\x01\x02\x03")
+        name = self.write("it's; exit 5 #.tga", b"P6\n2 1\n255\n\xff\x00\xff\x01\x02\x03")
         self.converter("convert", "exit 1\n")
         self.converter("tgatoppm", 'cat "$1"\n')
         status, output, _ = self.run_for(2, name)

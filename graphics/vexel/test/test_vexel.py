@@ -6,7 +6,7 @@ import tempfile
 import time
 import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 from virtual_display import VirtualDisplay, is_idle, read_picture
 
 USAGE = b"vexel [-Ls][-W#]"
@@ -30,15 +30,7 @@ class Options(unittest.TestCase):
                 self.assertEqual((result.returncode, result.stderr[:len(beginning)]), (status, beginning), arguments)
 
 
-class OnDisplay(unittest.TestCase):
-    def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-
-    def path(self, name):
-        return os.path.join(self.folder, name)
-
+class OnDisplay(FolderTest):
     def display(self, screen="800x600x24"):
         self.screen = VirtualDisplay(screen)
         self.addCleanup(self.screen.close)
@@ -126,8 +118,7 @@ class OnDisplay(unittest.TestCase):
             self.assertEqual(sum(self.screen.picture(window), []), before)
 
     def test_colors_come_from_a_file(self):
-        with open(self.path(".vexelmap"), "w") as file:
-            file.writelines(f"{n} {n // 2} 0\n" for n in range(239))
+        self.write(".vexelmap", "".join(f"{n} {n // 2} 0\n" for n in range(239)))
         self.display()
         process, window = self.start("-c", "0", "-W", "32", "-H", "24")
         self.finish(process)

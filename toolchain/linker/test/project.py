@@ -3,10 +3,8 @@
 import os
 import struct
 import subprocess
-import tempfile
-import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 
 # Ends the program with the status in %ebx.
 EXIT = "\n movl $1, %eax\n int $0x80\n"
@@ -17,20 +15,8 @@ def member(name, contents):
         contents + b"\n" * (len(contents) % 2)
 
 
-class Project(unittest.TestCase):
+class Project(FolderTest):
     """A folder of its own for each test."""
-
-    def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-
-    def path(self, name):
-        return os.path.join(self.folder, name)
-
-    def write(self, name, contents):
-        with open(self.path(name), "wb") as file:
-            file.write(contents if isinstance(contents, bytes) else contents.encode())
 
     def read(self, name):
         with open(self.path(name), "rb") as file:
