@@ -1,12 +1,10 @@
 // tessel-tty: the editor for terminals. It starts as the undumped program does, without the steps of what
 // only a window system draws.
 
+#include "start_up_tables.hpp"
+
 #include <algorithm>
 #include <array>
-
-#define main undumped_main
-#include "tquill.cpp"
-#undef main
 
 constexpr start_up_step window_system_steps[] = {
     register_symbols_gui,

@@ -1,13 +1,10 @@
 // tessel: the editor for X displays and terminals. It starts as the terminal program does, with the
 // steps of the X side put in among the others.
 
-#include "x11/phases.hpp"
+#include "start_up_tables.hpp"
+#include "x11/start_up_steps.hpp"
 
 #include <vector>
-
-#define main terminal_main
-#include "tquill.cpp"
-#undef main
 
 // The steps of the X side that follow a step of the terminal program.
 struct inserted_steps {

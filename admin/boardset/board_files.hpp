@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "variables.hpp"
+#include "vocabulary.hpp"
 
 #include <array>
 #include <string>

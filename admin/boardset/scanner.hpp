@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "variables.hpp"
+#include "vocabulary.hpp"
 
 #include <string>
 

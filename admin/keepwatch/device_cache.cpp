@@ -3,7 +3,7 @@
 
 #include "devices.hpp"
 
-#include "guarded.hpp"
+#include "guarded_calls.hpp"
 #include "messages.hpp"
 #include "scan.hpp"
 #include "settings.hpp"

@@ -2,7 +2,7 @@
 
 #include "devices.hpp"
 #include "messages.hpp"
-#include "names.hpp"
+#include "cached_paths.hpp"
 #include "scan.hpp"
 #include "selection.hpp"
 #include "settings.hpp"

@@ -1,7 +1,7 @@
 // keepwatch lists the files that processes hold open.
 
 #include "devices.hpp"
-#include "guarded.hpp"
+#include "guarded_calls.hpp"
 #include "listing.hpp"
 #include "messages.hpp"
 #include "mounts.hpp"

@@ -1,7 +1,7 @@
 #include "messages.hpp"
 
 #include "devices.hpp"
-#include "guarded.hpp"
+#include "guarded_calls.hpp"
 #include "settings.hpp"
 
 #include <cstdarg>

@@ -1,6 +1,6 @@
 #include "mounts.hpp"
 
-#include "guarded.hpp"
+#include "guarded_calls.hpp"
 #include "messages.hpp"
 #include "platform/proc_files.hpp"
 #include "scan.hpp"

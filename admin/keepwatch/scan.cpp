@@ -1,10 +1,10 @@
 #include "scan.hpp"
 
-#include "guarded.hpp"
+#include "guarded_calls.hpp"
 #include "messages.hpp"
 #include "mounts.hpp"
-#include "names.hpp"
-#include "nodes.hpp"
+#include "cached_paths.hpp"
+#include "vnodes.hpp"
 #include "platform/kernel_image.hpp"
 #include "selection.hpp"
 #include "settings.hpp"

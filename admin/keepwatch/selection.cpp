@@ -1,6 +1,6 @@
 #include "selection.hpp"
 
-#include "guarded.hpp"
+#include "guarded_calls.hpp"
 #include "listing.hpp"
 #include "messages.hpp"
 #include "mounts.hpp"

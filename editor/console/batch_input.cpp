@@ -3,7 +3,7 @@
 #include "core/allocate.hpp"
 #include "core/define.hpp"
 #include "core/errors.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "lisp/catch.hpp"
 
 #include <cstdio>

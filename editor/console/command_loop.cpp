@@ -6,7 +6,7 @@
 #include "console/command_builder.hpp"
 #include "console/console.hpp"
 #include "console/event_source.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"

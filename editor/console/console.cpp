@@ -6,7 +6,7 @@
 #include "console/console_parts.hpp"
 #include "console/event_source.hpp"
 #include "console/keymap.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "console/stream_console.hpp"
 #include "console/tty_console.hpp"
 #include "core/allocate.hpp"

@@ -3,7 +3,7 @@
 #include "console/console_type.hpp"
 
 #include "console/console_parts.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/define.hpp"

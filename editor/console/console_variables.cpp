@@ -2,7 +2,7 @@
 
 #include "console/console_parts.hpp"
 
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/services.hpp"

@@ -1,6 +1,6 @@
 // Messages. The Lisp library shows them; before it is there, they go to standard error.
 
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"

@@ -2,7 +2,7 @@
 
 #include "console/command_loop.hpp"
 #include "console/console.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"

@@ -3,7 +3,7 @@
 #include "console/keymap.hpp"
 
 #include "console/console.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"

@@ -1,6 +1,6 @@
 #include "console/menubar.hpp"
 
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/features.hpp"

@@ -1,7 +1,7 @@
 // The entry into reading from the minibuffer, and completion of names.
 
 #include "console/command_loop.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"

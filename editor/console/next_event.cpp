@@ -7,7 +7,7 @@
 #include "console/device.hpp"
 #include "console/event_source.hpp"
 #include "console/keymap.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"

@@ -1,7 +1,7 @@
 #include "console/stream_console.hpp"
 
 #include "console/device_modes.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/equality.hpp"

@@ -2,7 +2,7 @@
 // the middle of whatever is running.
 
 #include "console/event_source.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"

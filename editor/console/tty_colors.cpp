@@ -1,7 +1,7 @@
 // Colours and fonts on terminals. A colour is what the user has registered under its name: the
 // texts that select it. There is one font, "normal".
 
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "console/tty_console.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"

@@ -4,7 +4,7 @@
 
 #include "console/device_modes.hpp"
 #include "console/event_source.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "console/stream_console.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"

@@ -4,7 +4,7 @@
 #include "console/console.hpp"
 #include "console/event.hpp"
 #include "console/event_source.hpp"
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"

@@ -1,6 +1,6 @@
 // The frame of a terminal: the whole screen.
 
-#include "console/phases.hpp"
+#include "console/start_up_steps.hpp"
 #include "console/tty_console.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"

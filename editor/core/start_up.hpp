@@ -1,8 +1,8 @@
 // The state of the run, the ways it ends, and the phases of start-up.
 //
-// Each program has a table of the steps that its modules take, in their order (tquill.cpp). The steps
-// that build the Lisp world run in the undumped program only; a dumped one finds their results in its
-// data.
+// Each program has a table of the steps that its modules take, in their order (start_up_tables.hpp).
+// The steps that build the Lisp world run in the undumped program only; a dumped one finds their
+// results in its data.
 #pragma once
 
 #include "core/object.hpp"
@@ -37,7 +37,7 @@ struct start_up_table {
 Lisp_Object path_list_from_env(const char* name, const char* default_text);
 void sort_command_line_args(int argc, char** argv);
 
-// ---- The steps of core/; the other layers have their own phases.hpp
+// ---- The steps of core/; the other layers have their own start_up_steps.hpp
 
 void startup_value_stack();
 void early_setup_alloc();

@@ -7,7 +7,7 @@
 #include "display/frame.hpp"
 #include "display/glyph.hpp"
 #include "display/image.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 
 static Lisp_Object gc_pointer_glyph;
 

@@ -10,7 +10,7 @@
 #include "core/shared_symbols.hpp"
 #include "display/face.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"
 

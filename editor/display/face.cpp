@@ -14,7 +14,7 @@
 #include "display/color_font.hpp"
 #include "display/frame.hpp"
 #include "display/image.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/reader.hpp"

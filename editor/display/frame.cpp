@@ -9,7 +9,7 @@
 #include "core/lists.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "display/scrollbar.hpp"
 #include "display/toolbar.hpp"

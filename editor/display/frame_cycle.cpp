@@ -4,7 +4,7 @@
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 
 static constinit struct {
     symbol_global visible{"visible"}, iconic{"iconic"}, invisible{"invisible"},

@@ -9,7 +9,7 @@
 #include "core/shared_symbols.hpp"
 #include "core/variables.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "lisp/calls.hpp"
 
 static constinit struct {

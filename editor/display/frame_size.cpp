@@ -4,7 +4,7 @@
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "display/toolbar.hpp"
 

@@ -4,7 +4,7 @@
 #include "core/errors.hpp"
 #include "core/variables.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "text/buffer.hpp"
 

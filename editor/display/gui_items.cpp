@@ -1,6 +1,6 @@
 #include "display/gui_items.hpp"
 
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 
 constinit struct gui_item_symbols gui_item_symbols;
 

@@ -9,7 +9,7 @@
 #include "display/face.hpp"
 #include "display/frame.hpp"
 #include "display/image_types.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/format.hpp"

@@ -12,7 +12,7 @@
 #include "core/start_up.hpp"
 #include "core/variables.hpp"
 #include "display/modeline_constructs.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay_variables.hpp"
 #include "display/toolbar.hpp"
 #include "lisp/bindings.hpp"

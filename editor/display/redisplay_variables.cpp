@@ -6,7 +6,7 @@
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 

@@ -10,7 +10,7 @@
 #include "core/shared_symbols.hpp"
 #include "core/symbols.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"

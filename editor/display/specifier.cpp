@@ -10,7 +10,7 @@
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/specifier_locales.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"

@@ -6,7 +6,7 @@
 #include "core/collector.hpp"
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "text/buffer.hpp"

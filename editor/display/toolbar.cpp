@@ -12,7 +12,7 @@
 #include "core/variables.hpp"
 #include "display/change_flags.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/toolbar_descriptors.hpp"
 #include "lisp/calls.hpp"
 #include "text/buffer.hpp"

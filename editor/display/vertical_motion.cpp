@@ -1,7 +1,7 @@
 // Moving by lines as they are on the screen, by the line starts that a window remembers.
 
 #include "core/errors.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "display/window.hpp"
 #include "text/text.hpp"

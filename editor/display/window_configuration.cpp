@@ -7,7 +7,7 @@
 #include "core/errors.hpp"
 #include "core/quit.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/eval.hpp"

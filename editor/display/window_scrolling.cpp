@@ -3,7 +3,7 @@
 #include "core/errors.hpp"
 #include "core/shared_symbols.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "lisp/calls.hpp"
 #include "text/buffer.hpp"

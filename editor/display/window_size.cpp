@@ -2,7 +2,7 @@
 
 #include "core/errors.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "text/marker.hpp"
 

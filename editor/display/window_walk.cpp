@@ -5,7 +5,7 @@
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
 #include "display/frame.hpp"
-#include "display/phases.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"

@@ -19,7 +19,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/documentation.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"

@@ -13,7 +13,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/format.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 

@@ -17,7 +17,7 @@
 #include "core/variables.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/reader.hpp"
 #include "text/buffer.hpp"

@@ -15,7 +15,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/format.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/marker.hpp"

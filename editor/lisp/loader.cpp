@@ -17,7 +17,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/documentation.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/reader.hpp"
 #include "lisp/streams.hpp"

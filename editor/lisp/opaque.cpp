@@ -4,7 +4,7 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 
 #include <cstdio>

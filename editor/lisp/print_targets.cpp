@@ -12,7 +12,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/debugger.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/streams.hpp"
 #include "text/buffer.hpp"

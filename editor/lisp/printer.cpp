@@ -11,7 +11,7 @@
 #include "core/quit.hpp"
 #include "core/symbols.hpp"
 #include "lisp/number_syntax.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/print_targets.hpp"
 #include "lisp/streams.hpp"
 

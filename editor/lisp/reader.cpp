@@ -18,7 +18,7 @@
 #include "lisp/catch.hpp"
 #include "lisp/documentation.hpp"
 #include "lisp/number_syntax.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/streams.hpp"
 #include "text/buffer.hpp"
 #include "text/marker.hpp"

@@ -13,7 +13,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/debugger.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/suspension.hpp"
 #include "text/buffer.hpp"
 

@@ -19,7 +19,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/loader.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 
 static constinit struct {
     symbol_global lambda{"lambda"}, macro{"macro"}, autoload{"autoload"}, setq{"setq"},

@@ -6,7 +6,7 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
-#include "lisp/phases.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 
 #include <algorithm>

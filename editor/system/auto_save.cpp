@@ -9,7 +9,7 @@
 #include "lisp/catch.hpp"
 #include "lisp/format.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 #include <algorithm>

@@ -10,7 +10,7 @@
 #include "lisp/opaque.hpp"
 #include "system/child.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "system/process.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"

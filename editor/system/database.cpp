@@ -8,7 +8,7 @@
 #include "lisp/format.hpp"
 #include "lisp/printer.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <cerrno>
 #include <cstring>

@@ -3,7 +3,7 @@
 #include "core/allocate.hpp"
 #include "core/hash_tables.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/search.hpp"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 #include "core/start_up.hpp"
 #include "system/child.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <cstring>
 #include <string_view>

@@ -2,7 +2,7 @@
 
 #include "core/allocate.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "system/times.hpp"
 
 #include <cerrno>

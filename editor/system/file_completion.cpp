@@ -4,7 +4,7 @@
 #include "core/quit.hpp"
 #include "core/variables.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/services.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/case_tables.hpp"
 
 #include <cerrno>

@@ -1,6 +1,6 @@
 // The start-up steps of the modules about single files.
 
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 void register_symbols_file_io()
 {

@@ -3,7 +3,7 @@
 #include "core/lists.hpp"
 #include "core/quit.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/search.hpp"
 
 static Lisp_Object file_name_handler_alist, inhibit_handlers, inhibit_operation;

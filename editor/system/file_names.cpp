@@ -4,7 +4,7 @@
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 #include <cerrno>

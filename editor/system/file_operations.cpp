@@ -6,7 +6,7 @@
 #include "lisp/catch.hpp"
 #include "lisp/format.hpp"
 #include "system/output_file.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <cerrno>
 #include <cstdio>

@@ -4,7 +4,7 @@
 #include "core/collector.hpp"
 #include "core/quit.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "system/process.hpp"
 #include "text/buffer.hpp"
 

@@ -13,7 +13,7 @@
 #include "lisp/printer.hpp"
 #include "system/child.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 #include "text/marker.hpp"
 

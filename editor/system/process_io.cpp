@@ -5,7 +5,7 @@
 #include "core/quit.hpp"
 #include "lisp/bindings.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "system/process.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"

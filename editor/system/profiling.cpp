@@ -11,7 +11,7 @@
 #include "core/start_up.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/eval.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <cerrno>
 #include <csignal>

@@ -5,7 +5,7 @@
 #include "core/symbols.hpp"
 #include "lisp/catch.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/marker.hpp"

@@ -12,7 +12,7 @@
 #include "core/services.hpp"
 #include "core/start_up.hpp"
 #include "lisp/catch.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "system/timer_queue.hpp"
 
 #include <cerrno>

@@ -6,7 +6,7 @@
 #include "core/lists.hpp"
 #include "core/variables.hpp"
 #include "system/files.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <fcntl.h>
 

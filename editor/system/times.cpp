@@ -5,7 +5,7 @@
 #include "core/allocate.hpp"
 #include "core/data.hpp"
 #include "core/services.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <cstdlib>
 #include <ctime>

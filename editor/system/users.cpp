@@ -5,7 +5,7 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/services.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 
 #include <algorithm>
 #include <cstdlib>

@@ -5,7 +5,7 @@
 #include "core/lists.hpp"
 #include "lisp/bindings.hpp"
 #include "system/output_file.hpp"
-#include "system/phases.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/text.hpp"
 

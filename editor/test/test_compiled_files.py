@@ -87,7 +87,7 @@ class CompiledFiles(FolderTest):
             self.assertEqual(sorted(os.listdir(self.folder)), ["wrong.el", "wrong.elc"])
 
     def test_documentation_file(self):
-        tool = os.path.join(EDITOR, "tools", "make-documentation.py")
+        tool = os.path.join(EDITOR, "tools", "make_documentation.py")
         source = self.write("primitives.cpp", """
 // (car LIST)
 // Return the first

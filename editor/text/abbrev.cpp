@@ -17,7 +17,7 @@
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/insertion.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/scan_runs.hpp"
 #include "text/syntax.hpp"

@@ -8,7 +8,7 @@
 #include "core/services.hpp"
 #include "core/start_up.hpp"
 #include "lisp/printer.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/undo.hpp"
 
 #include <cerrno>

@@ -16,7 +16,7 @@
 #include "text/excursions.hpp"
 #include "text/extent_changes.hpp"
 #include "text/marker.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 #include <string>

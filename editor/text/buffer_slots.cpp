@@ -12,7 +12,7 @@
 #include "text/buffer.hpp"
 #include "text/case_tables.hpp"
 #include "text/columns.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
 #include <iterator>

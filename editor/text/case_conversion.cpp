@@ -5,7 +5,7 @@
 #include "core/lists.hpp"
 #include "text/case_tables.hpp"
 #include "text/changes.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/syntax.hpp"
 

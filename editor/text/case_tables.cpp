@@ -5,7 +5,7 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <utility>
 

@@ -8,7 +8,7 @@
 #include "lisp/calls.hpp"
 #include "text/changes.hpp"
 #include "text/insertion.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/scan_runs.hpp"
 
 #include <algorithm>

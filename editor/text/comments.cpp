@@ -1,7 +1,7 @@
 // Finding the ends of comments, and moving over them.
 
 #include "core/errors.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax_scanner.hpp"
 
 // ---- Delimiters

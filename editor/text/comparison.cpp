@@ -5,7 +5,7 @@
 #include "text/buffer.hpp"
 #include "text/case_tables.hpp"
 #include "text/characters.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/text.hpp"
 

@@ -10,7 +10,7 @@
 #include "text/buffer.hpp"
 #include "text/columns.hpp"
 #include "text/marker.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/text.hpp"
 

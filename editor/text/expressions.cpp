@@ -1,7 +1,7 @@
 // Finding the ends of balanced expressions.
 
 #include "core/errors.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax_scanner.hpp"
 
 static bool parse_sexp_ignore_comments;

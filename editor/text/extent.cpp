@@ -14,7 +14,7 @@
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/extent_list.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 #include "text/undo.hpp"
 

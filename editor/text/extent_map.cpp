@@ -9,7 +9,7 @@
 #include "text/buffer.hpp"
 #include "text/extent.hpp"
 #include "text/extent_list.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/text.hpp"
 

@@ -10,7 +10,7 @@
 #include "text/extent.hpp"
 #include "text/extent_list.hpp"
 #include "text/extent_map.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 
 #include <algorithm>

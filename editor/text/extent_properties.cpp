@@ -10,7 +10,7 @@
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "text/extent.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 
 static constinit struct {
     symbol_global detached{"detached"}, destroyed{"destroyed"}, start_open{"start-open"},

@@ -15,7 +15,7 @@
 #include "text/excursions.hpp"
 #include "text/extent_changes.hpp"
 #include "text/marker.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 static Lisp_Object query_functions, delete_auto_save_files;

@@ -7,7 +7,7 @@
 #include "core/errors.hpp"
 #include "core/typed_blocks.hpp"
 #include "lisp/printer.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/line_scan.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

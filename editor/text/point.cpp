@@ -7,7 +7,7 @@
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
 #include "text/marker.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/text.hpp"
 
@@ -277,6 +277,7 @@ void register_symbols_editing()
     define_primitives(point_primitives);
     define_excursion_primitives();
     define_insertion_primitives();
+    define_region_change_primitives();
     define_text_comparison_primitives();
 }
 

@@ -8,7 +8,7 @@
 #include "text/case_tables.hpp"
 #include "text/changes.hpp"
 #include "text/match_data.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
 #include <algorithm>

@@ -9,7 +9,7 @@
 #include "text/literal_search.hpp"
 #include "text/marker.hpp"
 #include "text/match_data.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/regexp.hpp"
 #include "text/syntax.hpp"
 

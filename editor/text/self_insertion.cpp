@@ -11,7 +11,7 @@
 #include "text/changes.hpp"
 #include "text/characters.hpp"
 #include "text/columns.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
 #include <algorithm>

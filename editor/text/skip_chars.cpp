@@ -3,7 +3,7 @@
 #include "core/errors.hpp"
 #include "core/quit.hpp"
 #include "text/marker.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/scan_runs.hpp"
 #include "text/syntax.hpp"
 

@@ -8,7 +8,7 @@
 #include "core/quit.hpp"
 #include "text/buffer.hpp"
 #include "text/characters.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/scan_runs.hpp"
 
 #include <algorithm>

@@ -13,7 +13,7 @@
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/extent.hpp"
-#include "text/phases.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 #include "display/redisplay.hpp"
 #include "display/toolbar.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_gc_cache.hpp"
 

@@ -5,7 +5,7 @@
 #include "core/allocate.hpp"
 #include "lisp/printer.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 
 #include <bit>

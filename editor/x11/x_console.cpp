@@ -8,7 +8,7 @@
 #include "core/variables.hpp"
 #include "system/process.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
 

@@ -17,7 +17,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"

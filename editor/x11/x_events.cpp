@@ -3,7 +3,7 @@
 
 #include "x11/x_events.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
 

@@ -4,7 +4,7 @@
 #include "core/symbols.hpp"
 #include "lisp/printer.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
 

@@ -11,7 +11,7 @@
 
 #include "widgets/frame_widget.hpp"
 #include "widgets/widget_library.hpp"
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_scrollbar.hpp"

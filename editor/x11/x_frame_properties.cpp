@@ -8,7 +8,7 @@
 #include "display/specifier.hpp"
 
 #include "widgets/frame_widget.hpp"
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_scrollbar.hpp"

@@ -15,7 +15,7 @@
 #include "lisp/printer.hpp"
 #include "system/files.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
 

@@ -6,7 +6,7 @@
 #include "display/change_flags.hpp"
 #include "lisp/calls.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_output.hpp"

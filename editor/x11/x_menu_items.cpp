@@ -12,7 +12,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/opaque.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"

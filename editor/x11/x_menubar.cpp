@@ -17,7 +17,7 @@
 #include "text/excursions.hpp"
 
 #include "widgets/frame_widget.hpp"
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"

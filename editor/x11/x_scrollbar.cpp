@@ -12,7 +12,7 @@
 
 #include "widgets/frame_widget.hpp"
 #include "widgets/xzw_backend.hpp"
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"

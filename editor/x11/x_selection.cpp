@@ -13,7 +13,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/opaque.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_selection_data.hpp"

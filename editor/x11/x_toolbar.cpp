@@ -7,7 +7,7 @@
 #include "display/redisplay.hpp"
 
 #include "widgets/frame_widget.hpp"
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_output.hpp"
 

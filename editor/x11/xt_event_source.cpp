@@ -12,7 +12,7 @@
 #include "system/process.hpp"
 #include "system/signals.hpp"
 
-#include "x11/phases.hpp"
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"

@@ -1,9 +1,9 @@
 #include "conditionals.hpp"
 
-#include "input-scrub.hpp"
+#include "input_stack.hpp"
 #include "listing.hpp"
 #include "options.hpp"
-#include "read.hpp"
+#include "statements.hpp"
 
 #include <string>
 #include <strings.h>

@@ -3,15 +3,15 @@
 #include "directives.hpp"
 
 #include "conditionals.hpp"
-#include "config/obj-elf.hpp"
-#include "config/tc-i386.hpp"
-#include "input-scrub.hpp"
+#include "elf_directives.hpp"
+#include "i386/target.hpp"
+#include "input_stack.hpp"
 #include "listing.hpp"
-#include "macros.hpp"
+#include "macro_directives.hpp"
 #include "options.hpp"
 #include "stabs.hpp"
-#include "subsegs.hpp"
-#include "write.hpp"
+#include "sections.hpp"
+#include "object_file.hpp"
 
 #include <string>
 #include <strings.h>

@@ -1,7 +1,7 @@
 // The standard directives. Each handler gets the number that its row of the table names.
 #pragma once
 
-#include "read.hpp"
+#include "statements.hpp"
 
 #include <span>
 

@@ -2,9 +2,9 @@
 // stages over each section's fixups turn them into numbers and relocations.
 #include "fixups.hpp"
 
-#include "config/tc-i386.hpp"
-#include "input-scrub.hpp"
-#include "subsegs.hpp"
+#include "i386/target.hpp"
+#include "input_stack.hpp"
+#include "sections.hpp"
 #include "symbols.hpp"
 
 #include <vector>

@@ -2,8 +2,8 @@
 // number in its place, or a relocation for the linker.
 #pragma once
 
-#include "expr.hpp"
-#include "frags.hpp"
+#include "expressions.hpp"
+#include "fragments.hpp"
 
 struct fixS {
     fixS* fx_next;

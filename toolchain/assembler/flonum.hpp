@@ -3,7 +3,7 @@
 // A FLONUM is an integer of 16-bit littlenums times a power of 65536, as exact as its storage.
 #pragma once
 
-#include "expr.hpp"
+#include "expressions.hpp"
 
 struct FLONUM_TYPE {
     LITTLENUM_TYPE* low;    // least significant littlenum

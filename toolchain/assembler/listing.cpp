@@ -3,9 +3,9 @@
 #include "listing.hpp"
 
 #include "arena.hpp"
-#include "input-scrub.hpp"
+#include "input_stack.hpp"
 #include "options.hpp"
-#include "read.hpp"
+#include "statements.hpp"
 
 #include <algorithm>
 #include <list>

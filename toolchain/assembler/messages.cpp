@@ -1,10 +1,10 @@
-// Messages name the place in the source that is being read, as input-scrub.cpp knows it.
+// Messages name the place in the source that is being read, as input_stack.cpp knows it.
 #include "messages.hpp"
 
 #include "arena.hpp"
-#include "input-scrub.hpp"
+#include "input_stack.hpp"
 #include "listing.hpp"
-#include "objects.hpp"
+#include "object_library.hpp"
 #include "options.hpp"
 
 #include <cerrno>

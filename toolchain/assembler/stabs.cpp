@@ -2,12 +2,12 @@
 // value (4). Their strings stand in a section of their own, behind a first empty one.
 #include "stabs.hpp"
 
-#include "config/obj-elf.hpp"
+#include "elf_directives.hpp"
 #include "directives.hpp"
 #include "listing.hpp"
 #include "options.hpp"
-#include "subsegs.hpp"
-#include "write.hpp"
+#include "sections.hpp"
+#include "object_file.hpp"
 
 #include <string>
 

@@ -1,7 +1,7 @@
 // Debugging entries in the stabs format.
 #pragma once
 
-#include "objects.hpp"
+#include "object_library.hpp"
 
 void s_stab(int kind); // 's', 'n' or 'd'
 void s_xstab(int kind);

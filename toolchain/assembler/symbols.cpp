@@ -2,12 +2,12 @@
 // addresses. Symbols live until the program ends.
 #include "symbols.hpp"
 
-#include "config/obj-elf.hpp"
-#include "config/tc-i386.hpp"
-#include "input-scrub.hpp"
+#include "elf_directives.hpp"
+#include "i386/target.hpp"
+#include "input_stack.hpp"
 #include "options.hpp"
-#include "subsegs.hpp"
-#include "write.hpp"
+#include "sections.hpp"
+#include "object_file.hpp"
 
 #include <unordered_map>
 #include <vector>

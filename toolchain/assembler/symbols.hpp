@@ -5,10 +5,10 @@
 #pragma once
 
 #include "arena.hpp"
-#include "expr.hpp"
-#include "frags.hpp"
+#include "expressions.hpp"
+#include "fragments.hpp"
 
-#include <hash.hpp>
+#include <string_table.hpp>
 
 // What the object format adds to a symbol.
 struct elf_obj_sy {

@@ -1,12 +1,12 @@
 #include "link.hpp"
 
-#include "elf-library.hpp"
-#include "input-files.hpp"
+#include "elf_library.hpp"
+#include "input_files.hpp"
 #include "placement.hpp"
-#include "script-commands.hpp"
-#include "tetherctor.hpp"
-#include "tetheremul.hpp"
-#include "tethermisc.hpp"
+#include "script_commands.hpp"
+#include "constructor_sets.hpp"
+#include "emulation.hpp"
+#include "messages.hpp"
 
 static void compute_sizes(bool relax)
 {

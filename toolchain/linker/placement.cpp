@@ -1,10 +1,10 @@
 #include "placement.hpp"
 
-#include "input-files.hpp"
-#include "map.hpp"
-#include "script-commands.hpp"
-#include "tetheremul.hpp"
-#include "tethermisc.hpp"
+#include "input_files.hpp"
+#include "map_file.hpp"
+#include "script_commands.hpp"
+#include "emulation.hpp"
+#include "messages.hpp"
 
 #include <cstring>
 #include <fnmatch.h>

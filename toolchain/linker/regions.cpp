@@ -1,6 +1,6 @@
 // Memory regions and program headers.
-#include "script-commands.hpp"
-#include "tethermisc.hpp"
+#include "script_commands.hpp"
+#include "messages.hpp"
 
 #include <cctype>
 #include <cstring>

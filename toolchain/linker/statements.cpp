@@ -1,7 +1,7 @@
 #include "statements.hpp"
 
-#include "script-commands.hpp"
-#include "tethermisc.hpp"
+#include "script_commands.hpp"
+#include "messages.hpp"
 
 #include <cstring>
 

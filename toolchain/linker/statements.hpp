@@ -3,7 +3,7 @@
 // compute addresses, to write.
 #pragma once
 
-#include "tetherexp.hpp"
+#include "expressions.hpp"
 
 #include <functional>
 

@@ -2,7 +2,7 @@
 // running machine can't be made to hold. This program is its own symbol file.
 
 #include "devices.hpp"
-#include "names.hpp"
+#include "cached_paths.hpp"
 #include "platform/kernel_memory.hpp"
 #include "scan.hpp"
 #include "settings.hpp"

@@ -1,5 +1,5 @@
-#include "hash.hpp"
-#include "sb.hpp"
+#include "string_table.hpp"
+#include "byte_string.hpp"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,96 @@
+#!/usr/bin/env python3
+"""make_documentation.py OUTPUT FILE...
+
+Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) into
+the file OUTPUT, where the editor finds it by position. In C++ it is written
+
+    // (name ARGUMENT...)
+    // Sentences.
+
+above the function of a primitive or above its row in a table, and as plain sentences above the row of a
+variable. What has no documentation is an error.
+"""
+
+import re
+import sys
+
+TABLE = re.compile(r"(primitive|forwarded_variable) \w+\[\] = \{(.*?)\};", re.DOTALL)
+COMMENT = re.compile(r"(?:^ *//.*\n)+", re.MULTILINE)
+ROW = re.compile(r'((?:^ *//.*\n)*) *\{"([^"]+)",', re.MULTILINE)
+LISP_TEXT = re.compile(rb"^#@(\d+) ", re.MULTILINE)
+LISP_DEFINITION = re.compile(rb"\n\((?:fset '|(defvar|defconst) )((?:\\.|[^\s()\\])+)", re.DOTALL)
+
+
+def comment_text(comment):
+    return "\n".join(re.sub(r"^ *// ?", "", line) for line in comment.rstrip("\n").split("\n"))
+
+
+def split_usage(text):
+    """For a text that begins with (name ARGUMENT...): the name, that call, and the rest."""
+    if not re.match(r"\([^\s()]+[\s)]", text):
+        return None
+    end = text.find(")") + 1
+    usage = " ".join(text[:end].split())
+    return usage[1:-1].split()[0], usage, text[end:].strip("\n")
+
+
+def function_texts(sources):
+    texts = {}
+    for comment in COMMENT.findall("\n".join(sources)):
+        usage = split_usage(comment_text(comment))
+        if usage and usage[2]:
+            texts[usage[0]] = usage[2] + "\n\n" + usage[1]
+    return texts
+
+
+def read_tables(source, functions):
+    """Yield (kind, name, text or None) for the rows of the tables in a C++ source."""
+    for table, rows in TABLE.findall(source):
+        for comment, name in ROW.findall(rows):
+            if table == "primitive":
+                yield "F", name, functions.get(name)
+            else:
+                yield "V", name, comment_text(comment) or None
+
+
+def read_compiled(path):
+    """Yield (kind, name, text) for the definitions in a compiled Lisp file that have a text."""
+    data = open(path, "rb").read()
+    position = 0
+    while match := LISP_TEXT.search(data, position):
+        # The number counts the blank before the text and the byte behind it, too.
+        position = match.end() + int(match[1]) - 1
+        definition = LISP_DEFINITION.match(data, position)
+        if data[position - 1:position] != b"\x1f" or not definition:
+            position = match.end() # part of some code
+            continue
+        name = re.sub(rb"\\(.)", rb"\1", definition[2])
+        yield "V" if definition[1] else "F", name, data[match.end():position - 1]
+
+
+def escaped(text):
+    return text.replace("\x01", "\x01\x01").replace("\x1f", "\x01_").replace("\0", "\x010").encode()
+
+
+def main():
+    output, *paths = sys.argv[1:]
+    sources = {path: open(path, encoding="utf-8").read() for path in paths if path.endswith(".cpp")}
+    functions = function_texts(sources.values())
+    entries, missing = [], []
+    for path, source in sources.items():
+        for kind, name, text in read_tables(source, functions):
+            if text:
+                entries.append((kind, name.encode(), escaped(text)))
+            else:
+                missing.append(f"{path}: no documentation of `{name}'")
+    for path in paths:
+        if path not in sources:
+            entries += read_compiled(path)
+    if missing:
+        sys.exit("\n".join(missing))
+    with open(output, "wb") as file:
+        for kind, name, text in entries:
+            file.write(b"\x1f" + kind.encode() + name + b"\n" + text)
+
+
+main()

@@ -1,0 +1,558 @@
+// Directives that put bytes into the current section.
+#include "i386/target.hpp"
+#include "directives.hpp"
+#include "fixups.hpp"
+#include "input_stack.hpp"
+#include "options.hpp"
+#include "sections.hpp"
+#include "object_file.hpp"
+
+#include <algorithm>
+#include <bit>
+#include <climits>
+
+static void cons_worker(int size, bool rva)
+{
+    if (is_it_end_of_statement()) {
+        demand_empty_rest_of_line();
+        return;
+    }
+    int count = 0;
+    do {
+        expressionS value;
+        expression(&value);
+        md_data_specifier(&value);
+        if (rva) {
+            if (value.X_op != O_symbol)
+                koda_fatal("rva without symbol");
+            value.X_op = O_symbol_rva;
+        }
+        emit_expr(&value, size);
+        ++count;
+    } while (*input_line_pointer++ == ',');
+    --input_line_pointer;
+    if (flag_mri && size == 1 && count % 2 != 0)
+        mri_pending_align = true;
+    demand_empty_rest_of_line();
+}
+
+void cons(int size)
+{
+    cons_worker(size, false);
+}
+
+void s_rva(int size)
+{
+    cons_worker(size, true);
+}
+
+void warn_if_truncated(offsetT number, int size)
+{
+    if (size >= 4)
+        return;
+    uint32_t above = ~0u << (8 * size);
+    uint32_t sign = 1u << (8 * size - 1);
+    if ((number & above) && (number & (above | sign)) != (above | sign))
+        koda_warn("Value 0x%lx truncated to 0x%lx.", long(uint32_t(number)),
+                  long(uint32_t(number) & ~above));
+}
+
+static void emit_constant(const expressionS& value, int size)
+{
+    char* bytes = frag_more(size);
+    offsetT number = value.X_add_number;
+    if (size >= 4) {
+        number_to_chars_littleendian(bytes, number, 4);
+        bool negative = value.X_negative || (!value.X_unsigned && number < 0);
+        std::fill(bytes + 4, bytes + size, negative ? '\xff' : '\0');
+        return;
+    }
+    warn_if_truncated(number, size);
+    number_to_chars_littleendian(bytes, number, size);
+}
+
+// The littlenums of generic_bignum, continued with PADDING.
+static void emit_bignum(int count, unsigned char padding, int size)
+{
+    char* bytes = frag_more(size);
+    if (count * 2 > size) {
+        koda_warn("Bignum truncated to %d bytes", size);
+        count = (size + 1) / 2;
+    }
+    for (int i = 0; i < size; ++i)
+        bytes[i] =
+            i / 2 < count ? char(generic_bignum[size_t(i / 2)] >> (i % 2 * 8)) : char(padding);
+}
+
+// The littlenums become those of the negative number.
+static void negate_bignum(int count)
+{
+    uint32_t carry = 1;
+    for (int i = 0; i < count; ++i) {
+        carry += LITTLENUM_TYPE(~generic_bignum[size_t(i)]);
+        generic_bignum[size_t(i)] = LITTLENUM_TYPE(carry);
+        carry >>= LITTLENUM_NUMBER_OF_BITS;
+    }
+}
+
+static int relocation_for(int size)
+{
+    switch (size) {
+    case 1:
+        return BFD_RELOC_8;
+    case 2:
+        return BFD_RELOC_16;
+    case 4:
+        return BFD_RELOC_32;
+    case 8:
+        return BFD_RELOC_64;
+    }
+    koda_bad("unsupported BFD relocation size %u", unsigned(size));
+    return BFD_RELOC_32;
+}
+
+void emit_expr(expressionS* value, int size)
+{
+    if (now_seg == absolute_section) {
+        if (value->X_op != O_constant || value->X_add_number != 0)
+            koda_bad("attempt to store value in absolute section");
+        abs_section_offset += unsigned(size);
+        return;
+    }
+    if (value->X_op == O_uminus && value->X_add_number == 0) {
+        const expressionS& operand = value->X_add_symbol->sy_value;
+        if (operand.X_op == O_big && operand.X_add_number > 0) {
+            negate_bignum(operand.X_add_number);
+            emit_bignum(operand.X_add_number, 0xff, size);
+            return;
+        }
+    }
+
+    switch (value->X_op) {
+    case O_illegal:
+    case O_absent:
+        koda_warn("zero assumed for missing expression");
+        set_constant(value, 0);
+        break;
+    case O_big:
+        if (value->X_add_number > 0) {
+            emit_bignum(value->X_add_number, 0, size);
+            return;
+        }
+        koda_bad("floating point number invalid; zero assumed");
+        set_constant(value, 0);
+        break;
+    case O_register:
+        koda_warn("register value used as expression");
+        value->X_op = O_constant;
+        break;
+    default:
+        break;
+    }
+    if (value->X_op == O_constant) {
+        emit_constant(*value, size);
+        return;
+    }
+
+    char* bytes = frag_more(size);
+    memset(bytes, 0, size_t(size));
+    if (size == 2 && value->X_op == O_subtract)
+        queue_broken_word(bytes, *value);
+    else
+        fix_new_exp(frag_now, int(bytes - frag_now->fr_literal), size, value, false,
+                    relocation_for(size));
+}
+
+// The exact form: hexadecimal digits, the most significant byte first. Returns the length, -1
+// after a complaint.
+static int hex_float(int type, char* bytes)
+{
+    int length;
+    switch (type | 0x20) {
+    case 'd':
+    case 'r':
+        length = 8;
+        break;
+    case 'f':
+    case 's':
+        length = 4;
+        break;
+    case 'x':
+    case 'p':
+        length = 12;
+        break;
+    default:
+        koda_bad("Unknown floating type type '%c'", type);
+        return -1;
+    }
+    auto next_digit = [] {
+        while (*input_line_pointer == '_')
+            ++input_line_pointer;
+        char c = *input_line_pointer;
+        int value = c >= '0' && c <= '9'                     ? c - '0'
+                    : (c | 0x20) >= 'a' && (c | 0x20) <= 'f' ? (c | 0x20) - 'a' + 10
+                                                             : -1;
+        input_line_pointer += value >= 0;
+        return value;
+    };
+    memset(bytes, 0, size_t(length));
+    int at = length;
+    for (int high; (high = next_digit()) >= 0;) {
+        int low = std::max(next_digit(), 0);
+        if (at == 0) {
+            koda_warn("Floating point constant too large");
+            return -1;
+        }
+        bytes[--at] = char(high * 16 + low);
+    }
+    return length;
+}
+
+constexpr int longest_float = 12;
+
+// One operand in either form. Returns its length, -1 after a complaint.
+static int read_float(int type, char* bytes)
+{
+    skip_blank();
+    // A prefix like 0f may repeat the type; it does not matter which.
+    char letter = input_line_pointer[1] | 0x20;
+    if (input_line_pointer[0] == '0' && letter >= 'a' && letter <= 'z')
+        input_line_pointer += 2;
+    if (*input_line_pointer == ':') {
+        ++input_line_pointer;
+        return hex_float(type, bytes);
+    }
+    int length;
+    if (const char* error = md_atof(type, bytes, &length)) {
+        koda_bad("Bad floating literal: %s", error);
+        return -1;
+    }
+    return length;
+}
+
+void float_cons(int type)
+{
+    if (is_it_end_of_statement()) {
+        demand_empty_rest_of_line();
+        return;
+    }
+    do {
+        char bytes[longest_float];
+        int length = read_float(type, bytes);
+        if (length < 0) {
+            ignore_rest_of_line();
+            return;
+        }
+        memcpy(frag_more(length), bytes, size_t(length));
+    } while (skip_comma());
+    demand_empty_rest_of_line();
+}
+
+void s_float_space(int type)
+{
+    offsetT count = get_absolute_expression();
+    if (!skip_comma()) {
+        koda_bad("missing value");
+        ignore_rest_of_line();
+        return;
+    }
+    char bytes[longest_float];
+    int length = read_float(type, bytes);
+    if (length < 0) {
+        ignore_rest_of_line();
+        return;
+    }
+    for (; count > 0; --count)
+        memcpy(frag_more(length), bytes, size_t(length));
+    demand_empty_rest_of_line();
+}
+
+constexpr int end_of_string = 256;
+
+// A string goes on behind the end of a line, and of a buffer.
+static void pass_end_of_line()
+{
+    bump_line_counters();
+    if (input_line_pointer >= buffer_limit)
+        read_next_buffer();
+}
+
+static int numbered_character(int digits, int radix, int (*value_of)(char))
+{
+    int number = 0;
+    for (int value; digits-- > 0 && (value = value_of(*input_line_pointer)) >= 0;
+         ++input_line_pointer)
+        number = (number * radix + value) & 0xff;
+    return number;
+}
+
+int next_char_of_string()
+{
+    if (!buffer_limit)
+        return end_of_string;
+    auto c = static_cast<unsigned char>(*input_line_pointer++);
+    if (c == '"')
+        return end_of_string;
+    if (c == '\n') {
+        koda_warn("Unterminated string: Newline inserted.");
+        pass_end_of_line();
+        return c;
+    }
+    if (c != '\\')
+        return c;
+
+    c = static_cast<unsigned char>(*input_line_pointer++);
+    switch (c) {
+    case 'b':
+        return 8;
+    case 'f':
+        return 12;
+    case 'n':
+        return 10;
+    case 'r':
+        return 13;
+    case 't':
+        return 9;
+    case 'v':
+        return 11;
+    case '\n':
+        pass_end_of_line();
+        return c;
+    case 'x':
+    case 'X':
+        return numbered_character(INT_MAX, 16, [](char d) {
+            return d >= '0' && d <= '9'                     ? d - '0'
+                   : (d | 0x20) >= 'a' && (d | 0x20) <= 'f' ? (d | 0x20) - 'a' + 10
+                                                            : -1;
+        });
+    }
+    if (c >= '0' && c <= '9') {
+        --input_line_pointer;
+        return numbered_character(3, 8, [](char d) { return d >= '0' && d <= '9' ? d - '0' : -1; });
+    }
+    return c;
+}
+
+// A string behind its opening quote. What needs no decoding is copied at once.
+static void emit_string()
+{
+    for (;;) {
+        const char* p = input_line_pointer;
+        while (*p != '"' && *p != '\\' && *p != '\n' && p < buffer_limit)
+            ++p;
+        auto length = int(p - input_line_pointer);
+        if (length > 0)
+            memcpy(frag_more(length), input_line_pointer, size_t(length));
+        input_line_pointer += length;
+        int c = next_char_of_string();
+        if (c == end_of_string)
+            return;
+        frag_append_1_char(c);
+    }
+}
+
+void stringer(int zero)
+{
+    skip_blank();
+    for (;;) {
+        char c = *input_line_pointer;
+        if (c != '"' && c != ',' && c != '<')
+            break;
+        ++input_line_pointer;
+        if (c == '"') {
+            emit_string();
+            if (zero)
+                frag_append_1_char(0);
+        } else if (c == '<') {
+            frag_append_1_char(get_single_number());
+            if (*input_line_pointer == '>')
+                ++input_line_pointer;
+            else
+                koda_bad("Expected <nn>");
+        }
+        skip_blank();
+    }
+    demand_empty_rest_of_line();
+}
+
+static void space_of_known_size(offsetT repeat, int fill)
+{
+    if (repeat <= 0) {
+        if (!flag_mri || repeat < 0)
+            koda_warn(".space repeat count is %s, ignored", repeat ? "negative" : "zero");
+        return;
+    }
+    if (now_seg == absolute_section)
+        abs_section_offset += unsigned(repeat);
+    else if (mri_common_symbol)
+        S_SET_VALUE(mri_common_symbol, S_GET_VALUE(mri_common_symbol) + repeat);
+    else
+        *frag_var(rs_fill, 1, 1, 0, nullptr, repeat, nullptr) = char(fill);
+}
+
+static void space_of_late_size(const expressionS& count, int fill)
+{
+    if (now_seg == absolute_section) {
+        koda_bad("space allocation too complex in absolute section");
+        subseg_set(text_section, 0);
+    }
+    if (mri_common_symbol) {
+        koda_bad("space allocation too complex in common section");
+        mri_common_symbol = nullptr;
+    }
+    *frag_var(rs_space, 1, 1, 0, make_expr_symbol(&count), 0, nullptr) = char(fill);
+}
+
+void s_space(int size)
+{
+    expressionS count, fill;
+    expression(&count);
+    if (skip_comma())
+        expression(&fill);
+    else
+        set_constant(&fill, 0);
+
+    int unit = std::max(size, 1);
+    int64_t bytes = count.X_op == O_constant ? int64_t(count.X_add_number) * unit : 0;
+    if (fill.X_op != O_constant || fill.X_add_number < -128 || fill.X_add_number > 255 ||
+        (size > 1 && fill.X_add_number != 0)) {
+        if (count.X_op != O_constant) {
+            koda_bad("Unsupported variable size or fill value");
+        } else {
+            for (offsetT i = 0; i < count.X_add_number; ++i) {
+                expressionS value = fill;
+                emit_expr(&value, unit);
+            }
+        }
+    } else if (count.X_op == O_constant) {
+        if (bytes != offsetT(bytes)) {
+            koda_bad(".space repeat count is too large");
+            bytes = 0;
+        } else {
+            space_of_known_size(offsetT(bytes), fill.X_add_number);
+        }
+    } else {
+        if (unit > 1) {
+            // Count in bytes, as everything behind here does.
+            expressionS factor;
+            set_constant(&factor, unit);
+            count = {
+                make_expr_symbol(&count), make_expr_symbol(&factor), 0, O_multiply, true, false};
+        }
+        space_of_late_size(count, fill.X_add_number);
+    }
+    if (flag_mri && bytes % 2 != 0)
+        mri_pending_align = true;
+    demand_empty_rest_of_line();
+}
+
+void s_fill(int)
+{
+    constexpr int most = 8;
+    offsetT repeat = get_absolute_expression();
+    offsetT size = 1;
+    offsetT value = 0;
+    if (skip_comma()) {
+        size = get_absolute_expression();
+        if (skip_comma())
+            value = get_absolute_expression();
+    }
+    if (size > most) {
+        koda_warn(".fill size clamped to %d.", most);
+        size = most;
+    }
+    if (size < 0) {
+        koda_warn("Size negative: .fill ignored.");
+    } else if (repeat < 0) {
+        koda_warn("Repeat < 0, .fill ignored");
+    } else if (repeat > 0 && size > 0) {
+        char* bytes = frag_var(rs_fill, size, size, 0, nullptr, repeat, nullptr);
+        memset(bytes, 0, size_t(size));
+        number_to_chars_littleendian(bytes, value, std::min(size, 4));
+    }
+    demand_empty_rest_of_line();
+}
+
+void do_align(int power, const char* fill, int length, unsigned max)
+{
+    bool code = now_seg != data_section && !seg_info(now_seg)->bss;
+    if (power == 0) {
+        // every address will do
+    } else if (mri_common_symbol) {
+        uint32_t mask = (1u << power) - 1;
+        S_SET_VALUE(mri_common_symbol,
+                    offsetT((uint32_t(S_GET_VALUE(mri_common_symbol)) + mask) & ~mask));
+        return;
+    } else if (now_seg == absolute_section) {
+        frag_align(power, 0, max);
+    } else if (code && (!fill || (length == 1 && *fill == '\x90'))) {
+        constexpr int longest_pattern = 15;
+        frag_grow(longest_pattern);
+        frag_now->fr_targ = flag_16bit_code;
+        *frag_var(rs_align_code, longest_pattern, 1, max, nullptr, power, nullptr) = '\x90';
+    } else if (fill) {
+        frag_align_pattern(power, fill, length, max);
+    } else {
+        frag_align(power, 0, max);
+    }
+    record_alignment(now_seg, power);
+}
+
+// The power of two that an alignment in bytes stands for.
+static offsetT power_of(offsetT bytes)
+{
+    if (bytes == 0)
+        return 0;
+    if (!std::has_single_bit(unsigned(bytes)))
+        koda_bad("Alignment not a power of 2");
+    return std::countr_zero(unsigned(bytes));
+}
+
+static void s_align(int fill_width, bool in_bytes)
+{
+    constexpr unsigned most = 15;
+    offsetT align = std::max(fill_width, 0);
+    if (!is_it_end_of_statement()) {
+        align = get_absolute_expression();
+        skip_blank();
+    }
+    if (in_bytes)
+        align = power_of(align);
+    if (unsigned(align) > most) {
+        koda_bad("Alignment too large: %u assumed", most);
+        align = most;
+    }
+
+    bool filled = false;
+    offsetT fill = 0;
+    offsetT max = 0;
+    if (skip_comma()) {
+        if (*input_line_pointer != ',') {
+            fill = get_absolute_expression();
+            filled = true;
+        }
+        if (skip_comma())
+            max = get_absolute_expression();
+    }
+    if (filled) {
+        int width = fill_width < 0 ? -fill_width : 1;
+        char pattern[4];
+        number_to_chars_littleendian(pattern, fill, width);
+        do_align(align, pattern, width, unsigned(max));
+    } else {
+        if (fill_width < 0)
+            koda_warn("expected fill pattern missing");
+        do_align(align, nullptr, 0, unsigned(max));
+    }
+    demand_empty_rest_of_line();
+}
+
+void s_align_bytes(int fill_width)
+{
+    s_align(fill_width, true);
+}
+
+void s_align_ptwo(int fill_width)
+{
+    s_align(fill_width, false);
+}

@@ -1,0 +1,113 @@
+// Fragments: every byte that the assembler produces is appended to the open fragment of the
+// current subsegment.
+//
+// A fragment is a header, directly followed by its fixed bytes and by room for a variable part
+// whose size is settled when the object is written. Nothing moves once a fragment is closed.
+#pragma once
+
+#include "messages.hpp"
+#include "object_library.hpp"
+
+struct symbolS;
+struct fixS;
+struct broken_word;
+struct list_info_struct;
+
+enum relax_stateT : uint8_t {
+    rs_open = 0,        // the fixed part is still growing
+    rs_fill = 1,        // fr_var bytes, repeated fr_offset times
+    rs_align = 2,       // pad to 2^fr_offset with the fr_var bytes, fr_subtype at most if not 0
+    rs_align_code = 3,  // the same with instructions that do nothing
+    rs_org = 4,         // pad up to fr_symbol + fr_offset
+    rs_broken_word = 5, // room for the jumps of a .word table
+    rs_machine_dependent = 6, // a jump that may grow
+    rs_space = 7,             // one byte, repeated as often as fr_symbol says in the end
+};
+
+struct fragS {
+    addressT fr_address; // of its first byte in its section, once the section has been relaxed
+    int fr_fix;          // number of fixed bytes
+    fragS* fr_next;
+    union {
+        symbolS* fr_symbol;
+        broken_word* fr_words; // of rs_broken_word, the last one first
+    };
+    int fr_var; // size of one unit of the variable part
+    offsetT fr_offset;
+    char* fr_opcode; // the byte that a jump starts with, or where a .word jump table is written
+    list_info_struct* line;
+    relax_stateT fr_type;
+    bool fr_targ;      // the target's: among 16-bit code
+    unsigned fr_order; // among the fragments of its section, once they are joined
+    unsigned fr_subtype;
+    unsigned fr_line;
+    const char* fr_file; // with fr_line: where the variable part was asked for
+    char fr_literal[];
+};
+
+// One numbered stream of fragments inside a section.
+struct frchainS {
+    fragS* frch_root;
+    fragS* frch_last;
+    frchainS* frch_next; // a section's chains follow one another, by number
+    segT frch_seg;
+    const char* frch_name; // of the section, which the statistics outlive
+    int frch_subseg;
+    fixS* fix_root; // until the chains of a section are joined
+    fixS* fix_tail;
+    char* next_free; // end of the open fragment's bytes
+    char* limit;     // end of the block that holds them
+};
+
+extern frchainS* frchain_root;
+extern frchainS* frchain_now;
+extern fragS* frag_now;
+extern segT now_seg;
+extern int now_subseg;
+extern symbolS* mri_common_symbol;  // what the MRI common section collects, while one is open
+extern addressT abs_section_offset; // location counter of the absolute section
+extern fragS zero_address_frag;     // holds the symbols with absolute values
+
+void frag_init();
+
+void frag_open_chain(); // the first fragment of a new chain
+void frag_grow_slowly(int count);
+void frag_new(int variable_size); // closes the open fragment and opens another
+void frag_wane(fragS* fragment);  // leaves it with its fixed part only
+
+// Make sure that the next COUNT bytes lie in one fragment.
+inline void frag_grow(int count)
+{
+    if (frchain_now->limit - frchain_now->next_free < count || mri_common_symbol) [[unlikely]]
+        frag_grow_slowly(count);
+}
+
+// COUNT fresh bytes at the end of the fixed part.
+inline char* frag_more(int count)
+{
+    frag_grow(count);
+    char* bytes = frchain_now->next_free;
+    frchain_now->next_free += count;
+    return bytes;
+}
+
+inline void frag_append_1_char(int byte)
+{
+    *frag_more(1) = char(byte);
+}
+
+// Offset of the next byte in the open fragment.
+inline addressT frag_now_fix()
+{
+    if (now_seg == absolute_section)
+        return abs_section_offset;
+    return addressT(frchain_now->next_free - frag_now->fr_literal);
+}
+
+// Ends the open fragment with a variable part. Returns its MAX_CHARS reserved bytes.
+char* frag_var(relax_stateT type, int max_chars, int var, unsigned subtype, symbolS* symbol,
+               offsetT offset, char* opcode);
+
+// Align to 2^POWER bytes, unless that takes more than MAX of them (0: any number).
+void frag_align(int power, int fill, unsigned max);
+void frag_align_pattern(int power, const char* pattern, int length, unsigned max);

@@ -1,0 +1,209 @@
+// One instruction at a time: prefixes, mnemonic, operands. Sources come first, the destination
+// last. Errors are reported and the instruction is dropped.
+#include "instruction.hpp"
+#include "target.hpp"
+
+#include "../sections.hpp"
+#include "../object_file.hpp"
+
+#include <cctype>
+#include <utility>
+
+i386_insn i;
+
+static hash_control op_hash, prefix_hash;
+
+void enter(hash_control& table, const char* name, const void* value)
+{
+    if (const char* failure = hash_insert(table, name, value))
+        koda_fatal("Internal Error:  Can't hash %s: %s", name, failure);
+}
+
+void md_begin()
+{
+    op_hash = hash_new();
+    prefix_hash = hash_new();
+    const insn_template* start = i386_optab.data();
+    const insn_template* end = start + i386_optab.size();
+    for (const insn_template* t = start; t != end; start = t) {
+        while (t != end && strcmp(t->name, start->name) == 0)
+            ++t;
+        auto run = notes.make<templates>();
+        *run = {start, t};
+        enter(op_hash, start->name, run);
+    }
+    for (const prefix_entry& entry : i386_prefixtab)
+        enter(prefix_hash, entry.prefix_name, &entry);
+    operands_begin();
+    for (segT segment : {text_section, data_section, bss_section})
+        record_alignment(segment, 2);
+}
+
+void i386_print_statistics(FILE* stream)
+{
+    hash_print_statistics(stream, "i386 opcode", op_hash);
+    hash_print_statistics(stream, "i386 register", reg_hash);
+    hash_print_statistics(stream, "i386 prefix", prefix_hash);
+}
+
+static bool is_string_instruction(const insn_template* t)
+{
+    switch (t->base_opcode) {
+    case 0xa4:
+    case 0xa6:
+    case 0xaa:
+    case 0xac:
+    case 0xae:
+    case 0x6c:
+    case 0x6e:
+    case 0xd7:
+        return true;
+    }
+    return false;
+}
+
+// Returns false after a complaint.
+static bool add_written_prefix(const prefix_entry* prefix, const char* name)
+{
+    if (!prefix) {
+        koda_bad("no such opcode prefix ('%s')", name);
+        return false;
+    }
+    for (int n = 0; n < i.prefixes; ++n) {
+        if (i.prefix[n] == prefix->prefix_code) {
+            koda_bad("same prefix used twice; you don't really want this!");
+            return false;
+        }
+    }
+    if (!add_prefix(prefix->prefix_code)) {
+        koda_bad("too many opcode prefixes");
+        return false;
+    }
+    return true;
+}
+
+static const prefix_entry* find_prefix(const char* name)
+{
+    return static_cast<const prefix_entry*>(hash_find(prefix_hash, name));
+}
+
+// Passes the prefixes, which a '/' or a blank ends, and the mnemonic. Returns the mnemonic, cut
+// off, or nullptr after a complaint.
+static char* parse_mnemonic(char** line)
+{
+    char* const first = *line;
+    char* p = first;
+    for (;;) {
+        char* start = p;
+        for (; isalnum(static_cast<unsigned char>(*p)); ++p)
+            *p = char(tolower(*p));
+        if (*p && *p != ' ' && *p != '\t' && *p != '/') {
+            if (start == first) {
+                koda_bad("invalid character %s in opcode", output_invalid(*p));
+                return nullptr;
+            }
+            // The scrubber took the mnemonic behind a prefix for an operand and may have dropped
+            // the blank behind it. The one in front makes room for its end.
+            memmove(start - 1, start, size_t(p - start));
+            p[-1] = '\0';
+            *line = p;
+            return start - 1;
+        }
+        char end = *p;
+        *p = '\0';
+        if (end)
+            ++p;
+        *line = p;
+        if (end == '/') {
+            if (!*start) {
+                koda_bad("expecting prefix; got nothing");
+                return nullptr;
+            }
+            if (!add_written_prefix(find_prefix(start), start))
+                return nullptr;
+            continue;
+        }
+        if (!*start) {
+            koda_bad("expecting opcode; got nothing");
+            return nullptr;
+        }
+        if (end && isalpha(static_cast<unsigned char>(*p))) {
+            if (const prefix_entry* prefix = find_prefix(start)) {
+                if (!add_written_prefix(prefix, start))
+                    return nullptr;
+                continue;
+            }
+        }
+        return start;
+    }
+}
+
+static const templates* find_templates(char* mnemonic)
+{
+    auto find = [mnemonic] { return static_cast<const templates*>(hash_find(op_hash, mnemonic)); };
+    if (const templates* exact = find())
+        return exact;
+    char* last = mnemonic + strlen(mnemonic) - 1;
+    char suffix = std::exchange(*last, '\0');
+    const templates* found = nullptr;
+    if (suffix == 'b' || suffix == 'w' || suffix == 'l') {
+        found = find();
+        i.suffix = suffix;
+    } else if (suffix == 's') {
+        // filds and its kin, as compilers write them: the form for words has no suffix.
+        constexpr uint32_t word_integer = 0xdf;
+        found = find();
+        if (found && found->start->base_opcode != word_integer)
+            found = nullptr;
+    }
+    *last = suffix;
+    return found;
+}
+
+// The operands of a string instruction are implied, but the source may lie in another segment.
+static bool take_source_segment(char* operands)
+{
+    for (char* p = operands; (p = strchr(p, '%')); ++p) {
+        char* end = p;
+        const reg_entry* reg = parse_register(&end);
+        if (!reg || !(reg->reg_type & (ot_sreg2 | ot_sreg3)) || *end != ':')
+            continue;
+        if (strncmp(end + 1, "(%esi)", 6) == 0 || strncmp(end + 1, "(%ebx)", 6) == 0)
+            i.seg = reg->reg_num;
+    }
+    return add_segment_prefix(ds_segment);
+}
+
+static void assemble(char* line)
+{
+    i = {};
+    i.seg = none;
+    char* mnemonic = parse_mnemonic(&line);
+    if (!mnemonic)
+        return;
+    const templates* candidates = find_templates(mnemonic);
+    if (!candidates) {
+        koda_bad("no such 386 instruction: `%s'", mnemonic);
+        return;
+    }
+    bool string = is_string_instruction(candidates->start);
+    for (int n = 0; n < i.prefixes; ++n) {
+        if ((i.prefix[n] == REPE_PREFIX || i.prefix[n] == REPNE_PREFIX) && !string) {
+            koda_bad("expecting string instruction after rep/repne");
+            return;
+        }
+    }
+    while (*line == ' ' || *line == '\t')
+        ++line;
+    if (*line && !(string ? take_source_segment(line) : parse_operands(line)))
+        return;
+    if (match_template(candidates) && encode_instruction())
+        output_instruction();
+}
+
+void md_assemble(char* line)
+{
+    char* saved = input_line_pointer;
+    assemble(line);
+    input_line_pointer = saved;
+}

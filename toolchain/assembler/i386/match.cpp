@@ -1,0 +1,142 @@
+// Which form of an instruction takes the operands, and what size it works with.
+#include "instruction.hpp"
+#include "target.hpp"
+
+#include <bit>
+
+// What an operand has in common with what a template takes; 0 if it does not fit.
+static uint32_t match(uint32_t given, uint32_t wanted)
+{
+    constexpr uint32_t exact = ot_jump_absolute | ot_base_index | ot_mem8;
+    uint32_t overlap = given & wanted;
+    return (given & exact) == (overlap & exact) ? overlap : 0;
+}
+
+// Two registers have to be of one size, unless the template wants different ones.
+static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int a, int b)
+{
+    // An accumulator has the size that was written.
+    auto size_of = [&](int n) {
+        return (overlaps[n] & ot_acc ? i.types[n] : overlaps[n]) & ot_reg;
+    };
+    auto sizes_wanted = [&](int n) { return wanted[n] & ot_acc ? ot_reg : wanted[n] & ot_reg; };
+    uint32_t size_a = size_of(a);
+    uint32_t size_b = size_of(b);
+    if (!size_a || !size_b)
+        return true;
+    uint32_t shared_wish = sizes_wanted(a) & sizes_wanted(b);
+    return shared_wish ? (size_a & size_b & shared_wish) != 0 : (size_a & size_b) == 0;
+}
+
+// The reverse order is told by the direction bits of the opcode.
+static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* reversed)
+{
+    *reversed = 0;
+    if (t->operands != i.operands)
+        return false;
+    if (i.operands == 0)
+        return true;
+    overlaps[0] = match(i.types[0], t->operand_types[0]);
+    if (i.operands == 1)
+        return overlaps[0] != 0;
+    overlaps[1] = match(i.types[1], t->operand_types[1]);
+    if (!overlaps[0] || !overlaps[1] || !sizes_agree(overlaps, t->operand_types, 0, 1)) {
+        *reversed = t->opcode_modifier & (om_d | om_float_d);
+        if (!*reversed)
+            return false;
+        const uint32_t turned[] = {t->operand_types[1], t->operand_types[0]};
+        overlaps[0] = match(i.types[0], turned[0]);
+        overlaps[1] = match(i.types[1], turned[1]);
+        return overlaps[0] && overlaps[1] && sizes_agree(overlaps, turned, 0, 1);
+    }
+    if (i.operands == 2)
+        return true;
+    overlaps[2] = match(i.types[2], t->operand_types[2]);
+    return overlaps[2] && sizes_agree(overlaps, t->operand_types, 0, 2) &&
+           sizes_agree(overlaps, t->operand_types, 1, 2);
+}
+
+static char suffix_of(const reg_entry* reg)
+{
+    return reg->reg_type & ot_reg8 ? 'b' : reg->reg_type & ot_reg16 ? 'w' : 'l';
+}
+
+// Settle the size that the instruction works with.
+static bool choose_suffix(const uint32_t overlaps[])
+{
+    if (i.tm->opcode_modifier & (om_data16 | om_data32)) {
+        if (i.suffix) {
+            koda_bad("extraneous opcode suffix given");
+            return false;
+        }
+        i.suffix = i.tm->opcode_modifier & om_data16 ? 'w' : 'l';
+        return true;
+    }
+    if (!i.suffix) {
+        // A port or a count does not tell the size of the data.
+        for (int n = 0; n < i.operands; ++n)
+            if (i.regs[n] && (i.types[n] & ot_reg) && (overlaps[n] & (ot_reg | ot_acc)))
+                i.suffix = suffix_of(i.regs[n]);
+        return true;
+    }
+    if (i.operands > 0) {
+        const reg_entry* last = i.regs[i.operands - 1];
+        if (last && (last->reg_type & ot_reg) && (overlaps[i.operands - 1] & (ot_reg | ot_acc))) {
+            bool byte = last->reg_type & ot_reg8;
+            if (i.suffix == 'b' ? !byte && last->reg_num >= 4 : byte)
+                koda_bad("register does not match opcode suffix");
+        }
+    }
+    return true;
+}
+
+// Give an immediate that may have several sizes that of the instruction.
+static bool size_immediate(uint32_t wanted, uint32_t* type)
+{
+    if (!(*type & ot_imm) || std::has_single_bit(wanted & ot_imm))
+        return true;
+    switch (i.suffix) {
+    case 'b':
+        *type = ot_imm8 | ot_imm8s;
+        return true;
+    case 'w':
+        *type = ot_imm16;
+        return true;
+    case 'l':
+        *type = ot_imm32;
+        return true;
+    }
+    if (!std::has_single_bit(*type & ot_imm)) {
+        koda_bad("no opcode suffix given; can't determine immediate size");
+        return false;
+    }
+    i.suffix = 'l';
+    return true;
+}
+
+bool match_template(const templates* candidates)
+{
+    uint32_t overlaps[MAX_OPERANDS] = {};
+    uint32_t reversed = 0;
+    const insn_template* t = candidates->start;
+    while (t != candidates->end && !matches(t, overlaps, &reversed))
+        ++t;
+    if (t == candidates->end) {
+        koda_bad("operands given don't match any known 386 instruction");
+        return false;
+    }
+    i.tm = t;
+    i.base_opcode = t->base_opcode;
+    if (reversed)
+        i.base_opcode |= reversed & om_d ? 0x2 : 0x400;
+    if (!choose_suffix(overlaps))
+        return false;
+    for (int n = 0; n < i.operands; ++n) {
+        if (!size_immediate(t->operand_types[n], &overlaps[n]))
+            return false;
+        i.types[n] = overlaps[n];
+        if (i.regs[n] && (overlaps[n] & ot_implicit_reg) && !(overlaps[n] & ot_reg))
+            --i.reg_operands;
+    }
+    return true;
+}

@@ -1,0 +1,305 @@
+// Everything starts as short as it can be. Then passes over the fragments move them and change
+// sizes until a pass changes nothing. Jumps only ever grow.
+#include "relaxation.hpp"
+
+#include "i386/target.hpp"
+#include "options.hpp"
+
+#include <algorithm>
+#include <map>
+#include <vector>
+
+// A place whose size depends on what comes behind it could grow for ever.
+constexpr unsigned most_changes = 100;
+
+static int padding(const fragS* fragment, addressT address)
+{
+    addressT size = -address & ((1u << fragment->fr_offset) - 1);
+    return fragment->fr_subtype != 0 && size > fragment->fr_subtype ? 0 : int(size);
+}
+
+// How far the end of the fixed part is from where .org wants to go.
+static offsetT distance_to_org(const fragS* fragment, addressT end)
+{
+    addressT target = addressT(fragment->fr_offset);
+    if (fragment->fr_symbol)
+        target += present_address(fragment->fr_symbol);
+    return offsetT(target - end);
+}
+
+static int size_of_jump(fragS* fragment, addressT end, addressT stretch)
+{
+    symbolS* target = fragment->fr_symbol;
+    addressT to = present_address(target) + addressT(fragment->fr_offset);
+    // This pass has not reached the target yet: it will have moved as far by then.
+    if (target->sy_frag->fr_order > fragment->fr_order)
+        to += stretch;
+    auto aim = offsetT(to - end);
+    const relax_type* state = &md_relax_table[fragment->fr_subtype];
+    while (state->rlx_more && (aim < 0 ? aim < state->rlx_backward : aim > state->rlx_forward)) {
+        fragment->fr_subtype = unsigned(state->rlx_more);
+        state = &md_relax_table[fragment->fr_subtype];
+    }
+    return 1 + state->rlx_length;
+}
+
+static bool is_too_far(const broken_word* word, segT segment)
+{
+    if (word->added != 0 || S_GET_SEGMENT(word->add) != segment ||
+        S_GET_SEGMENT(word->sub) != segment)
+        return false;
+    auto offset =
+        offsetT(present_address(word->add) + addressT(word->addnum) - present_address(word->sub));
+    return offset < -32767 || offset > 32766;
+}
+
+// Words that lead to the same place share a jump.
+static void give_jumps(fragS* table, const std::vector<broken_word*>& words)
+{
+    std::map<addressT, broken_word*> jumps;
+    auto target = [](const broken_word* word) {
+        return present_address(word->add) + addressT(word->addnum);
+    };
+    for_words_of(table, [&](broken_word* word) {
+        if (word->added == 1)
+            jumps.emplace(target(word), word);
+    });
+    for (broken_word* word : words) {
+        if (flag_warn_displacement)
+            koda_warn_where(word->file, word->line, ".word %s-%s+%d didn't fit",
+                            S_GET_NAME(word->add), S_GET_NAME(word->sub), word->addnum);
+        auto [jump, added] = jumps.emplace(target(word), word);
+        word->added = added ? 1 : 2;
+        word->use_jump = added ? nullptr : jump->second;
+    }
+}
+
+static int size_of_jump_table(fragS* table, segT segment)
+{
+    std::vector<broken_word*> distant;
+    for_words_of(table, [&](broken_word* word) {
+        if (is_too_far(word, segment))
+            distant.push_back(word);
+    });
+    if (!distant.empty())
+        give_jumps(table, distant);
+    int jumps = 0;
+    for_words_of(table, [&](broken_word* word) { jumps += word->added == 1; });
+    return jumps ? md_short_jump_size + jumps * md_long_jump_size : 0;
+}
+
+// The bytes that a variable part takes behind END; NOW is how many it took so far.
+static int size_of_variable_part(fragS* fragment, segT segment, addressT end, addressT stretch,
+                                 int now)
+{
+    switch (fragment->fr_type) {
+    case rs_align:
+    case rs_align_code: {
+        int size = padding(fragment, end);
+        return size - size % fragment->fr_var;
+    }
+    case rs_machine_dependent:
+        return size_of_jump(fragment, end, stretch);
+    case rs_broken_word:
+        return size_of_jump_table(fragment, segment);
+    case rs_org:
+    case rs_space: {
+        int size = fragment->fr_type == rs_org ? distance_to_org(fragment, end)
+                                               : int(present_address(fragment->fr_symbol));
+        size = std::max(size, 0);
+        if (size != now && ++fragment->fr_subtype > most_changes)
+            return now;
+        return size;
+    }
+    case rs_open:
+    case rs_fill:
+        break;
+    }
+    koda_fatal("Case value %ld unexpected at line %d of file \"%s\"\n", long(fragment->fr_type),
+               __LINE__, __FILE__);
+}
+
+// Addresses to begin with: everything as short as it can be.
+static void place_fragments(segT segment)
+{
+    addressT address = 0;
+    unsigned order = 0;
+    for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
+        fragment->fr_address = address;
+        fragment->fr_order = order++;
+        if (fragment->fr_type == rs_machine_dependent)
+            md_estimate_size_before_relax(fragment, segment);
+        address += addressT(fragment->fr_fix);
+        if (fragment->fr_type == rs_fill)
+            address += addressT(fragment->fr_offset) * addressT(fragment->fr_var);
+        else if (fragment->fr_type == rs_align || fragment->fr_type == rs_align_code)
+            address += addressT(padding(fragment, address));
+        else if (fragment->fr_type == rs_machine_dependent)
+            ++address;
+    }
+}
+
+// One pass. Returns whether any size had to change.
+static bool pass_over(segT segment)
+{
+    bool changed = false;
+    addressT stretch = 0;
+    for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
+        addressT former = fragment->fr_address;
+        fragment->fr_address += stretch;
+        if (fragment->fr_type == rs_fill)
+            continue;
+        auto fixed = addressT(fragment->fr_fix);
+        auto now = int(fragment->fr_next->fr_address - former - fixed);
+        int size =
+            size_of_variable_part(fragment, segment, fragment->fr_address + fixed, stretch, now);
+        if (size != now) {
+            stretch += addressT(size - now);
+            changed = true;
+        }
+    }
+    return changed;
+}
+
+// A jump that grows may push another out of reach, that one the next, and so on through the whole
+// section. A pass over everything follows such a chain only as far as it runs forward; this follows
+// it from jump to jump. It looks at jumps with nothing but jumps and fixed bytes on their way: only
+// there the distance is certain.
+class jump_chains {
+public:
+    explicit jump_chains(segT segment)
+    {
+        unsigned flexible = 0;
+        for (fragS* f = first_fragment(segment); f; f = f->fr_next) {
+            before.push_back({unsigned(jumps.size()), flexible});
+            if (f->fr_type == rs_machine_dependent)
+                jumps.push_back(f);
+            else if (f->fr_type != rs_fill)
+                ++flexible;
+        }
+        growth.resize(jumps.size() + 1);
+    }
+
+    void follow()
+    {
+        for (size_t n = jumps.size(); n-- > 0;)
+            if (grows(n))
+                push_neighbours(n);
+    }
+
+private:
+    struct count {
+        unsigned jumps, flexible;
+    };
+
+    static bool is_short(const fragS* jump)
+    {
+        return jump->fr_subtype == conditional_jump || jump->fr_subtype == unconditional_jump;
+    }
+
+    // Bytes that the first N jumps have grown by. The sums stand in a binary indexed tree.
+    int growth_before(size_t n) const
+    {
+        int sum = 0;
+        for (; n > 0; n &= n - 1)
+            sum += growth[n];
+        return sum;
+    }
+
+    bool grows(size_t n)
+    {
+        fragS* jump = jumps[n];
+        if (!is_short(jump))
+            return false;
+        symbolS* target = jump->fr_symbol;
+        unsigned from = jump->fr_order;
+        unsigned to = target->sy_frag->fr_order;
+        if (before[from].flexible != before[to].flexible)
+            return false;
+        auto aim = offsetT(present_address(target) + addressT(jump->fr_offset) - jump->fr_address -
+                           addressT(jump->fr_fix));
+        aim += growth_before(before[to].jumps) - growth_before(to > from ? n + 1 : n);
+        const relax_type& state = md_relax_table[jump->fr_subtype];
+        if (aim < 0 ? aim >= state.rlx_backward : aim <= state.rlx_forward)
+            return false;
+        jump->fr_subtype = unsigned(state.rlx_more);
+        int length = md_relax_table[jump->fr_subtype].rlx_length;
+        for (size_t at = n + 1; at < growth.size(); at += at & -at)
+            growth[at] += length;
+        return true;
+    }
+
+    void push_neighbours(size_t grown)
+    {
+        constexpr addressT reach = 130;
+        std::vector<size_t> open = {grown};
+        while (!open.empty()) {
+            size_t n = open.back();
+            open.pop_back();
+            addressT place = jumps[n]->fr_address + addressT(jumps[n]->fr_fix);
+            auto near = [&](size_t other) {
+                addressT there = jumps[other]->fr_address + addressT(jumps[other]->fr_fix);
+                return (there > place ? there - place : place - there) <= reach;
+            };
+            for (size_t other = n; other-- > 0 && near(other);)
+                if (grows(other))
+                    open.push_back(other);
+            for (size_t other = n + 1; other < jumps.size() && near(other); ++other)
+                if (grows(other))
+                    open.push_back(other);
+        }
+    }
+
+    std::vector<fragS*> jumps;
+    std::vector<count> before; // each fragment
+    std::vector<int> growth;
+};
+
+// Returns whether any size had to change.
+static bool relax_segment(segT segment)
+{
+    // Most sections are settled before this pays.
+    constexpr int usual_passes = 4;
+    int passes = 0;
+    while (pass_over(segment))
+        if (++passes >= usual_passes)
+            jump_chains(segment).follow();
+    return passes > 0;
+}
+
+void relax_sections()
+{
+    for_sections([](segT segment) {
+        subseg_change(segment, 0); // fixups of long jumps go there
+        place_fragments(segment);
+    });
+    // A distance in one section may be the size of a space in another.
+    for (bool changed = true; changed;) {
+        changed = false;
+        for_sections([&](segT segment) { changed |= relax_segment(segment); });
+    }
+}
+
+void check_settled_size(fragS* fragment)
+{
+    addressT end = fragment->fr_address + addressT(fragment->fr_fix);
+    const char* file = fragment->fr_file;
+    unsigned line = fragment->fr_line;
+    if (fragment->fr_type == rs_org) {
+        if (distance_to_org(fragment, end) < 0)
+            koda_bad_where(file, line, "attempt to .org backwards ignored");
+    } else if (fragment->fr_type == rs_space) {
+        resolve_symbol_value(fragment->fr_symbol);
+        if (S_GET_SEGMENT(fragment->fr_symbol) != absolute_section)
+            koda_bad_where(file, line, ".space specifies non-absolute value");
+        else if (S_GET_VALUE(fragment->fr_symbol) < 0)
+            koda_warn_where(file, line, ".space or .fill with negative value, ignored");
+    } else if (int size = padding(fragment, end); size % fragment->fr_var != 0) {
+        koda_bad_where(file, line, "alignment padding (%lu bytes) not a multiple of %ld",
+                       long(size), long(fragment->fr_var));
+        return;
+    }
+    if ((fragment->fr_type == rs_org || fragment->fr_type == rs_space) &&
+        fragment->fr_subtype > most_changes)
+        koda_bad_where(file, line, "the size of this space depends on itself");
+}

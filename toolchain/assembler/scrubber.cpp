@@ -1,0 +1,328 @@
+// The scrubber is a state machine that can stop between any two bytes of its output and go on at
+// the next call. White space counts only behind the leading white space of a line, between an
+// operation and its operands, and between two words of the operands: the states tell where a byte
+// stands. Runs of bytes that mean nothing to it are copied at once.
+#include "scrubber.hpp"
+
+#include "messages.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <utility>
+
+enum byte_class : unsigned char {
+    other_byte,
+    symbol_byte,
+    white_byte,
+    newline_byte,
+    separator_byte,
+    comment_byte,
+    colon_byte,
+    string_quote,
+    character_quote,
+};
+
+static std::array<byte_class, 256> lex;
+
+enum scrub_state {
+    line_start = 0,
+    behind_white = 1,     // behind the leading white space, or a label's colon
+    operation = 2,        // in the first word behind leading white space
+    between_operands = 3, // in the operands, between words
+    in_string = 5,
+    in_escape = 6,    // behind a backslash in a string
+    operand_word = 9, // in a word of the operands
+    behind_word = 10, // there was white space behind such a word, not yet output
+    first_word = 11,  // in the first word of a line that starts without white space
+};
+
+static app_save now;
+
+void do_scrub_begin()
+{
+    auto classify = [](const char* bytes, byte_class c) {
+        for (; *bytes; ++bytes)
+            lex[static_cast<unsigned char>(*bytes)] = c;
+    };
+    lex.fill(other_byte);
+    classify("$._ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789", symbol_byte);
+    classify(" \t", white_byte);
+    classify("\n", newline_byte);
+    classify(";", separator_byte);
+    classify(":", colon_byte);
+    classify("\"", string_quote);
+    classify("'", character_quote);
+    classify("#/", comment_byte);
+}
+
+app_save app_push()
+{
+    return std::exchange(now, {});
+}
+
+void app_pop(app_save&& saved)
+{
+    now = std::move(saved);
+}
+
+static byte_class class_of(int byte)
+{
+    return lex[size_t(byte)];
+}
+
+// The text still to be scrubbed, across the blocks of its source.
+struct raw_input {
+    scrub_source get;
+    const char* from;
+    const char* end;
+    std::string kept; // the block, when it was left over from the last call
+
+    explicit raw_input(scrub_source source) : get(source), kept(std::move(now.saved_input))
+    {
+        now.saved_input.clear();
+        from = kept.data();
+        end = from + kept.size();
+    }
+    ~raw_input() { now.saved_input.assign(from, end); }
+
+    static constexpr int at_end = -1;
+
+    // The next byte stays where it is.
+    int peek()
+    {
+        if (from == end) {
+            size_t size = get(&from);
+            end = from + size;
+            if (size == 0)
+                return at_end;
+        }
+        return static_cast<unsigned char>(*from);
+    }
+    int next()
+    {
+        int byte = peek();
+        from += byte != at_end;
+        return byte;
+    }
+};
+
+// Comments end with their line. Returns whether that end was there.
+static bool skip_comment(raw_input& input)
+{
+    while (input.peek() != raw_input::at_end) {
+        auto length = size_t(input.end - input.from);
+        if (auto newline = static_cast<const char*>(memchr(input.from, '\n', length))) {
+            input.from = newline; // it is dealt with like any other
+            return true;
+        }
+        input.from = input.end;
+    }
+    return false;
+}
+
+static int escaped_character(raw_input& input)
+{
+    int byte = input.next();
+    switch (byte) {
+    case raw_input::at_end:
+        koda_warn("end of file in escape character");
+        return '\\';
+    case 'b':
+        return 8;
+    case 'f':
+        return 12;
+    case 'n':
+        return 10;
+    case 'r':
+        return 13;
+    case 't':
+        return 9;
+    }
+    return byte;
+}
+
+// 'c becomes the number of the character. A closing quote may follow or not.
+static char* scrub_character(raw_input& input, char* to)
+{
+    int byte = input.next();
+    if (byte == raw_input::at_end) {
+        koda_warn("end of file after a one-character quote; \\0 inserted");
+        byte = 0;
+    }
+    if (byte == '\\')
+        byte = escaped_character(input);
+    if (input.peek() == '\'')
+        ++input.from;
+    return to + sprintf(to, "%d", byte);
+}
+
+// The inside of a string, up to and including its closing quote, as far as there is room.
+static char* scrub_string(raw_input& input, char* to, char* to_end)
+{
+    while (to < to_end) {
+        int byte = input.peek();
+        if (byte == raw_input::at_end) {
+            koda_warn("end of file in string: inserted '\"'");
+            now.state = now.old_state;
+            *to++ = '"';
+            return to;
+        }
+        if (now.state == in_escape) {
+            ++input.from;
+            now.state = in_string;
+            if (byte == '\n') {
+                // The line is paid back at the next end of a line.
+                byte = 'n';
+                ++now.add_newlines;
+            }
+            *to++ = char(byte);
+            continue;
+        }
+        auto length = size_t(std::min(input.end - input.from, to_end - to));
+        const char* stop = input.from;
+        const char* limit = input.from + length;
+        while (stop < limit && *stop != '"' && *stop != '\\')
+            ++stop;
+        to = std::copy(input.from, stop, to);
+        input.from = stop;
+        if (stop == limit)
+            continue;
+        *to++ = *input.from++;
+        if (*stop == '"') {
+            now.state = now.old_state;
+            return to;
+        }
+        now.state = in_escape;
+    }
+    return to;
+}
+
+// White space, squeezed as the place wants it. The byte behind it decides too.
+static char* scrub_white(raw_input& input, char* to)
+{
+    int next;
+    while ((next = input.peek()) != raw_input::at_end && class_of(next) == white_byte)
+        ++input.from;
+    byte_class next_class = next == raw_input::at_end ? newline_byte : class_of(next);
+    if (next == raw_input::at_end && now.state == line_start)
+        return to; // no line at all
+    if (now.state == line_start) {
+        *to++ = ' ';
+        now.state = behind_white;
+    } else if (next_class == comment_byte || next_class == separator_byte) {
+        // dropped
+    } else if (now.state == operation || now.state == first_word) {
+        if (next_class != colon_byte) {
+            *to++ = ' ';
+            now.state = between_operands;
+        }
+    } else if (now.state == operand_word) {
+        now.state = behind_word;
+    }
+    return to;
+}
+
+// A byte that belongs to a word or an operator, and all like it that follow.
+static char* scrub_run(raw_input& input, char* to, char* to_end)
+{
+    byte_class c = class_of(static_cast<unsigned char>(*input.from));
+    if (now.state == behind_word) {
+        now.state = between_operands;
+        if (c == symbol_byte)
+            *to++ = ' ';
+    }
+    const char* limit = input.from + std::min(input.end - input.from, to_end - to);
+    const char* stop = input.from;
+    while (stop < limit && lex[static_cast<unsigned char>(*stop)] <= symbol_byte)
+        ++stop;
+    c = lex[static_cast<unsigned char>(stop[-1])];
+    to = std::copy(input.from, stop, to);
+    input.from = stop;
+    if (now.state == line_start)
+        now.state = first_word;
+    else if (now.state == behind_white)
+        now.state = operation;
+    else if (now.state == between_operands || now.state == operand_word)
+        now.state = c == symbol_byte ? operand_word : between_operands;
+    return to;
+}
+
+size_t do_scrub_chars(scrub_source get, char* to, size_t size)
+{
+    raw_input input(get);
+    char* start = to;
+    // No step but those that are told the limit puts out more than a few bytes.
+    constexpr int most_at_once = 8;
+    char* to_end = to + size;
+    while (to_end - to >= most_at_once) {
+        if (now.state == in_string || now.state == in_escape) {
+            to = scrub_string(input, to, to_end);
+            continue;
+        }
+        int byte = input.peek();
+        if (byte == raw_input::at_end) {
+            if (now.state != line_start) {
+                koda_warn("end of file not at end of a line; newline inserted");
+                *to++ = '\n';
+                now.state = line_start;
+            }
+            break;
+        }
+        switch (class_of(byte)) {
+        case other_byte:
+        case symbol_byte:
+            to = scrub_run(input, to, to_end);
+            break;
+        case white_byte:
+            to = scrub_white(input, to);
+            break;
+        case newline_byte:
+            if (now.add_newlines > 0)
+                --now.add_newlines; // this one is met again
+            else
+                ++input.from;
+            *to++ = '\n';
+            now.state = line_start;
+            break;
+        case separator_byte:
+            ++input.from;
+            *to++ = ';';
+            now.state = line_start;
+            break;
+        case comment_byte:
+            if (!skip_comment(input)) {
+                koda_warn("end of file in comment; newline inserted");
+                *to++ = '\n';
+                now.state = line_start;
+            }
+            break;
+        case colon_byte:
+            ++input.from;
+            *to++ = ':';
+            if (now.state == operand_word || now.state == behind_word)
+                now.state = between_operands;
+            else if (now.state != between_operands)
+                now.state = behind_white;
+            break;
+        case string_quote:
+        case character_quote:
+            if (now.state == behind_word) {
+                *to++ = ' ';
+                now.state = between_operands;
+            }
+            ++input.from;
+            if (now.state == operand_word)
+                now.state = between_operands;
+            if (byte == '\'') {
+                to = scrub_character(input, to);
+            } else {
+                *to++ = '"';
+                now.old_state = now.state;
+                now.state = in_string;
+            }
+            break;
+        }
+    }
+    return size_t(to - start);
+}

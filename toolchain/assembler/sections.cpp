@@ -1,0 +1,167 @@
+// The chains of all subsegments stand in one list, those of a section side by side.
+#include "sections.hpp"
+
+#include "arena.hpp"
+#include "symbols.hpp"
+
+segT text_section, data_section, bss_section, reg_section, expr_section;
+frchainS* frchain_root;
+frchainS* frchain_now;
+segT now_seg;
+int now_subseg;
+
+static frchainS* frchain_last;
+static frchainS absolute_frchain; // without room for a byte: whatever wants some is told so
+static segment_info_type* abs_seg_info;
+static segment_info_type* und_seg_info;
+
+void subsegs_begin()
+{
+    frchain_root = frchain_last = frchain_now = nullptr;
+    absolute_frchain = {};
+    absolute_frchain.frch_seg = absolute_section;
+    absolute_frchain.frch_root = absolute_frchain.frch_last = &zero_address_frag;
+    now_seg = nullptr;
+}
+
+// The library shares these two sections among its files, so they have no place for our record.
+static segment_info_type*& seg_info_slot(segT segment)
+{
+    if (segment == absolute_section)
+        return abs_seg_info;
+    if (segment == undefined_section)
+        return und_seg_info;
+    return reinterpret_cast<segment_info_type*&>(segment->userdata);
+}
+
+segment_info_type* seg_info(segT segment)
+{
+    return seg_info_slot(segment);
+}
+
+static void need_seg_info(segT segment)
+{
+    segment_info_type*& info = seg_info_slot(segment);
+    if (!info) {
+        info = notes.make<segment_info_type>();
+        info->bfd_section = segment;
+    }
+}
+
+void subseg_change(segT segment, int subsegment)
+{
+    now_seg = segment;
+    now_subseg = subsegment;
+    need_seg_info(segment);
+}
+
+// The chain of a subsegment. A new one goes between the lower and the higher numbers of its
+// section; a new section follows the others.
+static frchainS* find_or_make_chain(segT segment, int subsegment)
+{
+    segment_info_type* info = seg_info(segment);
+    frchainS* before = nullptr;
+    frchainS* at = info->frchainP;
+    for (; at && at->frch_seg == segment && at->frch_subseg <= subsegment; at = at->frch_next) {
+        if (at->frch_subseg == subsegment)
+            return at;
+        before = at;
+    }
+    auto chain = notes.make<frchainS>();
+    chain->frch_seg = segment;
+    chain->frch_name = notes.copy(segment->name);
+    chain->frch_subseg = subsegment;
+    if (!before) {
+        // The first of its section now: it stands where the former first one stood.
+        before = frchain_last;
+        if (info->frchainP) {
+            before = nullptr;
+            for (frchainS* c = frchain_root; c != info->frchainP; c = c->frch_next)
+                before = c;
+        }
+        info->frchainP = chain;
+    }
+    frchainS*& link = before ? before->frch_next : frchain_root;
+    chain->frch_next = link;
+    link = chain;
+    if (!chain->frch_next)
+        frchain_last = chain;
+    return chain;
+}
+
+static void subseg_set_rest(segT segment, int subsegment)
+{
+    mri_common_symbol = nullptr;
+    if (frchain_now && now_seg != absolute_section && now_seg != undefined_section)
+        koda_check(frchain_now->frch_last == frag_now);
+    subseg_change(segment, subsegment);
+    if (segment == absolute_section) {
+        frchain_now = &absolute_frchain;
+        frag_now = &zero_address_frag;
+        return;
+    }
+    frchain_now = find_or_make_chain(segment, subsegment);
+    if (frchain_now->frch_last)
+        frag_now = frchain_now->frch_last;
+    else
+        frag_open_chain();
+}
+
+void subseg_set(segT segment, int subsegment)
+{
+    if (segment != now_seg || subsegment != now_subseg)
+        subseg_set_rest(segment, subsegment);
+    mri_common_symbol = nullptr;
+}
+
+segT subseg_get(const char* name)
+{
+    if (now_seg && strcmp(now_seg->name, name) == 0)
+        return now_seg;
+    segT segment = bfd_get_section_by_name(stdoutput, name);
+    if (!segment) {
+        // The library keeps the pointer, not the text.
+        segment = bfd_make_section_old_way(stdoutput, notes.copy(name));
+        if (!segment)
+            koda_fatal("can't make section %s: %s", name, bfd_errmsg(bfd_get_error()));
+    }
+    if (!seg_info(segment))
+        segment->output_section = segment;
+    need_seg_info(segment);
+    return segment;
+}
+
+segT subseg_new(const char* name, int subsegment)
+{
+    segT segment = subseg_get(name);
+    subseg_set_rest(segment, subsegment);
+    return segment;
+}
+
+symbolS* section_symbol(segT segment)
+{
+    segment_info_type* info = seg_info(segment);
+    koda_check(info != nullptr);
+    if (info->sym)
+        return info->sym;
+    auto make = symbol_table_frozen ? symbol_create : symbol_new;
+    symbolS* symbol = make(segment->name, segment, 0, &zero_address_frag);
+    S_CLEAR_EXTERNAL(symbol);
+    if (segment->owner)
+        symbol->bsym = segment->symbol;
+    return info->sym = symbol;
+}
+
+void subsegs_print_statistics(FILE* stream)
+{
+    fputs("frag chains:\n", stream);
+    for (frchainS* chain = frchain_root; chain; chain = chain->frch_next) {
+        if (chain->frch_subseg != 0 || chain->frch_name[0] == '*')
+            continue;
+        int count = 0;
+        for (fragS* fragment = chain->frch_root; fragment; fragment = fragment->fr_next)
+            ++count;
+        fprintf(stream, "\n\t%p %-10s\t%10d frags\n", static_cast<void*>(chain), chain->frch_name,
+                count);
+    }
+}

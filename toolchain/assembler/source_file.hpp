@@ -1,0 +1,24 @@
+// The source file being read, in blocks, scrubbed unless it says that it need not be.
+#pragma once
+
+#include "scrubber.hpp"
+
+#include <cstdio>
+#include <string>
+
+constexpr size_t input_file_buffer_size = 32768;
+
+struct input_file_save {
+    FILE* f_in = nullptr;
+    std::string file_name;
+    bool preprocess = false;
+    app_save scrubber;
+};
+
+void input_file_open(const char* name, bool preprocess); // "" is the standard input
+void input_file_close();
+// Reads at most a block to WHERE. Returns its end, nullptr at the end of the file.
+char* input_file_give_next_buffer(char* where);
+
+input_file_save input_file_push(); // no file is open then
+void input_file_pop(input_file_save&& saved);

@@ -1,0 +1,429 @@
+// The reader works in the buffer itself: it cuts names off with a NUL and puts the byte back.
+#include "statements.hpp"
+
+#include "conditionals.hpp"
+#include "elf_directives.hpp"
+#include "i386/target.hpp"
+#include "directives.hpp"
+#include "input_stack.hpp"
+#include "listing.hpp"
+#include "options.hpp"
+
+#include <cctype>
+#include <macro.hpp>
+#include <string>
+#include <utility>
+
+char* input_line_pointer;
+char* buffer_limit;
+symbolS* line_label;
+bool mri_pending_align;
+std::array<unsigned char, 256> lex_type;
+
+static hash_control po_hash;
+
+static void pop_insert(std::span<const pseudo_typeS> table, const char* name, bool may_exist)
+{
+    for (const pseudo_typeS& row : table) {
+        const char* failure = hash_insert(po_hash, row.poc_name, &row);
+        if (failure && !(may_exist && strcmp(failure, "exists") == 0))
+            koda_fatal("error constructing %s pseudo-op table: %s", name, failure);
+    }
+}
+
+void read_begin()
+{
+    // The first row of a name wins.
+    po_hash = hash_new();
+    pop_insert(md_pseudo_table, "md", false);
+    pop_insert(elf_pseudo_table, "obj", true);
+    pop_insert(standard_directives, "standard", true);
+
+    for (int c = 0; c < 256; ++c)
+        lex_type[size_t(c)] = c < 128 && isalpha(c)   ? LEX_NAME | LEX_BEGIN_NAME
+                              : c < 128 && isdigit(c) ? LEX_NAME
+                                                      : 0;
+    for (unsigned char c : {'$', '.', '_'})
+        lex_type[c] = LEX_NAME | LEX_BEGIN_NAME;
+    if (flag_mri)
+        lex_type['?'] = LEX_NAME | LEX_BEGIN_NAME;
+}
+
+void read_print_statistics(FILE* stream)
+{
+    hash_print_statistics(stream, "pseudo-op table", po_hash);
+}
+
+void read_next_buffer()
+{
+    buffer_limit = input_scrub_next_buffer(&input_line_pointer);
+}
+
+static void skip_statement()
+{
+    while (input_line_pointer < buffer_limit && !is_end_of_line(*input_line_pointer++))
+        ;
+}
+
+// In MRI mode whatever follows an odd number of bytes starts at an even address, and so does the
+// label in front of it.
+static void align_after_odd_bytes()
+{
+    if (!mri_pending_align)
+        return;
+    do_align(1, nullptr, 0, 0);
+    mri_pending_align = false;
+    if (line_label && line_label->sy_mri_common) {
+        line_label->sy_value.X_add_number = S_GET_VALUE(mri_common_symbol);
+    } else if (line_label) {
+        line_label->sy_frag = frag_now;
+        S_SET_VALUE(line_label, offsetT(frag_now_fix()));
+    }
+}
+
+static bool may_stay_odd(const pseudo_typeS& row)
+{
+    for (auto bytes : {cons, s_space})
+        if (row.poc_handler == bytes)
+            return row.poc_val == 1;
+    for (auto other : {s_if, s_ifdef, s_ifc, s_ifeqs, s_else, s_endif, s_globl, s_ignore})
+        if (row.poc_handler == other)
+            return true;
+    return false;
+}
+
+// Returns false when the source ends here.
+static bool read_directive(const char* name, char after_name)
+{
+    auto row = static_cast<const pseudo_typeS*>(hash_find(po_hash, name + 1));
+    if (!row) {
+        koda_bad("Unknown pseudo-op:  `%s'", name);
+        *input_line_pointer = after_name;
+        s_ignore(0);
+        return true;
+    }
+    if (mri_pending_align && !may_stay_odd(*row))
+        align_after_odd_bytes();
+    *input_line_pointer = after_name;
+    if (after_name == ' ' || after_name == '\t')
+        ++input_line_pointer;
+    row->poc_handler(row->poc_val);
+    return row->poc_handler != s_end;
+}
+
+static void read_instruction(char* statement, char after_name)
+{
+    *input_line_pointer = after_name;
+    while (!is_end_of_line(*input_line_pointer) && input_line_pointer < buffer_limit)
+        ++input_line_pointer;
+    char end = std::exchange(*input_line_pointer, '\0');
+    if (macro_defined) {
+        sb expansion;
+        const char* error = nullptr;
+        if (check_macro(statement, expansion, '\0', error)) {
+            if (error)
+                koda_bad("%s", error);
+            *input_line_pointer++ = end;
+            input_scrub_include_sb(expansion, input_line_pointer);
+            read_next_buffer();
+            return;
+        }
+    }
+    align_after_odd_bytes();
+    md_assemble(statement);
+    *input_line_pointer++ = end;
+}
+
+// Returns false when the source ends here.
+static bool read_named_statement()
+{
+    if (ignore_input()) {
+        skip_statement();
+        return true;
+    }
+    char* name = input_line_pointer;
+    char c = get_symbol_end();
+    if (c == ':') {
+        line_label = colon(name);
+        *input_line_pointer++ = ':';
+        skip_blank();
+        return true;
+    }
+    if (c == '=' || ((c == ' ' || c == '\t') && input_line_pointer[1] == '=')) {
+        input_line_pointer += c != '=';
+        equals(name, true);
+        demand_empty_rest_of_line();
+        return true;
+    }
+    for (char* p = name; *p; ++p)
+        if (*p >= 'A' && *p <= 'Z')
+            *p |= 0x20;
+    if (*name == '.')
+        return read_directive(name, c);
+    read_instruction(name, c);
+    return true;
+}
+
+// 1: and 1$: are labels. Returns whether there was one.
+static bool read_numbered_label()
+{
+    char* p = input_line_pointer;
+    unsigned number = 0;
+    for (; *p >= '0' && *p <= '9'; ++p)
+        number = number * 10 + unsigned(*p - '0');
+    auto label = int(number);
+    if (*p == '$' && p[1] == ':') {
+        if (dollar_label_defined(label))
+            koda_fatal("label \"%d$\" redefined", label);
+        define_dollar_label(label);
+        colon(dollar_label_name(label, 0));
+        input_line_pointer = p + 2;
+    } else if (*p == ':') {
+        fb_label_instance_inc(label);
+        colon(fb_label_name(label, 0));
+        input_line_pointer = p + 1;
+    } else {
+        return false;
+    }
+    skip_blank();
+    return true;
+}
+
+// One statement, or the label in front of it. Returns false when the source ends here.
+static bool read_statement()
+{
+    if (is_end_of_line(input_line_pointer[-1])) {
+        if (input_line_pointer[-1] == '\n')
+            bump_line_counters();
+        line_label = nullptr;
+    }
+    char c = *input_line_pointer;
+    if (c == ' ' || c == '\t' || c == '\f' || c == '\0')
+        c = *++input_line_pointer;
+    if (listing)
+        listing_newline(input_line_pointer);
+    if (is_name_beginner(c))
+        return read_named_statement();
+    if (is_end_of_line(c)) {
+        ++input_line_pointer;
+        return true;
+    }
+    if (ignore_input())
+        skip_statement();
+    else if (c < '0' || c > '9' || !read_numbered_label())
+        ignore_rest_of_line();
+    return true;
+}
+
+void read_a_source_file(const char* name)
+{
+    input_scrub_new_file(name);
+    listing_file(name);
+    listing_newline("");
+    for (read_next_buffer(); buffer_limit; read_next_buffer())
+        while (input_line_pointer < buffer_limit)
+            if (!read_statement()) {
+                input_scrub_close();
+                return;
+            }
+    input_scrub_close();
+}
+
+bool skip_comma()
+{
+    skip_blank();
+    if (*input_line_pointer != ',')
+        return false;
+    ++input_line_pointer;
+    skip_blank();
+    return true;
+}
+
+bool is_it_end_of_statement()
+{
+    skip_blank();
+    return is_end_of_line(*input_line_pointer);
+}
+
+void demand_empty_rest_of_line()
+{
+    skip_blank();
+    if (is_end_of_line(*input_line_pointer))
+        ++input_line_pointer;
+    else
+        ignore_rest_of_line();
+}
+
+void ignore_rest_of_line()
+{
+    char c = *input_line_pointer;
+    if (!is_end_of_line(c)) {
+        if (isprint(static_cast<unsigned char>(c)))
+            koda_bad("Rest of line ignored. First ignored character is `%c'.", c);
+        else
+            koda_bad("Rest of line ignored. First ignored character valued 0x%x.",
+                     static_cast<unsigned char>(c));
+    }
+    s_ignore(0);
+}
+
+void s_ignore(int)
+{
+    skip_statement();
+}
+
+offsetT get_absolute_expression()
+{
+    expressionS value;
+    expression(&value);
+    if (value.X_op == O_constant)
+        return value.X_add_number;
+    if (value.X_op != O_absent)
+        koda_bad("bad or irreducible absolute expression; zero assumed");
+    return 0;
+}
+
+static segT get_segmented_expression(expressionS* result)
+{
+    segT segment = expression(result);
+    if (result->X_op == O_illegal || result->X_op == O_absent || result->X_op == O_big) {
+        koda_bad("expected address expression; zero assumed");
+        *result = {};
+        result->X_op = O_constant;
+        segment = absolute_section;
+    }
+    return segment;
+}
+
+segT get_known_segmented_expression(expressionS* result)
+{
+    segT segment = get_segmented_expression(result);
+    if (segment != undefined_section)
+        return segment;
+    const symbolS* symbol = result->X_add_symbol;
+    if (symbol && S_GET_SEGMENT(symbol) != expr_section)
+        koda_warn("symbol \"%s\" undefined; zero assumed", S_GET_NAME(symbol));
+    else
+        koda_warn("some symbol undefined; zero assumed");
+    *result = {};
+    result->X_op = O_constant;
+    return absolute_section;
+}
+
+char* demand_copy_string(int* length)
+{
+    *length = 0;
+    skip_blank();
+    if (*input_line_pointer != '"') {
+        koda_warn("Missing string");
+        ignore_rest_of_line();
+        return nullptr;
+    }
+    ++input_line_pointer;
+    std::string text;
+    for (int c; (c = next_char_of_string()) <= 255;)
+        text += char(c);
+    *length = int(text.size());
+    return notes.copy(text);
+}
+
+char* demand_copy_C_string(int* length)
+{
+    char* text = demand_copy_string(length);
+    if (text && memchr(text, '\0', size_t(*length))) {
+        koda_bad("This string may not contain '\\0'");
+        *length = 0;
+        return nullptr;
+    }
+    return text;
+}
+
+void equals(const char* name, bool reassign)
+{
+    input_line_pointer += input_line_pointer[1] == '=' ? 2 : 1;
+    while (*input_line_pointer == ' ' || *input_line_pointer == '\t')
+        ++input_line_pointer;
+    if (strcmp(name, ".") == 0) {
+        expressionS target;
+        segT segment = get_known_segmented_expression(&target);
+        do_org(segment, &target, 0);
+        return;
+    }
+    symbolS* symbol = symbol_find_or_make(name);
+    if (!reassign && S_IS_DEFINED(symbol) && S_GET_SEGMENT(symbol) != reg_section)
+        koda_bad("symbol `%s' already defined", name);
+    pseudo_set(symbol);
+}
+
+static void set_number(symbolS* symbol, segT segment, const expressionS& value)
+{
+    S_SET_VALUE(symbol, value.X_add_number);
+    symbol->sy_value.X_unsigned = value.X_unsigned;
+    symbol->sy_value.X_negative = value.X_negative;
+    S_SET_SEGMENT(symbol, segment);
+    symbol->sy_frag = &zero_address_frag;
+}
+
+void pseudo_set(symbolS* symbol)
+{
+    expressionS value;
+    expression(&value);
+    if (symbol->bsym->flags & BSF_SECTION_SYM) {
+        koda_bad("symbol `%s' already defined", S_GET_NAME(symbol));
+        return;
+    }
+    const char* invalid = value.X_op == O_illegal  ? "illegal expression"
+                          : value.X_op == O_absent ? "missing expression"
+                          : value.X_op != O_big    ? nullptr
+                          : value.X_add_number > 0 ? "bignum number invalid"
+                                                   : "floating point number invalid";
+    if (invalid) {
+        koda_bad("%s; zero assumed", invalid);
+        value = {};
+        value.X_op = O_constant;
+    }
+
+    const symbolS* base = value.X_add_symbol;
+    if (value.X_op == O_constant) {
+        set_number(symbol, absolute_section, value);
+    } else if (value.X_op == O_register) {
+        set_number(symbol, reg_section, value);
+    } else if (value.X_op == O_symbol && value.X_add_number == 0 && S_IS_DEFINED(base) &&
+               S_GET_SEGMENT(base) != expr_section && base->sy_value.X_op == O_constant) {
+        S_SET_VALUE(symbol, base->sy_value.X_add_number);
+        S_SET_SEGMENT(symbol, S_GET_SEGMENT(base));
+        symbol->sy_frag = base->sy_frag;
+        copy_symbol_attributes(symbol, base);
+    } else {
+        symbol->sy_value = value;
+        S_SET_SEGMENT(symbol, expr_section);
+        symbol->sy_frag = &zero_address_frag;
+    }
+}
+
+bool get_line_sb(sb& line)
+{
+    if (input_line_pointer[-1] == '\n')
+        bump_line_counters();
+    if (input_line_pointer >= buffer_limit) {
+        read_next_buffer();
+        if (!buffer_limit)
+            return false;
+    }
+    char* start = input_line_pointer;
+    char* p = start;
+    for (bool quoted = false; *p != '\n' && p < buffer_limit && (quoted || *p != ';'); ++p) {
+        if (*p == '"')
+            quoted = !quoted;
+        else if (*p == '\\' && quoted && p[1] != '\n')
+            ++p;
+    }
+    sb_add_buffer(line, start, int(p - start));
+    if (*p == ';')
+        ++p;
+    for (; p < buffer_limit && *p == '\n'; ++p)
+        if (p != start && p[-1] == '\n')
+            bump_line_counters();
+    input_line_pointer = p;
+    return true;
+}

@@ -1,0 +1,427 @@
+// The emulation elf_i386: executables and shared objects of i386 System V.
+#include "built_in_scripts.hpp"
+
+#include "elf_library.hpp"
+#include "placement.hpp"
+#include "script_commands.hpp"
+#include "emulation.hpp"
+#include "file_search.hpp"
+#include "messages.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <glob.h>
+#include <set>
+#include <sstream>
+#include <sys/stat.h>
+
+// The program that starts dynamically linked ones, unless --dynamic-linker names another.
+constexpr char default_interpreter[] = "/lib/ld-linux.so.2";
+
+static void before_parse()
+{
+    tetherfile_output_architecture = bfd_arch_i386;
+    config.dynamic_link = true;
+}
+
+static std::string get_script(bool* isfile)
+{
+    *isfile = false;
+    if (relocatable_link())
+        return elf_i386_script(config.build_constructors ? relocatable_constructors_script
+                                                         : relocatable_script);
+    if (!config.text_read_only)
+        return elf_i386_script(unpaged_script);
+    return elf_i386_script(config.magic_demand_paged && shared_link() ? shared_script
+                                                                      : executable_script);
+}
+
+static bool open_dynamic_archive(const char* arch, const char* search, input_statement* entry)
+{
+    if (!entry->is_archive)
+        return false;
+    std::string name = std::string("lib") + entry->filename + arch + ".so";
+    const char* path = keep(std::string(search) + "/" + name);
+    if (!tetherfile_try_open_bfd(path, entry))
+        return false;
+    entry->filename = path;
+    if (bfd_check_format(entry->the_bfd, bfd_object) && entry->the_bfd->flags & DYNAMIC)
+        bfd_elf_set_dt_needed_name(entry->the_bfd, keep(name));
+    return true;
+}
+
+// ---- The libraries that shared objects need
+
+static bool is_elf(const bfd* file)
+{
+    return file && bfd_get_flavour(file) == bfd_target_elf_flavour;
+}
+
+// What a shared object calls itself, or the name of its file.
+static const char* name_of(const input_statement* entry)
+{
+    const char* soname = is_elf(entry->the_bfd) && bfd_get_format(entry->the_bfd) == bfd_object
+                             ? bfd_elf_get_dt_soname(entry->the_bfd)
+                             : nullptr;
+    return soname ? soname : entry->filename;
+}
+
+// A library that nothing has needed so far is not in the link, though its file is open.
+static bool is_left_out(const input_statement* entry)
+{
+    return is_elf(entry->the_bfd) && bfd_elf_get_dyn_lib_class(entry->the_bfd) & DYN_AS_NEEDED;
+}
+
+static bool is_linked(const char* needed)
+{
+    for (const input_statement* entry : file_chain) {
+        if (is_left_out(entry))
+            continue;
+        if (strcmp(entry->filename, needed) == 0 || strcmp(name_of(entry), needed) == 0)
+            return true;
+        if (entry->search_dirs_flag && !strchr(needed, '/') &&
+            strcmp(lbasename(entry->filename), needed) == 0)
+            return true;
+    }
+    return false;
+}
+
+static struct stat stat_of(bfd* file)
+{
+    struct stat result;
+    if (bfd_stat(file, &result) != 0)
+        fatal("%F%P:%B: bfd_stat failed: %E\n", file);
+    return result;
+}
+
+// Warns when ENTRY is another version of the library that is needed.
+static void check_versions(const bfd_link_needed_list* needed, const input_statement* entry)
+{
+    const char* suffix = strstr(needed->name, ".so.");
+    if (strchr(needed->name, '/') || !suffix)
+        return;
+    const char* name = lbasename(name_of(entry));
+    if (strncmp(name, needed->name, size_t(suffix + 4 - needed->name)) == 0)
+        einfo("%P: warning: %s, needed by %B, may conflict with %s\n", needed->name, needed->by,
+              name);
+}
+
+// Adds the library at PATH to the link, when it is one and is not there already.
+static bool try_needed(const bfd_link_needed_list* needed, const std::string& path)
+{
+    bfd* file = bfd_openr(keep(path), state.output_bfd->xvec->name);
+    if (!file)
+        return false;
+    if (!bfd_check_format(file, bfd_object) || !(file->flags & DYNAMIC) ||
+        !bfd_arch_get_compatible(file, state.output_bfd, false)) {
+        bfd_close(file);
+        return false;
+    }
+    struct stat found = stat_of(file);
+    for (const input_statement* entry : file_chain) {
+        if (is_left_out(entry))
+            continue;
+        struct stat known = stat_of(entry->the_bfd);
+        if (known.st_dev == found.st_dev && known.st_ino == found.st_ino)
+            return true;
+        check_versions(needed, entry);
+    }
+    bfd_elf_set_dyn_lib_class(file, DYN_DT_NEEDED);
+    if (!bfd_link_add_symbols(file, &link_info))
+        fatal("%F%B: could not read symbols: %E\n", file);
+    return true;
+}
+
+static bool search_needed(const bfd_link_needed_list* needed, std::string_view path)
+{
+    while (!path.empty()) {
+        size_t end = std::min(path.find(':'), path.size());
+        std::string candidate(path.substr(0, end));
+        if (!candidate.empty())
+            candidate += '/';
+        if (try_needed(needed, candidate + needed->name))
+            return true;
+        path.remove_prefix(std::min(end + 1, path.size()));
+    }
+    return false;
+}
+
+static std::string environment(const char* name)
+{
+    const char* value = getenv(name);
+    return value ? value : "";
+}
+
+// Adds the directories of the loader's configuration file to PATH, with colons between. A line may
+// include other files, by a pattern.
+static void add_loader_directories(std::string& path, const char* filename)
+{
+    std::ifstream file(filename);
+    for (std::string line; std::getline(file, line);) {
+        line.resize(std::min(line.find('#'), line.size()));
+        std::replace_if(
+            line.begin(), line.end(), [](char c) { return c == ',' || c == ':'; }, ' ');
+        std::istringstream words(line);
+        for (std::string word; words >> word;) {
+            if (word != "include") {
+                path += (path.empty() ? "" : ":") + word;
+                continue;
+            }
+            glob_t found{};
+            if (words >> word && glob(word.c_str(), 0, nullptr, &found) == 0)
+                for (size_t n = 0; n < found.gl_pathc; ++n)
+                    add_loader_directories(path, found.gl_pathv[n]);
+            globfree(&found);
+        }
+    }
+}
+
+static const std::string& loader_path()
+{
+    static const std::string path = [] {
+        std::string directories;
+        add_loader_directories(directories, "/etc/ld.so.conf");
+        return directories;
+    }();
+    return path;
+}
+
+static bool find_needed(const bfd_link_needed_list* needed)
+{
+    if (search_needed(needed, command_line.rpath_link) || search_needed(needed, command_line.rpath))
+        return true;
+    if (command_line.rpath_link.empty() && command_line.rpath.empty() &&
+        search_needed(needed, environment("LD_RUN_PATH")))
+        return true;
+    if (search_needed(needed, environment("LD_LIBRARY_PATH")))
+        return true;
+    for (const search_directory& directory : search_directories)
+        if (!directory.cmdline &&
+            try_needed(needed, std::string(directory.name) + "/" + needed->name))
+            return true;
+    return search_needed(needed, loader_path());
+}
+
+static void after_open()
+{
+    if (!is_elf(state.output_bfd))
+        return;
+    setup_elf_link();
+    if (relocatable_link() || shared_link())
+        return;
+    std::set<std::string_view> seen;
+    for (const bfd_link_needed_list* needed = bfd_elf_get_needed_list(state.output_bfd, &link_info);
+         needed; needed = needed->next)
+        if (seen.insert(needed->name).second && !is_linked(needed->name) && !find_needed(needed))
+            einfo("%P: warning: %s, needed by %B, not found (try using --rpath)\n", needed->name,
+                  needed->by);
+}
+
+// ---- Dynamic sections and warnings
+
+static void record_assignment(const etree_type* node)
+{
+    bool provide = node->node_class == etree_provide;
+    if ((!provide && node->node_class != etree_assign) || strcmp(node->name, ".") == 0)
+        return;
+    if (provide && !bfd_link_hash_lookup(link_info.hash, node->name, false, false, false))
+        return;
+    if (!bfd_elf_record_link_assignment(state.output_bfd, &link_info, node->name, provide, false))
+        fatal("%P%F: failed to record assignment to %s: %E\n", node->name);
+}
+
+static const char* or_null(const std::string& text)
+{
+    return text.empty() ? nullptr : keep(text);
+}
+
+// The output names the shared objects that it was linked with.
+static void record_needed()
+{
+    for (const input_statement* entry : file_chain)
+        if (is_elf(entry->the_bfd) && entry->the_bfd->flags & DYNAMIC && !entry->just_syms_flag &&
+            !is_left_out(entry) && bfd_elf_add_dt_needed_tag(entry->the_bfd, &link_info) < 0)
+            fatal("%P%F: failed to set dynamic section sizes: %E\n");
+}
+
+static void size_dynamic_sections()
+{
+    record_needed();
+    std::string rpath =
+        command_line.rpath.empty() ? environment("LD_RUN_PATH") : command_line.rpath;
+    const char* const* filters = nullptr;
+    if (!command_line.auxiliary_filters.empty()) {
+        command_line.auxiliary_filters.push_back(nullptr);
+        filters = command_line.auxiliary_filters.data();
+    }
+    asection* interp = nullptr;
+    if (!bfd_elf_size_dynamic_sections(state.output_bfd, command_line.soname, or_null(rpath),
+                                       command_line.filter_shlib, nullptr, nullptr, filters,
+                                       &link_info, &interp))
+        fatal("%P%F: failed to set dynamic section sizes: %E\n");
+    if (interp) {
+        const char* name =
+            command_line.interpreter ? command_line.interpreter : default_interpreter;
+        interp->contents = reinterpret_cast<bfd_byte*>(const_cast<char*>(name));
+        interp->size = strlen(name) + 1;
+        // The library counts program headers by what the output has.
+        interp->output_section->size = interp->size;
+    }
+}
+
+// A file can hold a text to show whoever links it; the output does not have it.
+static void show_warnings()
+{
+    for (const input_statement* entry : file_chain) {
+        asection* section = entry->just_syms_flag
+                                ? nullptr
+                                : bfd_get_section_by_name(entry->the_bfd, ".norvik.warning");
+        if (!section)
+            continue;
+        std::string text(section->size, '\0');
+        if (!bfd_get_section_contents(entry->the_bfd, section, text.data(), 0, text.size()))
+            fatal("%F%B: Can't read contents of section .norvik.warning: %E\n", entry->the_bfd);
+        link_callbacks.warning(&link_info, text.c_str(), nullptr, entry->the_bfd, nullptr, 0);
+        section->size = 0;
+        section->flags |= SEC_EXCLUDE;
+    }
+}
+
+static void before_allocation()
+{
+    if (is_elf(state.output_bfd)) {
+        _bfd_elf_tls_setup(state.output_bfd, &link_info);
+        lang_for_each_statement([](statement* s) {
+            if (s->type == lang_assignment_statement_enum)
+                exp_for_each(static_cast<assignment_statement*>(s)->exp, record_assignment);
+        });
+        size_dynamic_sections();
+    }
+    show_warnings();
+    strip_excluded_output_sections();
+    if (is_elf(state.output_bfd) && !bfd_elf_size_dynsym_hash_dynstr(state.output_bfd, &link_info))
+        fatal("%P%F: failed to set dynamic section sizes: %E\n");
+}
+
+// ---- Sections that the script does not mention
+
+static bool starts_with(const char* name, std::string_view prefix)
+{
+    return strncmp(name, prefix.data(), prefix.size()) == 0;
+}
+
+static output_section_statement* first_relocation_section()
+{
+    for (output_section_statement* os : output_sections)
+        if (os->bfd_section && os->bfd_section->flags & SEC_ALLOC && starts_with(os->name, ".rel"))
+            return os;
+    return nullptr;
+}
+
+// The output section of its kind that SECTION goes behind, if the script has it.
+static output_section_statement* neighbour_of(const asection* section)
+{
+    output_section_statement* neighbour = nullptr;
+    auto choose = [&](bool suits, output_section_statement* os) {
+        if (!neighbour && suits)
+            neighbour = os;
+    };
+    flagword flags = section->flags;
+    choose(starts_with(section->name, ".note") && flags & SEC_LOAD,
+           lang_output_section_find(".interp"));
+    choose(!(flags & SEC_HAS_CONTENTS), lang_output_section_find(".bss"));
+    choose(!(flags & SEC_READONLY), lang_output_section_find(".data"));
+    choose(starts_with(section->name, ".rel"), first_relocation_section());
+    choose(flags & SEC_READONLY && !(flags & SEC_CODE), lang_output_section_find(".rodata"));
+    choose(flags & SEC_READONLY, lang_output_section_find(".text"));
+    return neighbour;
+}
+
+static const char* free_name(const char* name)
+{
+    std::string result = name;
+    for (int number = 0; bfd_get_section_by_name(state.output_bfd, result.c_str()); ++number)
+        result = name + std::to_string(number);
+    return keep(result);
+}
+
+static bool is_identifier(std::string_view name)
+{
+    for (char c : name)
+        if (!isalnum(uint8_t(c)) && c != '_')
+            return false;
+    return true;
+}
+
+static void place_after(output_section_statement* neighbour, input_statement* file,
+                        asection* section)
+{
+    const char* name = free_name(section->name);
+    bool has_symbols = config.build_constructors && is_identifier(name);
+    statement_list added;
+    statement_list* outer = std::exchange(stat_ptr, &added);
+    if (has_symbols)
+        lang_add_assignment(
+            exp_assop('=', keep(std::string("__start_") + name),
+                      exp_unop(ALIGN_K, exp_intop(addressT(1) << section->alignment_power))));
+    lang_enter_output_section_statement(name, relocatable_link() ? exp_intop(0) : nullptr,
+                                        normal_section, 0, nullptr, nullptr, nullptr);
+    output_section_statement* os = lang_output_section_find(name);
+    wild_doit(os->children, section, os, file);
+    lang_leave_output_section_statement(0, region_of(neighbour)->name, {});
+    if (has_symbols)
+        lang_add_assignment(
+            exp_assop('=', keep(std::string("__stop_") + name), exp_nameop(NAME, ".")));
+    stat_ptr = outer;
+    main_list.insert(&neighbour->next, added);
+
+    if (os->bfd_section && neighbour->bfd_section) {
+        bfd_section_list_remove(state.output_bfd, os->bfd_section);
+        bfd_section_list_insert_after(state.output_bfd, neighbour->bfd_section, os->bfd_section);
+    }
+}
+
+static bool place_orphan(input_statement* file, asection* section)
+{
+    constexpr flagword kind = SEC_LOAD | SEC_ALLOC;
+    if (!(section->flags & SEC_ALLOC))
+        return false;
+    output_section_statement* same = lang_output_section_find(section->name);
+    if (same && same->bfd_section && !((same->bfd_section->flags ^ section->flags) & kind)) {
+        wild_doit(same->children, section, same, file);
+        return true;
+    }
+    output_section_statement* text = lang_output_section_find(".text");
+    if (text && !relocatable_link() && !shared_link() &&
+        starts_with(section->name, ".norvik.warning.")) {
+        wild_doit(text->children, section, text, file);
+        return true;
+    }
+    output_section_statement* neighbour = neighbour_of(section);
+    if (neighbour)
+        place_after(neighbour, file, section);
+    return neighbour;
+}
+
+extern const tether_emulation_xfer_struct tether_elf_i386_emulation = {
+    .before_parse = before_parse,
+    .syslib = syslib_default,
+    .hll = hll_default,
+    .after_parse = nullptr,
+    .after_open = after_open,
+    .after_allocation = nullptr,
+    .set_output_arch = set_output_arch_default,
+    .choose_target = tetheremul_default_target,
+    .before_allocation = before_allocation,
+    .get_script = get_script,
+    .emulation_name = "elf_i386",
+    .target_name = "elf32-i386",
+    .finish = nullptr,
+    .create_output_section_statements = nullptr,
+    .open_dynamic_archive = open_dynamic_archive,
+    .place_orphan = place_orphan,
+    .set_symbols = nullptr,
+    .parse_args = nullptr,
+    .unrecognized_file = nullptr,
+};

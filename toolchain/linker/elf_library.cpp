@@ -1,0 +1,51 @@
+#include "elf_library.hpp"
+
+#include "messages.hpp"
+
+namespace {
+
+// How x86 programs are to be; the library must have it.
+struct x86_parameters {
+    uint32_t features = 0; // one bit for each that is asked for
+    uint32_t isa_level = 0;
+    uint32_t missing_property_reports[3] = {};
+    uint32_t call_nop_byte = 0x67; // stands before a call that became one byte shorter
+    uint32_t later_members[10] = {};
+};
+
+using function = void (*)();
+using setup_function = bfd* (*)(bfd_link_info*);
+
+} // namespace
+
+extern "C" {
+bfd* _bfd_x86_elf_merge_gnu_properties();
+bfd* _bfd_x86_elf_link_fixup_gnu_properties();
+bool _bfd_elf_linker_x86_set_options(bfd_link_info* info, x86_parameters* parameters);
+}
+
+void setup_elf_link()
+{
+    static x86_parameters parameters;
+    _bfd_elf_linker_x86_set_options(&link_info, &parameters);
+
+    // The operation has no name outside of the library. In the record of the output's operations
+    // it stands between two that have.
+    constexpr size_t longest_record = 256;
+    auto record = static_cast<const function*>(state.output_bfd->xvec->backend_data);
+    for (size_t n = 0; n < longest_record; ++n)
+        if (record[n] == function(_bfd_x86_elf_merge_gnu_properties)) {
+            check(record[n + 2] == function(_bfd_x86_elf_link_fixup_gnu_properties));
+            reinterpret_cast<setup_function>(record[n + 1])(&link_info);
+            return;
+        }
+    check(false);
+}
+
+void map_segments()
+{
+    bool need_layout = false;
+    if (bfd_get_flavour(state.output_bfd) == bfd_target_elf_flavour && !relocatable_link() &&
+        !_bfd_elf_map_sections_to_segments(state.output_bfd, &link_info, &need_layout))
+        fatal("%F%P: final link failed: %E\n");
+}

@@ -1,0 +1,508 @@
+#include "expressions.hpp"
+
+#include "statements.hpp"
+#include "messages.hpp"
+
+#include <cstring>
+
+static etree_type* new_node(etree_type node)
+{
+    auto result = make<etree_type>();
+    *result = node;
+    return result;
+}
+
+// Keeps NODE, or the number that it is when that is known already.
+static etree_type* folded(etree_type node, output_section_statement* current)
+{
+    etree_value_type result = exp_fold_tree(&node, current, lang_first_phase_enum, 0);
+    return result.valid ? exp_intop(result.value) : new_node(node);
+}
+
+etree_type* exp_intop(addressT value)
+{
+    return new_node({.node_code = INT, .node_class = etree_value, .value = value});
+}
+
+etree_type* exp_relop(asection* section, addressT value)
+{
+    return new_node(
+        {.node_code = REL, .node_class = etree_rel, .value = value, .section = section});
+}
+
+etree_type* exp_binop(int code, etree_type* lhs, etree_type* rhs)
+{
+    return folded({.node_code = code, .node_class = etree_binary, .lhs = lhs, .rhs = rhs},
+                  abs_output_section);
+}
+
+etree_type* exp_trinop(int code, etree_type* cond, etree_type* lhs, etree_type* rhs)
+{
+    return folded(
+        {.node_code = code, .node_class = etree_trinary, .cond = cond, .lhs = lhs, .rhs = rhs},
+        abs_output_section);
+}
+
+etree_type* exp_unop(int code, etree_type* child)
+{
+    return folded({.node_code = code, .node_class = etree_unary, .rhs = child}, abs_output_section);
+}
+
+etree_type* exp_nameop(int code, const char* name)
+{
+    return new_node({.node_code = code, .node_class = etree_name, .name = name});
+}
+
+etree_type* exp_assop(int code, const char* dst, etree_type* src)
+{
+    return new_node({.node_code = code, .node_class = etree_assign, .rhs = src, .name = dst});
+}
+
+etree_type* exp_provide(const char* dst, etree_type* src)
+{
+    return new_node({.node_code = '=', .node_class = etree_provide, .rhs = src, .name = dst});
+}
+
+addressT section_address(const output_section_statement* section)
+{
+    return section && section->bfd_section ? addressT(section->bfd_section->vma) : 0;
+}
+
+// What folding needs besides the tree.
+namespace {
+struct folding {
+    output_section_statement* current;
+    lang_phase_type phase;
+    addressT dot;
+    addressT* dot_out;
+
+    etree_value_type fold(etree_type* tree) const;
+    etree_value_type unary(const etree_type* tree) const;
+    etree_value_type binary(const etree_type* tree) const;
+    etree_value_type name(const etree_type* tree) const;
+    etree_value_type symbol(const char* name) const;
+    etree_value_type section(const etree_type* tree) const;
+    etree_value_type assign(etree_type* tree) const;
+    void move_dot(const etree_type* tree) const;
+
+    // An address as a value relative to the current section.
+    etree_value_type relative(addressT address) const
+    {
+        return {address - section_address(current), current, true};
+    }
+};
+} // namespace
+
+static etree_value_type absolute(addressT value)
+{
+    return {value, abs_output_section, true};
+}
+
+static addressT address_of(const etree_value_type& value)
+{
+    return value.value + section_address(value.section);
+}
+
+static void make_absolute(etree_value_type& value)
+{
+    value = absolute(address_of(value));
+}
+
+static addressT round_up(addressT value, addressT multiple)
+{
+    return multiple ? (value + multiple - 1) / multiple * multiple : value;
+}
+
+etree_value_type folding::unary(const etree_type* tree) const
+{
+    etree_value_type result = fold(tree->rhs);
+    if (!result.valid)
+        return result;
+    bool first = phase == lang_first_phase_enum;
+    switch (tree->node_code) {
+    case ALIGN_K:
+        return first ? etree_value_type() : relative(round_up(dot, result.value));
+    case NEXT:
+        return phase == lang_allocating_phase_enum ? absolute(round_up(dot, result.value))
+                                                   : etree_value_type();
+    case ABSOLUTE:
+        if (first)
+            return {};
+        make_absolute(result);
+        return result;
+    case '!':
+        make_absolute(result);
+        result.value = !result.value;
+        return result;
+    case '-':
+        make_absolute(result);
+        result.value = -result.value;
+        return result;
+    case '~':
+        make_absolute(result);
+        result.value = ~result.value;
+        return result;
+    default:
+        check(false);
+        return {};
+    }
+}
+
+// Signed, and wide enough for the smallest number divided by -1.
+static addressT divide(int code, addressT left, addressT right)
+{
+    if (!right)
+        fatal(code == '%' ? "%F%S %% by zero\n" : "%F%S / by zero\n");
+    int64_t a = int32_t(left);
+    int64_t b = int32_t(right);
+    return addressT(code == '%' ? a % b : a / b);
+}
+
+static addressT compute(int code, addressT a, addressT b)
+{
+    switch (code) {
+    case '%':
+    case '/':
+        return divide(code, a, b);
+    case '+':
+        return a + b;
+    case '-':
+        return a - b;
+    case '*':
+        return a * b;
+    case '&':
+        return a & b;
+    case '^':
+        return a ^ b;
+    case '|':
+        return a | b;
+    case LSHIFT:
+        return a << (b % 32);
+    case RSHIFT:
+        return a >> (b % 32);
+    case EQ:
+        return a == b;
+    case NE:
+        return a != b;
+    case '<':
+        return a < b;
+    case '>':
+        return a > b;
+    case LE:
+        return a <= b;
+    case GE:
+        return a >= b;
+    case ANDAND:
+        return a && b;
+    case OROR:
+        return a || b;
+    case MAX:
+        return a < b ? b : a;
+    case MIN:
+        return a > b ? b : a;
+    default:
+        check(false);
+        return 0;
+    }
+}
+
+etree_value_type folding::binary(const etree_type* tree) const
+{
+    etree_value_type left = fold(tree->lhs);
+    if (!left.valid)
+        return left;
+    etree_value_type right = fold(tree->rhs);
+    if (!right.valid)
+        return right;
+    int code = tree->node_code;
+    bool in_section = current != abs_output_section;
+    if (in_section && (code == '+' || code == '-') && right.section == abs_output_section) {
+        // An offset from the left one.
+    } else if (in_section && code == '+' && left.section == abs_output_section) {
+        std::swap(left, right);
+    } else if (left.section != right.section || !in_section) {
+        make_absolute(left);
+        make_absolute(right);
+    }
+    left.value = compute(code, left.value, right.value);
+    return left;
+}
+
+static bfd_link_hash_entry* find_symbol(const char* name)
+{
+    return bfd_wrapped_link_hash_lookup(state.output_bfd, &link_info, name, false, false, true);
+}
+
+// The place of a symbol of the link, if it has one.
+etree_value_type folding::symbol(const char* name) const
+{
+    bfd_link_hash_entry* h = find_symbol(name);
+    if (h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak)) {
+        asection* section = h->u.def.section;
+        if (bfd_is_abs_section(section))
+            return absolute(addressT(h->u.def.value));
+        // Sections of shared objects have no place in the output.
+        if (section->output_section)
+            if (auto home =
+                    static_cast<output_section_statement*>(section->output_section->userdata))
+                return {addressT(h->u.def.value + section->output_offset), home, true};
+    }
+    if (phase == lang_final_phase_enum)
+        fatal("%F%S: undefined symbol `%s' referenced in expression\n", name);
+    return {};
+}
+
+etree_value_type folding::section(const etree_type* tree) const
+{
+    const char* what = tree->node_code == SIZEOF ? "SIZEOF"
+                       : tree->node_code == ADDR ? "ADDR"
+                                                 : "LOADADDR";
+    output_section_statement* os = lang_output_section_find(tree->name);
+    if (!os)
+        fatal("%F%P: %s uses undefined section %s\n", what, tree->name);
+    if (!os->processed)
+        fatal("%F%P: %s forward reference of section %s\n", what, tree->name);
+    if (tree->node_code == SIZEOF)
+        return absolute(os->bfd_section ? addressT(os->bfd_section->size) : 0);
+    if (tree->node_code == LOADADDR && os->load_base)
+        return folding{abs_output_section, phase, dot, nullptr}.fold(os->load_base);
+    return {0, os, true};
+}
+
+etree_value_type folding::name(const etree_type* tree) const
+{
+    // Program headers want their final values while the script is read.
+    if (phase == lang_first_phase_enum || !state.output_bfd)
+        return {};
+    switch (tree->node_code) {
+    case NAME:
+        return strcmp(tree->name, ".") == 0 ? relative(dot) : symbol(tree->name);
+    case SIZEOF_HEADERS:
+        return absolute(addressT(bfd_sizeof_headers(state.output_bfd, &link_info)));
+    case DEFINED: {
+        bfd_link_hash_entry* h = find_symbol(tree->name);
+        return absolute(h && (h->type == bfd_link_hash_defined ||
+                              h->type == bfd_link_hash_defweak || h->type == bfd_link_hash_common));
+    }
+    case SIZEOF:
+    case ADDR:
+    case LOADADDR:
+        return section(tree);
+    default:
+        check(false);
+        return {};
+    }
+}
+
+void folding::move_dot(const etree_type* tree) const
+{
+    if (tree->node_class == etree_provide)
+        fatal("%F%S can not PROVIDE assignment to location counter\n");
+    // When all has its place, padding has moved the counter already within sections.
+    bool moves = phase == lang_allocating_phase_enum ||
+                 (phase == lang_final_phase_enum && current == abs_output_section);
+    if (!moves || !dot_out)
+        return;
+    etree_value_type value =
+        folding{current, lang_allocating_phase_enum, dot, nullptr}.fold(tree->rhs);
+    if (!value.valid)
+        fatal("%F%S invalid assignment to location counter\n");
+    addressT next = address_of(value);
+    if (current != abs_output_section && next < dot)
+        fatal("%F%S cannot move location counter backwards (from %V to %V)\n", dot, next);
+    *dot_out = next;
+}
+
+// The library takes symbols that a script will define from "undefined" back to "new".
+static bool is_missing(const bfd_link_hash_entry* h)
+{
+    return h->type == bfd_link_hash_new || h->type == bfd_link_hash_undefined ||
+           h->type == bfd_link_hash_undefweak || h->type == bfd_link_hash_common;
+}
+
+etree_value_type folding::assign(etree_type* tree) const
+{
+    if (strcmp(tree->name, ".") == 0) {
+        move_dot(tree);
+        return relative(dot_out ? *dot_out : dot);
+    }
+    etree_value_type value = fold(tree->rhs);
+    if (!value.valid)
+        return value;
+    bool provide = tree->node_class == etree_provide;
+    bfd_link_hash_entry* h =
+        bfd_link_hash_lookup(link_info.hash, tree->name, !provide, false, false);
+    if (!h) {
+        if (!provide)
+            fatal("%P%F:%s: hash creation failed\n", tree->name);
+        return value;
+    }
+    // What this very statement provided in an earlier pass may have moved since.
+    if (provide && !tree->provided && !is_missing(h))
+        return value;
+    tree->provided = provide;
+    h->type = bfd_link_hash_defined;
+    h->u.def.value = value.value;
+    h->u.def.section = value.section && value.section->bfd_section ? value.section->bfd_section
+                                                                   : bfd_abs_section_ptr;
+    h->linker_def = 0;
+    h->ldscript_def = 1;
+    return value;
+}
+
+etree_value_type folding::fold(etree_type* tree) const
+{
+    if (!tree)
+        return {};
+    switch (tree->node_class) {
+    case etree_value:
+        return {tree->value, current, true};
+    case etree_rel:
+        if (phase != lang_final_phase_enum)
+            return {};
+        return relative(addressT(tree->section->output_section->vma + tree->section->output_offset +
+                                 tree->value));
+    case etree_trinary: {
+        etree_value_type condition = fold(tree->cond);
+        if (!condition.valid)
+            return condition;
+        return fold(condition.value ? tree->lhs : tree->rhs);
+    }
+    case etree_unary:
+        return unary(tree);
+    case etree_binary:
+        return binary(tree);
+    case etree_name:
+        return name(tree);
+    case etree_assign:
+    case etree_provide:
+        return assign(tree);
+    }
+    check(false);
+    return {};
+}
+
+etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* current,
+                               lang_phase_type phase, addressT dot, addressT* dot_out)
+{
+    return folding{current, phase, dot, dot_out}.fold(tree);
+}
+
+addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase)
+{
+    if (!tree)
+        return fallback;
+    etree_value_type result = exp_fold_tree(tree, abs_output_section, phase, 0);
+    if (!result.valid)
+        fatal("%F%S nonconstant expression for %s\n", what);
+    return result.value;
+}
+
+addressT exp_get_abs_int(etree_type* tree, addressT fallback, const char* what,
+                         lang_phase_type phase)
+{
+    if (!tree)
+        return fallback;
+    etree_value_type result = exp_fold_tree(tree, abs_output_section, phase, 0);
+    if (!result.valid)
+        fatal("%F%S non constant expression for %s\n", what);
+    return address_of(result);
+}
+
+static constexpr struct {
+    int code;
+    const char* text;
+} token_texts[] = {
+    {INT, "int"},
+    {REL, "relocateable"},
+    {NAME, "NAME"},
+    {PLUSEQ, "+="},
+    {MINUSEQ, "-="},
+    {MULTEQ, "*="},
+    {DIVEQ, "/="},
+    {LSHIFTEQ, "<<="},
+    {RSHIFTEQ, ">>="},
+    {ANDEQ, "&="},
+    {OREQ, "|="},
+    {OROR, "||"},
+    {ANDAND, "&&"},
+    {EQ, "=="},
+    {NE, "!="},
+    {LE, "<="},
+    {GE, ">="},
+    {LSHIFT, "<<"},
+    {RSHIFT, ">>"},
+    {ALIGN_K, "ALIGN"},
+    {SIZEOF_HEADERS, "SIZEOF_HEADERS"},
+    {NEXT, "NEXT"},
+    {SIZEOF, "SIZEOF"},
+    {ADDR, "ADDR"},
+    {LOADADDR, "LOADADDR"},
+    {DEFINED, "DEFINED"},
+    {ABSOLUTE, "ABSOLUTE"},
+    {MAX, "MAX"},
+    {MIN, "MIN"},
+};
+
+static void print_token(int code)
+{
+    for (const auto& entry : token_texts)
+        if (entry.code == code) {
+            minfo("%s", entry.text);
+            return;
+        }
+    minfo("%c", code);
+}
+
+void exp_print_tree(const etree_type* tree)
+{
+    switch (tree->node_class) {
+    case etree_binary:
+        minfo("(");
+        exp_print_tree(tree->lhs);
+        print_token(tree->node_code);
+        exp_print_tree(tree->rhs);
+        minfo(")");
+        break;
+    case etree_trinary:
+        exp_print_tree(tree->cond);
+        minfo("?");
+        exp_print_tree(tree->lhs);
+        minfo(":");
+        exp_print_tree(tree->rhs);
+        break;
+    case etree_unary:
+        print_token(tree->node_code);
+        minfo("(");
+        exp_print_tree(tree->rhs);
+        minfo(")");
+        break;
+    case etree_name:
+        if (tree->node_code == NAME) {
+            minfo("%s", tree->name);
+            break;
+        }
+        print_token(tree->node_code);
+        if (tree->name)
+            minfo("(%s)", tree->name);
+        break;
+    case etree_assign:
+        minfo("%s", tree->name);
+        print_token(tree->node_code);
+        exp_print_tree(tree->rhs);
+        break;
+    case etree_provide:
+        minfo("PROVIDE (%s, ", tree->name);
+        exp_print_tree(tree->rhs);
+        minfo(")");
+        break;
+    case etree_value:
+        minfo("0x%v", tree->value);
+        break;
+    case etree_rel:
+        if (tree->section->owner)
+            minfo("%B:", tree->section->owner);
+        minfo("%s+0x%v", tree->section->name, tree->value);
+        break;
+    }
+}

@@ -1,0 +1,76 @@
+// Expressions of scripts: trees that the grammar builds and that are folded several times, as more
+// of the output gets its place.
+//
+// A value is a number relative to an output section, so that a symbol assigned in a section moves
+// with it; "*ABS*" makes it absolute.
+#pragma once
+
+#include "script_scanner.hpp"
+
+struct output_section_statement;
+
+enum node_class {
+    etree_binary,
+    etree_trinary,
+    etree_unary,
+    etree_name,
+    etree_assign,
+    etree_provide,
+    etree_value,
+    etree_rel,
+};
+
+struct etree_type {
+    int node_code = 0; // a token
+    enum node_class node_class = etree_value;
+    etree_type* cond = nullptr; // of ?:
+    etree_type* lhs = nullptr;
+    etree_type* rhs = nullptr;  // the only operand; the value assigned
+    const char* name = nullptr; // of a name; the symbol assigned; may be null
+    addressT value = 0;         // a number; the offset in SECTION
+    asection* section = nullptr;
+    bool provided = false; // this PROVIDE has defined its symbol
+};
+
+struct etree_value_type {
+    addressT value = 0;
+    output_section_statement* section = nullptr;
+    bool valid = false;
+};
+
+enum lang_phase_type { lang_first_phase_enum, lang_allocating_phase_enum, lang_final_phase_enum };
+
+// The constructors fold what is constant already.
+etree_type* exp_intop(addressT value);
+etree_type* exp_relop(asection* section, addressT value);
+etree_type* exp_binop(int code, etree_type* lhs, etree_type* rhs);
+etree_type* exp_trinop(int code, etree_type* cond, etree_type* lhs, etree_type* rhs);
+etree_type* exp_unop(int code, etree_type* child);
+etree_type* exp_nameop(int code, const char* name);
+etree_type* exp_assop(int code, const char* dst, etree_type* src);
+etree_type* exp_provide(const char* dst, etree_type* src);
+
+// Folds TREE within the output section CURRENT at the location counter DOT. An assignment to the
+// counter moves *DOT_OUT.
+etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* current,
+                               lang_phase_type phase, addressT dot, addressT* dot_out = nullptr);
+
+// The value of a constant that the message calls WHAT; FALLBACK without a tree.
+addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase);
+addressT exp_get_abs_int(etree_type* tree, addressT fallback, const char* what,
+                         lang_phase_type phase);
+
+// Calls VISIT with TREE and all nodes below.
+template <class F> void exp_for_each(etree_type* tree, F visit)
+{
+    if (!tree)
+        return;
+    visit(tree);
+    for (etree_type* part : {tree->cond, tree->lhs, tree->rhs})
+        exp_for_each(part, visit);
+}
+
+addressT section_address(const output_section_statement* section);
+
+// To the map file.
+void exp_print_tree(const etree_type* tree);
