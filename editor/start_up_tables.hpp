@@ -4,14 +4,14 @@
 
 #include "console/start_up_steps.hpp"
 #include "core/heap.hpp"
+#include "core/services.hpp"
 #include "core/start_up.hpp"
 #include "core/text_memory.hpp"
-#include "core/services.hpp"
 #include "display/start_up_steps.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/start_up_steps.hpp"
-#include "system/start_up_steps.hpp"
 #include "system/signals.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/start_up_steps.hpp"
 
 constexpr start_up_step first_steps[] = {

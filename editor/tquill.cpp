@@ -4,4 +4,7 @@
 
 constexpr start_up_table table{first_steps, undumped_steps, dumped_steps, last_steps};
 
-int main(int argc, char** argv) { run_editor(table, argc, argv); }
+int main(int argc, char** argv)
+{
+    run_editor(table, argc, argv);
+}

@@ -1,8 +1,8 @@
 #include "listing.hpp"
 
+#include "cached_paths.hpp"
 #include "devices.hpp"
 #include "messages.hpp"
-#include "cached_paths.hpp"
 #include "scan.hpp"
 #include "selection.hpp"
 #include "settings.hpp"

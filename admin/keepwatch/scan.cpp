@@ -1,13 +1,13 @@
 #include "scan.hpp"
 
+#include "cached_paths.hpp"
 #include "guarded_calls.hpp"
 #include "messages.hpp"
 #include "mounts.hpp"
-#include "cached_paths.hpp"
-#include "vnodes.hpp"
 #include "platform/kernel_image.hpp"
 #include "selection.hpp"
 #include "settings.hpp"
+#include "vnodes.hpp"
 
 #include <cerrno>
 #include <cstdarg>

@@ -1,9 +1,9 @@
 // Questions in batch mode: the answers are lines of standard input.
 
+#include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/define.hpp"
 #include "core/errors.hpp"
-#include "console/start_up_steps.hpp"
 #include "lisp/catch.hpp"
 
 #include <cstdio>
@@ -30,4 +30,7 @@ constinit primitive batch_input_primitives[] = {
     {"read-batch-line", read_batch_line},
 };
 
-void register_symbols_batch_input() { define_primitives(batch_input_primitives); }
+void register_symbols_batch_input()
+{
+    define_primitives(batch_input_primitives);
+}

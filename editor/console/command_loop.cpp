@@ -227,8 +227,7 @@ static void run_top_level_form()
     }
     if (!has_real_device()) {
         if (failed)
-            print_to_stderr("%s\n",
-                            as_string(text_for_report(value, error_message_string)).data);
+            print_to_stderr("%s\n", as_string(text_for_report(value, error_message_string)).data);
         kill_quill(box_int(-1));
     }
     if (failed)

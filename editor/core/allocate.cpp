@@ -78,17 +78,41 @@ static void* checked(void* block, size_t size)
     return block;
 }
 
-void* checked_malloc(size_t size) { return checked(std::malloc(size), size); }
-void* checked_malloc_zeroed(size_t size) { return checked(std::calloc(size, 1), size); }
-void* checked_realloc(void* block, size_t size) { return checked(std::realloc(block, size), size); }
-void checked_free(void* block) { heap_free(block); }
+void* checked_malloc(size_t size)
+{
+    return checked(std::malloc(size), size);
+}
+void* checked_malloc_zeroed(size_t size)
+{
+    return checked(std::calloc(size, 1), size);
+}
+void* checked_realloc(void* block, size_t size)
+{
+    return checked(std::realloc(block, size), size);
+}
+void checked_free(void* block)
+{
+    heap_free(block);
+}
 
 #ifndef __SANITIZE_ADDRESS__
 // Containers of the standard library run out of memory like everything else.
-void* operator new(size_t size) { return checked_malloc(std::max(size, size_t(1))); }
-void* operator new(size_t size, const std::nothrow_t&) noexcept { return std::malloc(size); }
-void operator delete(void* block) noexcept { std::free(block); }
-void operator delete(void* block, size_t) noexcept { std::free(block); }
+void* operator new(size_t size)
+{
+    return checked_malloc(std::max(size, size_t(1)));
+}
+void* operator new(size_t size, const std::nothrow_t&) noexcept
+{
+    return std::malloc(size);
+}
+void operator delete(void* block) noexcept
+{
+    std::free(block);
+}
+void operator delete(void* block, size_t) noexcept
+{
+    std::free(block);
+}
 #endif
 
 char* checked_strdup(const char* text)
@@ -97,7 +121,10 @@ char* checked_strdup(const char* text)
     return static_cast<char*>(std::memcpy(checked_malloc(size), text, size));
 }
 
-void* alloc_lisp_memory(size_t size) { return checked(arena_malloc(size), size); }
+void* alloc_lisp_memory(size_t size)
+{
+    return checked(arena_malloc(size), size);
+}
 
 // ---- Conses and lists
 
@@ -110,10 +137,19 @@ Lisp_Object cons(Lisp_Object car, Lisp_Object cdr)
     return make_pointer(cell, lisp_tag::cons);
 }
 
-Lisp_Object transient_cons(Lisp_Object car, Lisp_Object cdr) { return cons(car, cdr); }
+Lisp_Object transient_cons(Lisp_Object car, Lisp_Object cdr)
+{
+    return cons(car, cdr);
+}
 
-Lisp_Object list_of_one(Lisp_Object a) { return cons(a, nil); }
-Lisp_Object list_of_two(Lisp_Object a, Lisp_Object b) { return cons(a, list_of_one(b)); }
+Lisp_Object list_of_one(Lisp_Object a)
+{
+    return cons(a, nil);
+}
+Lisp_Object list_of_two(Lisp_Object a, Lisp_Object b)
+{
+    return cons(a, list_of_one(b));
+}
 Lisp_Object list_of_three(Lisp_Object a, Lisp_Object b, Lisp_Object c)
 {
     return cons(a, list_of_two(b, c));
@@ -132,7 +168,10 @@ Lisp_Object prepend_two(Lisp_Object a, Lisp_Object b, Lisp_Object tail)
     return cons(a, cons(b, tail));
 }
 
-void release_cons(Lisp_Object cell) { cons_blocks.release(&as_cons(cell)); }
+void release_cons(Lisp_Object cell)
+{
+    cons_blocks.release(&as_cons(cell));
+}
 
 Lisp_Object release_list(Lisp_Object list)
 {
@@ -167,8 +206,8 @@ Lisp_Object make_symbol(Lisp_Object name)
 {
     check_string(name);
     lisp_symbol* record = symbol_blocks.take();
-    *record = {{&lisp_symbol::type.type}, nullptr,        &as_string(name),
-               unbound_marker,            unbound_marker, nil};
+    *record = {
+        {&lisp_symbol::type.type}, nullptr, &as_string(name), unbound_marker, unbound_marker, nil};
     return to_lisp(record);
 }
 
@@ -181,7 +220,10 @@ Lisp_Object make_marker()
     return to_lisp(record);
 }
 
-Lisp_Object transient_marker() { return make_marker(); }
+Lisp_Object transient_marker()
+{
+    return make_marker();
+}
 
 Lisp_Object new_extent_record()
 {
@@ -209,7 +251,10 @@ Lisp_Object new_vector_filled(int count, Lisp_Object init)
     return result;
 }
 
-Lisp_Object vector_of_one(Lisp_Object a) { return new_vector_filled(1, a); }
+Lisp_Object vector_of_one(Lisp_Object a)
+{
+    return new_vector_filled(1, a);
+}
 
 Lisp_Object vector_of_three(Lisp_Object a, Lisp_Object b, Lisp_Object c)
 {
@@ -446,9 +491,8 @@ static Lisp_Object function_annotation()
 Lisp_Object make_byte_code(int count, Lisp_Object* arguments)
 {
     if (count > 6)
-        signal_condition_noreturn(
-            errors.wrong_number_of_arguments,
-            list_of_two(intern_zstring("make-byte-code"), box_int(count)));
+        signal_condition_noreturn(errors.wrong_number_of_arguments,
+                                  list_of_two(intern_zstring("make-byte-code"), box_int(count)));
     Lisp_Object arglist = arguments[0], instructions = arguments[1], constants = arguments[2];
     Lisp_Object doc = count > 4 ? arguments[4] : nil;
     Lisp_Object interactive = count > 5 ? arguments[5] : unbound_marker;

@@ -59,8 +59,14 @@ inline Lisp_Object string_from_external_bytes(const char* bytes, int length)
 {
     return string_from_bytes(bytes, length);
 }
-inline Lisp_Object string_from_external_text(const char* text) { return string_from_zstring(text); }
-inline Lisp_Object string_from_message_text(const char* text) { return string_from_zstring(text); }
+inline Lisp_Object string_from_external_text(const char* text)
+{
+    return string_from_zstring(text);
+}
+inline Lisp_Object string_from_message_text(const char* text)
+{
+    return string_from_zstring(text);
+}
 void resize_string_data(lisp_string& string, int position, int delta);
 
 // ---- Records with an lcrecord_head

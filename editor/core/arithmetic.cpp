@@ -35,10 +35,16 @@ static Lisp_Object integer_or_position(Lisp_Object x)
     }
 }
 
-static double as_double(Lisp_Object x) { return is_float(x) ? float_value(x) : unbox_int(x); }
+static double as_double(Lisp_Object x)
+{
+    return is_float(x) ? float_value(x) : unbox_int(x);
+}
 
 // What comes back from the signal cannot help an integer division.
-[[noreturn]] static void divide_by_zero() { signal_condition_noreturn(errors.arith_error, nil); }
+[[noreturn]] static void divide_by_zero()
+{
+    signal_condition_noreturn(errors.arith_error, nil);
+}
 
 static bool is_bitwise(operation code)
 {
@@ -95,7 +101,8 @@ Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
         if (is_float(x)) {
             if (!is_bitwise(code))
                 return accumulate_float(int32_t(total), i, code, count, arguments);
-            x = integer_or_position(signal_wrong_type_continuable(predicates.integer_or_marker_p, x));
+            x = integer_or_position(
+                signal_wrong_type_continuable(predicates.integer_or_marker_p, x));
         }
         uint32_t next = uint32_t(unbox_int(x));
         switch (code) {
@@ -282,11 +289,17 @@ static Lisp_Object step(Lisp_Object x, int by)
 
 // (1+ NUMBER)
 // Return NUMBER plus one.
-Lisp_Object plus_one(Lisp_Object x) { return step(x, 1); }
+Lisp_Object plus_one(Lisp_Object x)
+{
+    return step(x, 1);
+}
 
 // (1- NUMBER)
 // Return NUMBER minus one.
-Lisp_Object minus_one(Lisp_Object x) { return step(x, -1); }
+Lisp_Object minus_one(Lisp_Object x)
+{
+    return step(x, -1);
+}
 
 // ---- Comparing
 
@@ -403,4 +416,7 @@ constinit primitive arithmetic_primitives[] = {
     {"string-to-number", string_to_number},
 };
 
-void define_arithmetic_primitives() { define_primitives(arithmetic_primitives); }
+void define_arithmetic_primitives()
+{
+    define_primitives(arithmetic_primitives);
+}

@@ -9,12 +9,16 @@
 #include <algorithm>
 #include <string>
 
-static size_t byte_count(const lisp_bit_vector* v) { return size_t(v->words()) * sizeof(uint32_t); }
+static size_t byte_count(const lisp_bit_vector* v)
+{
+    return size_t(v->words()) * sizeof(uint32_t);
+}
 
 static void bit_vector_print(Lisp_Object x, Lisp_Object target, bool)
 {
     const lisp_bit_vector* v = as<lisp_bit_vector>(x);
-    int shown = is_integer(print_length) ? std::clamp(unbox_int(print_length), 0, v->size) : v->size;
+    int shown =
+        is_integer(print_length) ? std::clamp(unbox_int(print_length), 0, v->size) : v->size;
     std::string text = "#*";
     for (int i = 0; i < shown; ++i)
         text += v->get(i) ? '1' : '0';

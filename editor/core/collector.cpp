@@ -15,7 +15,6 @@
 #include "core/string_storage.hpp"
 #include "core/symbols.hpp"
 #include "core/typed_blocks.hpp"
-#include "text/string_extents.hpp"
 #include "core/value_stack.hpp"
 #include "core/weak_lists.hpp"
 #include "lisp/bindings.hpp"
@@ -24,6 +23,7 @@
 #include "lisp/format.hpp"
 #include "text/buffer.hpp"
 #include "text/marker.hpp"
+#include "text/string_extents.hpp"
 
 #include <climits>
 #include <cstdio>
@@ -52,7 +52,10 @@ void register_static_root(Lisp_Object* variable)
     static_root_table[static_root_count++] = variable;
 }
 
-void marked_twin_sentinel(void*, bool) { lisp_assert(!"the marked twin of a type has no methods"); }
+void marked_twin_sentinel(void*, bool)
+{
+    lisp_assert(!"the marked twin of a type has no methods");
+}
 
 Lisp_Object never_marked_sentinel(Lisp_Object, mark_function)
 {
@@ -214,7 +217,8 @@ bool object_is_dead(Lisp_Object x)
 {
     if (is<extent>(x))
         return as<extent>(x)->object == t;
-    return (is<buffer>(x) && !as<buffer>(x)->live()) || event_is_dead(x) || display_object_is_dead(x);
+    return (is<buffer>(x) && !as<buffer>(x)->live()) || event_is_dead(x) ||
+           display_object_is_dead(x);
 }
 
 static void mark_roots()
@@ -403,7 +407,7 @@ static void show_collecting(const char* ending)
 {
     const char* text = is_string(gc_message) ? as_string(gc_message).data : "Garbage collecting";
     echo_area_show(selected_frame(), format_to_lisp_string("%s%s", text, ending),
-                            symbols.garbage_collecting);
+                   symbols.garbage_collecting);
 }
 
 void collect_garbage()
@@ -530,7 +534,10 @@ Lisp_Object garbage_collect()
 
 // (consing-since-gc)
 // Return how many bytes of Lisp storage were allocated since the last collection.
-static Lisp_Object consing_since_gc() { return box_int(bytes_consed_since_gc); }
+static Lisp_Object consing_since_gc()
+{
+    return box_int(bytes_consed_since_gc);
+}
 
 // (memory-limit)
 // Return the address of the end of the heap, divided by 1024.

@@ -62,7 +62,7 @@ void register_static_root(Lisp_Object* variable);
 extern int bytes_consed_since_gc;
 extern int gc_cons_threshold;
 extern int gc_in_progress;
-extern int gc_forbidden; // no collection starts while it is set
+extern int gc_forbidden;                             // no collection starts while it is set
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();

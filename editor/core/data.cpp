@@ -20,31 +20,52 @@ static constinit struct {
 
 // (eq OBJECT1 OBJECT2)
 // Return t if the two arguments are the same object.
-static Lisp_Object eq(Lisp_Object a, Lisp_Object b) { return box_bool(a == b); }
+static Lisp_Object eq(Lisp_Object a, Lisp_Object b)
+{
+    return box_bool(a == b);
+}
 
 // (null OBJECT)
 // Return t if OBJECT is nil.
-static Lisp_Object null(Lisp_Object x) { return box_bool(x == nil); }
+static Lisp_Object null(Lisp_Object x)
+{
+    return box_bool(x == nil);
+}
 
 // (consp OBJECT)
 // Return t if OBJECT is a cons cell.
-static Lisp_Object consp(Lisp_Object x) { return box_bool(is_cons(x)); }
+static Lisp_Object consp(Lisp_Object x)
+{
+    return box_bool(is_cons(x));
+}
 
 // (atom OBJECT)
 // Return t if OBJECT is not a cons cell.
-static Lisp_Object atom(Lisp_Object x) { return box_bool(!is_cons(x)); }
+static Lisp_Object atom(Lisp_Object x)
+{
+    return box_bool(!is_cons(x));
+}
 
 // (listp OBJECT)
 // Return t if OBJECT is a list: a cons cell or nil.
-static Lisp_Object listp(Lisp_Object x) { return box_bool(is_list(x)); }
+static Lisp_Object listp(Lisp_Object x)
+{
+    return box_bool(is_list(x));
+}
 
 // (nlistp OBJECT)
 // Return t if OBJECT is not a list.
-static Lisp_Object nlistp(Lisp_Object x) { return box_bool(!is_list(x)); }
+static Lisp_Object nlistp(Lisp_Object x)
+{
+    return box_bool(!is_list(x));
+}
 
 // (symbolp OBJECT)
 // Return t if OBJECT is a symbol.
-static Lisp_Object symbolp(Lisp_Object x) { return box_bool(is_symbol(x)); }
+static Lisp_Object symbolp(Lisp_Object x)
+{
+    return box_bool(is_symbol(x));
+}
 
 // (keywordp OBJECT)
 // Return t if OBJECT is a symbol whose name begins with a colon.
@@ -55,15 +76,24 @@ static Lisp_Object keywordp(Lisp_Object x)
 
 // (vectorp OBJECT)
 // Return t if OBJECT is a vector.
-static Lisp_Object vectorp(Lisp_Object x) { return box_bool(is_vector(x)); }
+static Lisp_Object vectorp(Lisp_Object x)
+{
+    return box_bool(is_vector(x));
+}
 
 // (bit-vector-p OBJECT)
 // Return t if OBJECT is a bit vector.
-static Lisp_Object bit_vector_p(Lisp_Object x) { return box_bool(is<lisp_bit_vector>(x)); }
+static Lisp_Object bit_vector_p(Lisp_Object x)
+{
+    return box_bool(is<lisp_bit_vector>(x));
+}
 
 // (stringp OBJECT)
 // Return t if OBJECT is a string.
-static Lisp_Object stringp(Lisp_Object x) { return box_bool(is_string(x)); }
+static Lisp_Object stringp(Lisp_Object x)
+{
+    return box_bool(is_string(x));
+}
 
 static bool is_array(Lisp_Object x)
 {
@@ -72,19 +102,31 @@ static bool is_array(Lisp_Object x)
 
 // (arrayp OBJECT)
 // Return t if OBJECT is a string, a vector or a bit vector.
-static Lisp_Object arrayp(Lisp_Object x) { return box_bool(is_array(x)); }
+static Lisp_Object arrayp(Lisp_Object x)
+{
+    return box_bool(is_array(x));
+}
 
 // (sequencep OBJECT)
 // Return t if OBJECT is a list or an array.
-static Lisp_Object sequencep(Lisp_Object x) { return box_bool(is_list(x) || is_array(x)); }
+static Lisp_Object sequencep(Lisp_Object x)
+{
+    return box_bool(is_list(x) || is_array(x));
+}
 
 // (markerp OBJECT)
 // Return t if OBJECT is a marker.
-static Lisp_Object markerp(Lisp_Object x) { return box_bool(is_marker(x)); }
+static Lisp_Object markerp(Lisp_Object x)
+{
+    return box_bool(is_marker(x));
+}
 
 // (subrp OBJECT)
 // Return t if OBJECT is a built-in function.
-static Lisp_Object subrp(Lisp_Object x) { return box_bool(is<subr>(x)); }
+static Lisp_Object subrp(Lisp_Object x)
+{
+    return box_bool(is<subr>(x));
+}
 
 // (compiled-function-p OBJECT)
 // Return t if OBJECT is a compiled function.
@@ -95,11 +137,17 @@ static Lisp_Object compiled_function_p(Lisp_Object x)
 
 // (integerp OBJECT)
 // Return t if OBJECT is an integer.
-static Lisp_Object integerp(Lisp_Object x) { return box_bool(is_integer(x)); }
+static Lisp_Object integerp(Lisp_Object x)
+{
+    return box_bool(is_integer(x));
+}
 
 // (characterp OBJECT)
 // Return t if OBJECT is a character; characters are integers.
-static Lisp_Object characterp(Lisp_Object x) { return box_bool(is_integer(x)); }
+static Lisp_Object characterp(Lisp_Object x)
+{
+    return box_bool(is_integer(x));
+}
 
 // (char-or-string-p OBJECT)
 // Return t if OBJECT is a character or a string.
@@ -117,19 +165,31 @@ static Lisp_Object integer_or_marker_p(Lisp_Object x)
 
 // (natnump OBJECT)
 // Return t if OBJECT is an integer that is not negative.
-static Lisp_Object natnump(Lisp_Object x) { return box_bool(is_integer(x) && unbox_int(x) >= 0); }
+static Lisp_Object natnump(Lisp_Object x)
+{
+    return box_bool(is_integer(x) && unbox_int(x) >= 0);
+}
 
 // (bitp OBJECT)
 // Return t if OBJECT is 0 or 1.
-static Lisp_Object bitp(Lisp_Object x) { return box_bool(x == box_int(0) || x == box_int(1)); }
+static Lisp_Object bitp(Lisp_Object x)
+{
+    return box_bool(x == box_int(0) || x == box_int(1));
+}
 
 // (floatp OBJECT)
 // Return t if OBJECT is a floating-point number.
-static Lisp_Object floatp(Lisp_Object x) { return box_bool(is_float(x)); }
+static Lisp_Object floatp(Lisp_Object x)
+{
+    return box_bool(is_float(x));
+}
 
 // (numberp OBJECT)
 // Return t if OBJECT is an integer or a floating-point number.
-static Lisp_Object numberp(Lisp_Object x) { return box_bool(is_integer(x) || is_float(x)); }
+static Lisp_Object numberp(Lisp_Object x)
+{
+    return box_bool(is_integer(x) || is_float(x));
+}
 
 // (number-or-marker-p OBJECT)
 // Return t if OBJECT is a number or a marker.
@@ -176,16 +236,28 @@ Lisp_Object cdr_of_non_cons(Lisp_Object x)
     return x == nil ? nil : cdr_of(x);
 }
 
-static Lisp_Object car_primitive(Lisp_Object x) { return car(x); }
-static Lisp_Object cdr_primitive(Lisp_Object x) { return cdr(x); }
+static Lisp_Object car_primitive(Lisp_Object x)
+{
+    return car(x);
+}
+static Lisp_Object cdr_primitive(Lisp_Object x)
+{
+    return cdr(x);
+}
 
 // (car-safe OBJECT)
 // Return the car of OBJECT if it is a cons cell, else nil.
-static Lisp_Object car_safe(Lisp_Object x) { return is_cons(x) ? car_of(x) : nil; }
+static Lisp_Object car_safe(Lisp_Object x)
+{
+    return is_cons(x) ? car_of(x) : nil;
+}
 
 // (cdr-safe OBJECT)
 // Return the cdr of OBJECT if it is a cons cell, else nil.
-static Lisp_Object cdr_safe(Lisp_Object x) { return is_cons(x) ? cdr_of(x) : nil; }
+static Lisp_Object cdr_safe(Lisp_Object x)
+{
+    return is_cons(x) ? cdr_of(x) : nil;
+}
 
 static Lisp_Object modifiable_cons(Lisp_Object cell)
 {
@@ -293,7 +365,10 @@ static const subr& subr_argument(Lisp_Object x)
 
 // (subr-min-args SUBR)
 // Return the number of arguments that the built-in function SUBR needs.
-Lisp_Object subr_min_args(Lisp_Object x) { return box_int(subr_argument(x).min_args); }
+Lisp_Object subr_min_args(Lisp_Object x)
+{
+    return box_int(subr_argument(x).min_args);
+}
 
 // (subr-max-args SUBR)
 // Return the largest number of arguments that SUBR takes, nil when there is no limit.

@@ -3,10 +3,17 @@
 
 #include "core/errors.hpp"
 
-Lisp_Object car_of_non_cons(Lisp_Object x); // nil for nil; else the error, and the car of what it gives
+Lisp_Object
+car_of_non_cons(Lisp_Object x); // nil for nil; else the error, and the car of what it gives
 Lisp_Object cdr_of_non_cons(Lisp_Object x);
-inline Lisp_Object car(Lisp_Object x) { return is_cons(x) ? car_of(x) : car_of_non_cons(x); }
-inline Lisp_Object cdr(Lisp_Object x) { return is_cons(x) ? cdr_of(x) : cdr_of_non_cons(x); }
+inline Lisp_Object car(Lisp_Object x)
+{
+    return is_cons(x) ? car_of(x) : car_of_non_cons(x);
+}
+inline Lisp_Object cdr(Lisp_Object x)
+{
+    return is_cons(x) ? cdr_of(x) : cdr_of_non_cons(x);
+}
 Lisp_Object setcar(Lisp_Object cell, Lisp_Object value);
 Lisp_Object setcdr(Lisp_Object cell, Lisp_Object value);
 Lisp_Object aref(Lisp_Object array, Lisp_Object index);

@@ -62,7 +62,8 @@ void define_forwarded_variable(const char* name, symbol_value_forward* record, s
     record->head.type = &symbol_value_forward::type.type;
     // A record on the heap of a sanitized program, say, lies too high for a Lisp word.
     if (reinterpret_cast<uintptr_t>(record) > value_mask)
-        record = static_cast<symbol_value_forward*>(std::memcpy(alloc_lisp_memory(size), record, size));
+        record =
+            static_cast<symbol_value_forward*>(std::memcpy(alloc_lisp_memory(size), record, size));
     as_symbol(intern_static_name(name)).value = to_lisp(record);
 }
 

@@ -66,8 +66,8 @@ constexpr int any_arguments = -2;
 struct subr {
     record_head head;
     int16_t min_args;
-    int16_t max_args; // or special_form_arguments, any_arguments
-    int32_t doc;      // the negated offset in the documentation file; 0: none
+    int16_t max_args;   // or special_form_arguments, any_arguments
+    int32_t doc;        // the negated offset in the documentation file; 0: none
     const char* prompt; // null: not a command
     const char* name;
     union {

@@ -20,9 +20,9 @@
 
 // What each run finds out for itself.
 constexpr const char* run_time_variables[] = {
-    "process-environment", "exec-directory", "data-directory", "site-directory",
-    "doc-directory",       "configure-info-directory", "exec-path", "load-path",
-    "load-history",        "shell-file-name", "command-line-args", "invocation-name",
+    "process-environment",  "exec-directory",           "data-directory",    "site-directory",
+    "doc-directory",        "configure-info-directory", "exec-path",         "load-path",
+    "load-history",         "shell-file-name",          "command-line-args", "invocation-name",
     "invocation-directory", "default-directory",
 };
 
@@ -78,4 +78,7 @@ static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
 
 constinit primitive dump_primitives[] = {{"dump-quill", dump_quill}};
 
-void define_dump_primitives() { define_primitives(dump_primitives); }
+void define_dump_primitives()
+{
+    define_primitives(dump_primitives);
+}

@@ -22,7 +22,10 @@
 
 using bytes = unsigned char;
 
-static uint64_t round_up(uint64_t value, uint64_t unit) { return (value + unit - 1) / unit * unit; }
+static uint64_t round_up(uint64_t value, uint64_t unit)
+{
+    return (value + unit - 1) / unit * unit;
+}
 
 // An ELF file in memory.
 struct elf_view {
@@ -178,7 +181,8 @@ static void write_section_headers(const elf_view& old, const elf_view& fresh,
     std::copy(headers.begin(), headers.end(), fresh.sections());
 }
 
-static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table, const dump_layout& layout)
+static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table,
+                           const dump_layout& layout)
 {
     auto* symbols = reinterpret_cast<Elf64_Sym*>(fresh.start + table.sh_offset);
     auto* names = reinterpret_cast<char*>(fresh.start + fresh.sections()[table.sh_link].sh_offset);
@@ -194,8 +198,8 @@ static void adjust_symbols(const elf_view& fresh, const Elf64_Shdr& table, const
 }
 
 // The dynamic linker of the next run wants to find these words as the old file has them.
-static void restore_relocated(const elf_view& old, const elf_view& fresh, const Elf64_Shdr& relocations,
-                              const Elf64_Shdr& data)
+static void restore_relocated(const elf_view& old, const elf_view& fresh,
+                              const Elf64_Shdr& relocations, const Elf64_Shdr& data)
 {
     auto* entries = reinterpret_cast<const Elf64_Rela*>(old.start + relocations.sh_offset);
     for (size_t i = 0; i < relocations.sh_size / sizeof(Elf64_Rela); ++i) {
@@ -221,7 +225,8 @@ void write_dumped_image(const char* new_name, const char* old_name)
                 old.size - layout.old_tail);
     write_section_headers(old, fresh, layout, *data);
     copy_from_memory(fresh, data->sh_offset, data->sh_addr, data->sh_size);
-    copy_from_memory(fresh, layout.data_offset, layout.bss->sh_addr, layout.end - layout.bss->sh_addr);
+    copy_from_memory(fresh, layout.data_offset, layout.bss->sh_addr,
+                     layout.end - layout.bss->sh_addr);
 
     Elf64_Phdr& segment = fresh.segments()[layout.data_segment - old.segments()];
     segment.p_filesz = layout.end - segment.p_vaddr;

@@ -35,7 +35,8 @@ Lisp_Object destructive_alist_to_plist(Lisp_Object alist);
 
 // Negative: the element of the first list stays first.
 using compare_function = int (*)(Lisp_Object x, Lisp_Object y, Lisp_Object argument);
-Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument, compare_function compare);
+Lisp_Object sort_list_with_compare(Lisp_Object list, Lisp_Object argument,
+                                   compare_function compare);
 Lisp_Object merge_sorted_lists(Lisp_Object a, Lisp_Object b, Lisp_Object argument,
                                compare_function compare);
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate);

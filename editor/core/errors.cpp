@@ -42,7 +42,10 @@ void check_int_in_range(int value, int minimum, int maximum)
         signal_args_out_of_range_3(box_int(value), box_int(minimum), box_int(maximum));
 }
 
-void signal_read_only_object() { signal_error_formatted("Attempt to modify read-only object"); }
+void signal_read_only_object()
+{
+    signal_error_formatted("Attempt to modify read-only object");
+}
 
 void define_standard_errors()
 {

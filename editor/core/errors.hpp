@@ -170,5 +170,4 @@ template <class... T>
 
 // Stays in every build: a broken heap must not be written to anybody's file.
 #define lisp_assert(condition)                                                                     \
-    (__builtin_expect(!(condition), 0) ? assertion_failure(__FILE__, __LINE__, #condition)         \
-                                       : void())
+    (__builtin_expect(!(condition), 0) ? assertion_failure(__FILE__, __LINE__, #condition) : void())

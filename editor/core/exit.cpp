@@ -65,16 +65,17 @@ void assertion_failure(const char* file, int line, const char* text)
 static void print_crash_report(int signal_number)
 {
     print_to_stderr("\nFatal error (%d).\n", signal_number);
-    print_to_stderr("Your files have been auto-saved.\n"
-                    "Use `M-x recover-session' to recover them.\n"
-                    "\n"
-                    "Please report this problem to whoever maintains Tessel on this system. Tell as\n"
-                    "much as you can about its configuration: operating system and hardware,\n"
-                    "compiler and options, and whether you built the program yourself.\n"
-                    "\n"
-                    "If there is a core file, please add a stack backtrace from it. To get one, type\n"
-                    "\n"
-                    "  gdb ");
+    print_to_stderr(
+        "Your files have been auto-saved.\n"
+        "Use `M-x recover-session' to recover them.\n"
+        "\n"
+        "Please report this problem to whoever maintains Tessel on this system. Tell as\n"
+        "much as you can about its configuration: operating system and hardware,\n"
+        "compiler and options, and whether you built the program yourself.\n"
+        "\n"
+        "If there is a core file, please add a stack backtrace from it. To get one, type\n"
+        "\n"
+        "  gdb ");
     const char* name = is_string(invocation_name) ? as_string(invocation_name).data : "tessel";
     if (is_string(invocation_directory) && as_string(invocation_directory).data[0] == '/') {
         const lisp_string& directory = as_string(invocation_directory);
@@ -151,11 +152,17 @@ static Lisp_Object copy_of(Lisp_Object x)
 
 // (invocation-name)
 // Return the name that this program was started by, without its directory.
-static Lisp_Object invocation_name_of_run() { return copy_of(invocation_name); }
+static Lisp_Object invocation_name_of_run()
+{
+    return copy_of(invocation_name);
+}
 
 // (invocation-directory)
 // Return the directory of this program's file.
-static Lisp_Object invocation_directory_of_run() { return copy_of(invocation_directory); }
+static Lisp_Object invocation_directory_of_run()
+{
+    return copy_of(invocation_directory);
+}
 
 constinit primitive exit_primitives[] = {
     {"kill-quill", kill_quill, required(0), interactive("P")},

@@ -1,9 +1,9 @@
 // Features: the names of what loaded files and native modules make available.
 
+#include "core/features.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"
-#include "core/features.hpp"
 #include "core/lists.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
@@ -63,7 +63,8 @@ static Lisp_Object require(Lisp_Object feature, Lisp_Object file)
         file = make_pointer(as_symbol(feature).name, lisp_tag::string);
     call_lisp(symbols.load, file, nil, t, nil);
     if (memq(feature, features) == nil)
-        signal_error_formatted("Required feature %s was not provided", symbol_name_of(feature).data);
+        signal_error_formatted("Required feature %s was not provided",
+                               symbol_name_of(feature).data);
     autoload_undo_list = t; // keep everything
     return unwind_to_depth(depth, feature);
 }

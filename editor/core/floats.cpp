@@ -47,8 +47,8 @@ double number_to_double(Lisp_Object x)
 
 // ---- Calling the math library
 
-[[noreturn]] static void signal_math_error(Lisp_Object condition, const char* name, Lisp_Object first,
-                                           const Lisp_Object* second)
+[[noreturn]] static void signal_math_error(Lisp_Object condition, const char* name,
+                                           Lisp_Object first, const Lisp_Object* second)
 {
     Lisp_Object operation = string_from_zstring(name);
     signal_condition_noreturn(condition, second ? list_of_three(operation, first, *second)
@@ -83,29 +83,90 @@ static double computed(const char* name, Call call, double first, const double* 
 
 template <double (*function)(double)> static double applied(const char* name, double x)
 {
-    return computed(name, [x] { return function(x); }, x);
+    return computed(
+        name, [x] { return function(x); }, x);
 }
 
-static double acos_of(double x) { return std::acos(x); }
-static double asin_of(double x) { return std::asin(x); }
-static double atan_of(double x) { return std::atan(x); }
-static double cos_of(double x) { return std::cos(x); }
-static double sin_of(double x) { return std::sin(x); }
-static double tan_of(double x) { return std::sin(x) / std::cos(x); }
-static double exp_of(double x) { return std::exp(x); }
-static double log10_of(double x) { return std::log10(x); }
-static double sqrt_of(double x) { return std::sqrt(x); }
-static double cbrt_of(double x) { return std::cbrt(x); }
-static double acosh_of(double x) { return std::acosh(x); }
-static double asinh_of(double x) { return std::asinh(x); }
-static double atanh_of(double x) { return std::atanh(x); }
-static double cosh_of(double x) { return std::cosh(x); }
-static double sinh_of(double x) { return std::sinh(x); }
-static double tanh_of(double x) { return std::tanh(x); }
-static double ceil_of(double x) { return std::ceil(x); }
-static double floor_of(double x) { return std::floor(x); }
-static double rint_of(double x) { return std::rint(x); }
-static double trunc_of(double x) { return std::trunc(x); }
+static double acos_of(double x)
+{
+    return std::acos(x);
+}
+static double asin_of(double x)
+{
+    return std::asin(x);
+}
+static double atan_of(double x)
+{
+    return std::atan(x);
+}
+static double cos_of(double x)
+{
+    return std::cos(x);
+}
+static double sin_of(double x)
+{
+    return std::sin(x);
+}
+static double tan_of(double x)
+{
+    return std::sin(x) / std::cos(x);
+}
+static double exp_of(double x)
+{
+    return std::exp(x);
+}
+static double log10_of(double x)
+{
+    return std::log10(x);
+}
+static double sqrt_of(double x)
+{
+    return std::sqrt(x);
+}
+static double cbrt_of(double x)
+{
+    return std::cbrt(x);
+}
+static double acosh_of(double x)
+{
+    return std::acosh(x);
+}
+static double asinh_of(double x)
+{
+    return std::asinh(x);
+}
+static double atanh_of(double x)
+{
+    return std::atanh(x);
+}
+static double cosh_of(double x)
+{
+    return std::cosh(x);
+}
+static double sinh_of(double x)
+{
+    return std::sinh(x);
+}
+static double tanh_of(double x)
+{
+    return std::tanh(x);
+}
+static double ceil_of(double x)
+{
+    return std::ceil(x);
+}
+static double floor_of(double x)
+{
+    return std::floor(x);
+}
+static double rint_of(double x)
+{
+    return std::rint(x);
+}
+static double trunc_of(double x)
+{
+    return std::trunc(x);
+}
 
 // The names of the functions above in errors.
 template <double (*function)(double)> constexpr const char* library_name = "";
@@ -140,8 +201,8 @@ static Lisp_Object atan(Lisp_Object y, Lisp_Object x)
     if (x == nil)
         return real_function<atan_of>(y);
     double first = number_to_double(y), second = number_to_double(x);
-    return box_float(
-        computed("atan2", [=] { return std::atan2(first, second); }, first, &second));
+    return box_float(computed(
+        "atan2", [=] { return std::atan2(first, second); }, first, &second));
 }
 
 static Lisp_Object integer_power(int x, int y)
@@ -162,8 +223,8 @@ static Lisp_Object expt(Lisp_Object x, Lisp_Object y)
     if (is_integer(x) && is_integer(y))
         return integer_power(unbox_int(x), unbox_int(y));
     double base = number_to_double(x), exponent = number_to_double(y);
-    return box_float(
-        computed("pow", [=] { return std::pow(base, exponent); }, base, &exponent));
+    return box_float(computed(
+        "pow", [=] { return std::pow(base, exponent); }, base, &exponent));
 }
 
 // (log NUMBER &optional BASE)
@@ -172,7 +233,8 @@ static Lisp_Object log(Lisp_Object number, Lisp_Object base)
 {
     double x = number_to_double(number);
     if (base == nil)
-        return box_float(computed("log", [x] { return std::log(x); }, x));
+        return box_float(computed(
+            "log", [x] { return std::log(x); }, x));
     double b = number_to_double(base);
     return box_float(computed(
         "log", [=] { return b == 10.0 ? std::log10(x) : std::log(x) / std::log(b); }, x, &b));
@@ -189,7 +251,10 @@ static Lisp_Object abs(Lisp_Object x)
 
 // (float NUMBER)
 // Return NUMBER as a floating-point number.
-static Lisp_Object to_float(Lisp_Object x) { return is_float(x) ? x : box_float(number_to_double(x)); }
+static Lisp_Object to_float(Lisp_Object x)
+{
+    return is_float(x) ? x : box_float(number_to_double(x));
+}
 
 // ---- Rounding
 
@@ -210,8 +275,7 @@ static Lisp_Object logb(Lisp_Object number)
     return x == 0 ? box_int(most_negative_integer) : checked_integer(std::logb(x), "logb", number);
 }
 
-template <double (*function)(double)>
-static Lisp_Object rounded(const char* name, Lisp_Object x)
+template <double (*function)(double)> static Lisp_Object rounded(const char* name, Lisp_Object x)
 {
     double value = number_to_double(x);
     return is_integer(x) ? x : checked_integer(function(value), name, x);
@@ -219,15 +283,24 @@ static Lisp_Object rounded(const char* name, Lisp_Object x)
 
 // (truncate NUMBER)
 // Return NUMBER cut to an integer, toward zero.
-Lisp_Object truncate(Lisp_Object x) { return rounded<trunc_of>("truncate", x); }
+Lisp_Object truncate(Lisp_Object x)
+{
+    return rounded<trunc_of>("truncate", x);
+}
 
 // (ceiling NUMBER)
 // Return the smallest integer that is not below NUMBER.
-static Lisp_Object ceiling(Lisp_Object x) { return rounded<ceil_of>("ceiling", x); }
+static Lisp_Object ceiling(Lisp_Object x)
+{
+    return rounded<ceil_of>("ceiling", x);
+}
 
 // (round NUMBER)
 // Return the integer nearest to NUMBER, the even one of two that are.
-static Lisp_Object round(Lisp_Object x) { return rounded<rint_of>("round", x); }
+static Lisp_Object round(Lisp_Object x)
+{
+    return rounded<rint_of>("round", x);
+}
 
 static int64_t floor_division(int64_t number, int64_t divisor)
 {
@@ -319,5 +392,11 @@ constinit primitive float_primitives[] = {
     {"ftruncate", real_function<trunc_of>},
 };
 
-void register_symbols_floats() { define_primitives(float_primitives); }
-void register_variables_floats() { provide(intern_zstring("lisp-float-type")); }
+void register_symbols_floats()
+{
+    define_primitives(float_primitives);
+}
+void register_variables_floats()
+{
+    provide(intern_zstring("lisp-float-type"));
+}

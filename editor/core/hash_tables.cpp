@@ -30,7 +30,10 @@ static constinit struct {
         autoload{"autoload"};
 } symbols;
 
-bool is_hashtable(Lisp_Object x) { return is<hashtable>(x); }
+bool is_hashtable(Lisp_Object x)
+{
+    return is<hashtable>(x);
+}
 
 // ---- Hashes that agree with `equal'
 
@@ -58,10 +61,9 @@ uint32_t hash_object_for_equal(Lisp_Object x, int depth)
         return obarray_hash(as_string(x).data, as_string(x).size);
     case lisp_tag::vector: {
         const lisp_vector& vector = as_vector(x);
-        return hash_elements(vector.size,
-                             [&](int i) {
-                                 return hash_object_for_equal(vector.contents[i], depth + 2);
-                             }) +
+        return hash_elements(
+                   vector.size,
+                   [&](int i) { return hash_object_for_equal(vector.contents[i], depth + 2); }) +
                uint32_t(vector.size) * multiplier;
     }
     case lisp_tag::record:
@@ -73,14 +75,23 @@ uint32_t hash_object_for_equal(Lisp_Object x, int depth)
     }
 }
 
-static bool words_equal(uint32_t a, uint32_t b) { return equal_recursive({a}, {b}, 0); }
-static uint32_t hash_for_equal(uint32_t key) { return hash_object_for_equal({key}, 0); }
+static bool words_equal(uint32_t a, uint32_t b)
+{
+    return equal_recursive({a}, {b}, 0);
+}
+static uint32_t hash_for_equal(uint32_t key)
+{
+    return hash_object_for_equal({key}, 0);
+}
 
 static bool words_eql(uint32_t a, uint32_t b)
 {
     return is_float({a}) && is_float({b}) && words_equal(a, b);
 }
-static uint32_t hash_for_eql(uint32_t key) { return is_float({key}) ? hash_for_equal(key) : key; }
+static uint32_t hash_for_eql(uint32_t key)
+{
+    return is_float({key}) ? hash_for_equal(key) : key;
+}
 
 // ---- The engine's view of a table
 
@@ -110,8 +121,8 @@ static open_hash_table view_of(const hashtable* table)
 
 static void write_back(hashtable* table, const open_hash_table& view)
 {
-    table->harray = make_pointer(reinterpret_cast<char*>(view.entries) - sizeof(lisp_vector),
-                                 lisp_tag::vector);
+    table->harray =
+        make_pointer(reinterpret_cast<char*>(view.entries) - sizeof(lisp_vector), lisp_tag::vector);
     table->null_key_value =
         view.null_key_present ? Lisp_Object{view.null_key_value} : unbound_marker;
     table->fullness = view.count;
@@ -145,8 +156,8 @@ static Lisp_Object hashtable_mark(Lisp_Object x, mark_function mark)
 
 static void hashtable_print(Lisp_Object x, Lisp_Object target, bool)
 {
-    constexpr const char* weakness[] = {"",          "key-weak ",       "value-weak ",
-                                        "key-car-weak ", "value-car-weak ", "weak "};
+    constexpr const char* weakness[] = {
+        "", "key-weak ", "value-weak ", "key-car-weak ", "value-car-weak ", "weak "};
     const hashtable* table = as<hashtable>(x);
     unsigned uid = table->header.uid;
     if (print_readably)
@@ -215,11 +226,11 @@ Lisp_Object remhash(Lisp_Object key, Lisp_Object x)
     return nil;
 }
 
-void hashtable_map_c(void (*function)(Lisp_Object, Lisp_Object, void*), Lisp_Object table, void* data)
+void hashtable_map_c(void (*function)(Lisp_Object, Lisp_Object, void*), Lisp_Object table,
+                     void* data)
 {
-    open_hash_table_map(view_of(as<hashtable>(table)), [=](uint32_t key, uint32_t value) {
-        function({key}, {value}, data);
-    });
+    open_hash_table_map(view_of(as<hashtable>(table)),
+                        [=](uint32_t key, uint32_t value) { function({key}, {value}, data); });
 }
 
 void hashtable_remove_if_c(bool (*predicate)(Lisp_Object, Lisp_Object, void*), Lisp_Object x,
@@ -227,9 +238,8 @@ void hashtable_remove_if_c(bool (*predicate)(Lisp_Object, Lisp_Object, void*), L
 {
     hashtable* table = as<hashtable>(x);
     open_hash_table view = view_of(table);
-    open_hash_table_map_remove(view, [=](uint32_t key, uint32_t value) {
-        return predicate({key}, {value}, data);
-    });
+    open_hash_table_map_remove(
+        view, [=](uint32_t key, uint32_t value) { return predicate({key}, {value}, data); });
     table->null_key_value =
         view.null_key_present ? Lisp_Object{view.null_key_value} : unbound_marker;
 }
@@ -310,7 +320,10 @@ void weak_hashtables_prune(bool (*is_marked)(Lisp_Object))
 
 // (hashtablep OBJECT)
 // Return t if OBJECT is a hash table.
-static Lisp_Object hashtablep(Lisp_Object x) { return box_bool(is<hashtable>(x)); }
+static Lisp_Object hashtablep(Lisp_Object x)
+{
+    return box_bool(is<hashtable>(x));
+}
 
 static hash_test test_argument(Lisp_Object test)
 {
@@ -357,7 +370,10 @@ static Lisp_Object clrhash(Lisp_Object x)
 
 // (hashtable-fullness TABLE)
 // Return how many places of TABLE are taken; removed keys count until the table grows.
-static Lisp_Object hashtable_fullness(Lisp_Object x) { return box_int(table_argument(x)->fullness); }
+static Lisp_Object hashtable_fullness(Lisp_Object x)
+{
+    return box_int(table_argument(x)->fullness);
+}
 
 static void check_function(Lisp_Object x)
 {
@@ -377,9 +393,8 @@ static Lisp_Object maphash(Lisp_Object function, Lisp_Object x)
     open_hash_table view = view_of(table_argument(x));
     Lisp_Object entries = as<hashtable>(x)->harray;
     gc_protect guard(function, x, entries);
-    open_hash_table_map(view, [&](uint32_t key, uint32_t value) {
-        call_lisp_2(function, {key}, {value});
-    });
+    open_hash_table_map(
+        view, [&](uint32_t key, uint32_t value) { call_lisp_2(function, {key}, {value}); });
     return nil;
 }
 
@@ -413,4 +428,7 @@ void register_symbols_elhash()
     define_primitives(hash_table_primitives);
 }
 
-void register_variables_elhash() { weak_tables = nil; }
+void register_variables_elhash()
+{
+    weak_tables = nil;
+}

@@ -32,13 +32,19 @@ void reject_compiled_function_sequence(const char* name, Lisp_Object object)
             object, "`%s' no longer works with compiled-function objects", name);
 }
 
-static bool is_bit_vector(Lisp_Object x) { return is<lisp_bit_vector>(x); }
+static bool is_bit_vector(Lisp_Object x)
+{
+    return is<lisp_bit_vector>(x);
+}
 
 // ---- Measuring and indexing
 
 // (identity OBJECT)
 // Return OBJECT.
-static Lisp_Object identity(Lisp_Object x) { return x; }
+static Lisp_Object identity(Lisp_Object x)
+{
+    return x;
+}
 
 // (length SEQUENCE)
 // Return the number of elements of SEQUENCE: a list, string, vector or bit vector.
@@ -90,7 +96,10 @@ Lisp_Object nthcdr(Lisp_Object n, Lisp_Object list)
 
 // (nth N LIST)
 // Return element N of LIST; the first has number 0. Past the end, return nil.
-Lisp_Object nth(Lisp_Object n, Lisp_Object list) { return car(nthcdr(n, list)); }
+Lisp_Object nth(Lisp_Object n, Lisp_Object list)
+{
+    return car(nthcdr(n, list));
+}
 
 static Lisp_Object compiled_function_element(Lisp_Object function, int n)
 {
@@ -362,8 +371,7 @@ static Lisp_Object bvconcat(int count, Lisp_Object* arguments)
     return concat_into(count, arguments, sequence_kind::bit_vector, false);
 }
 
-template <class... Sequence>
-static Lisp_Object join(sequence_kind kind, Sequence... sequence)
+template <class... Sequence> static Lisp_Object join(sequence_kind kind, Sequence... sequence)
 {
     Lisp_Object arguments[] = {sequence...};
     return concat_into(int(sizeof...(sequence)), arguments, kind, false);
@@ -377,7 +385,10 @@ Lisp_Object concat_three_strings(Lisp_Object a, Lisp_Object b, Lisp_Object c)
 {
     return join(sequence_kind::string, a, b, c);
 }
-Lisp_Object vconcat_two(Lisp_Object a, Lisp_Object b) { return join(sequence_kind::vector, a, b); }
+Lisp_Object vconcat_two(Lisp_Object a, Lisp_Object b)
+{
+    return join(sequence_kind::vector, a, b);
+}
 Lisp_Object vconcat_three(Lisp_Object a, Lisp_Object b, Lisp_Object c)
 {
     return join(sequence_kind::vector, a, b, c);
@@ -516,8 +527,14 @@ Lisp_Object subseq(Lisp_Object sequence, Lisp_Object start, Lisp_Object end)
 // ---- Searching
 
 using object_test = bool (*)(Lisp_Object, Lisp_Object);
-static bool same(Lisp_Object a, Lisp_Object b) { return a == b; }
-static bool alike(Lisp_Object a, Lisp_Object b) { return equal_recursive(a, b, 0); }
+static bool same(Lisp_Object a, Lisp_Object b)
+{
+    return a == b;
+}
+static bool alike(Lisp_Object a, Lisp_Object b)
+{
+    return equal_recursive(a, b, 0);
+}
 
 template <object_test matches> static Lisp_Object find_tail(Lisp_Object element, Lisp_Object list)
 {
@@ -550,11 +567,17 @@ static Lisp_Object find_pair(Lisp_Object wanted, Lisp_Object alist)
 
 // (member ELT LIST)
 // Return the part of LIST that begins with an element `equal' to ELT, or nil.
-Lisp_Object member(Lisp_Object element, Lisp_Object list) { return find_tail<alike>(element, list); }
+Lisp_Object member(Lisp_Object element, Lisp_Object list)
+{
+    return find_tail<alike>(element, list);
+}
 
 // (memq ELT LIST)
 // Return the part of LIST that begins with ELT, or nil.
-Lisp_Object memq(Lisp_Object element, Lisp_Object list) { return find_tail<same>(element, list); }
+Lisp_Object memq(Lisp_Object element, Lisp_Object list)
+{
+    return find_tail<same>(element, list);
+}
 
 // (assoc KEY ALIST)
 // Return the first element of ALIST whose car is `equal' to KEY, or nil.
@@ -662,7 +685,8 @@ Lisp_Object memq_unchecked(Lisp_Object element, Lisp_Object list)
     return nil;
 }
 
-template <association by> static Lisp_Object find_pair_unchecked(Lisp_Object wanted, Lisp_Object alist)
+template <association by>
+static Lisp_Object find_pair_unchecked(Lisp_Object wanted, Lisp_Object alist)
 {
     for (; is_cons(alist); alist = cdr_of(alist))
         if (is_cons(car_of(alist)) && part<by>(car_of(alist)) == wanted)
@@ -699,11 +723,13 @@ static void keep(Lisp_Object) {}
 
 Lisp_Object delq_unchecked(Lisp_Object element, Lisp_Object list)
 {
-    return delete_unchecked(list, [element](Lisp_Object x) { return x == element; }, keep);
+    return delete_unchecked(
+        list, [element](Lisp_Object x) { return x == element; }, keep);
 }
 Lisp_Object delq_releasing_conses(Lisp_Object element, Lisp_Object list)
 {
-    return delete_unchecked(list, [element](Lisp_Object x) { return x == element; }, release_cons);
+    return delete_unchecked(
+        list, [element](Lisp_Object x) { return x == element; }, release_cons);
 }
 Lisp_Object remassq_unchecked(Lisp_Object key, Lisp_Object alist)
 {

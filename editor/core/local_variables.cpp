@@ -175,8 +175,8 @@ static Lisp_Object make_variable_buffer_local(Lisp_Object symbol)
     if (is_symbol_value_record(cell) &&
         as<symbol_value_forward>(cell)->kind == value_kind::current_buffer)
         return symbol;
-    auto* local = new_buffer_local(variable, value_kind::some_buffer_local,
-                                   symbol_current_value(variable));
+    auto* local =
+        new_buffer_local(variable, value_kind::some_buffer_local, symbol_current_value(variable));
     local->current_buffer = buffer_to_lisp(current_buffer_record);
     return symbol;
 }

@@ -26,7 +26,8 @@ public:
 
     void add_block(const unsigned char* bytes)
     {
-        constexpr int shifts[4][4] = {{7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
+        constexpr int shifts[4][4] = {
+            {7, 12, 17, 22}, {5, 9, 14, 20}, {4, 11, 16, 23}, {6, 10, 15, 21}};
         uint32_t x[16];
         std::memcpy(x, bytes, sizeof x);
         uint32_t a = words[0], b = words[1], c = words[2], d = words[3];
@@ -121,4 +122,7 @@ void register_symbols_md5()
     define_primitives(md5_primitives);
 }
 
-void register_variables_md5() { provide(symbols.md5); }
+void register_variables_md5()
+{
+    provide(symbols.md5);
+}

@@ -48,19 +48,43 @@ public:
 // ---- Integers (characters are integers too)
 
 // Keeps the low 28 bits; larger values wrap.
-constexpr Lisp_Object box_int(int64_t value) { return {uint32_t(value) & value_mask}; }
-constexpr int unbox_int(Lisp_Object x) { return int32_t(x.word << 4) >> 4; }
-constexpr Lisp_Object box_char(unsigned char code) { return {code}; }
+constexpr Lisp_Object box_int(int64_t value)
+{
+    return {uint32_t(value) & value_mask};
+}
+constexpr int unbox_int(Lisp_Object x)
+{
+    return int32_t(x.word << 4) >> 4;
+}
+constexpr Lisp_Object box_char(unsigned char code)
+{
+    return {code};
+}
 
 constexpr bool has_tag(Lisp_Object x, lisp_tag tag)
 {
     return (x.word & 7U << tag_shift) == uint32_t(tag) << tag_shift; // shorter code than by tag()
 }
-constexpr bool is_integer(Lisp_Object x) { return has_tag(x, lisp_tag::integer); }
-constexpr bool is_cons(Lisp_Object x) { return has_tag(x, lisp_tag::cons); }
-constexpr bool is_string(Lisp_Object x) { return has_tag(x, lisp_tag::string); }
-constexpr bool is_vector(Lisp_Object x) { return has_tag(x, lisp_tag::vector); }
-constexpr bool is_record(Lisp_Object x) { return has_tag(x, lisp_tag::record); }
+constexpr bool is_integer(Lisp_Object x)
+{
+    return has_tag(x, lisp_tag::integer);
+}
+constexpr bool is_cons(Lisp_Object x)
+{
+    return has_tag(x, lisp_tag::cons);
+}
+constexpr bool is_string(Lisp_Object x)
+{
+    return has_tag(x, lisp_tag::string);
+}
+constexpr bool is_vector(Lisp_Object x)
+{
+    return has_tag(x, lisp_tag::vector);
+}
+constexpr bool is_record(Lisp_Object x)
+{
+    return has_tag(x, lisp_tag::record);
+}
 
 inline Lisp_Object make_pointer(const void* address, lisp_tag tag)
 {
@@ -83,10 +107,10 @@ struct record_type {
     bool (*putprop_method)(Lisp_Object record, Lisp_Object property, Lisp_Object value) = nullptr;
     bool (*remprop_method)(Lisp_Object record, Lisp_Object property) = nullptr;
     Lisp_Object (*plist_method)(Lisp_Object record) = nullptr;
-    int fixed_size = 0;                               // or, when 0:
+    int fixed_size = 0; // or, when 0:
     int (*size_method)(const void* record) = nullptr;
-    int* type_index_cell = nullptr;                   // filled in by record_type_pair
-    bool is_basic = false;                            // not an lcrecord
+    int* type_index_cell = nullptr; // filled in by record_type_pair
+    bool is_basic = false;          // not an lcrecord
 };
 
 // They fail an assertion when called: one marks the twin of a type, the other types whose records
@@ -102,8 +126,8 @@ struct record_type_pair {
     int type_index = -1;
 
     constexpr record_type_pair(record_type methods)
-        : type(methods),
-          marked{.finalize_method = marked_twin_sentinel, .is_basic = methods.is_basic}
+        : type(methods), marked{.finalize_method = marked_twin_sentinel,
+                                .is_basic = methods.is_basic}
     {
         type.type_index_cell = &type_index;
     }
@@ -130,8 +154,14 @@ inline bool record_has_type(Lisp_Object x, const record_type_pair& pair)
 }
 
 // Every record struct T names its type as the static member T::type.
-template <class T> bool is(Lisp_Object x) { return record_has_type(x, T::type); }
-template <class T> T* as(Lisp_Object x) { return x.address<T>(); }
+template <class T> bool is(Lisp_Object x)
+{
+    return record_has_type(x, T::type);
+}
+template <class T> T* as(Lisp_Object x)
+{
+    return x.address<T>();
+}
 template <class T> Lisp_Object to_lisp(const T* record)
 {
     return make_pointer(record, lisp_tag::record);
@@ -241,23 +271,56 @@ struct extent {
     static record_type_pair type;
 };
 
-inline lisp_cons& as_cons(Lisp_Object x) { return *x.address<lisp_cons>(); }
-inline lisp_string& as_string(Lisp_Object x) { return *x.address<lisp_string>(); }
-inline lisp_vector& as_vector(Lisp_Object x) { return *x.address<lisp_vector>(); }
-inline lisp_symbol& as_symbol(Lisp_Object x) { return *x.address<lisp_symbol>(); }
+inline lisp_cons& as_cons(Lisp_Object x)
+{
+    return *x.address<lisp_cons>();
+}
+inline lisp_string& as_string(Lisp_Object x)
+{
+    return *x.address<lisp_string>();
+}
+inline lisp_vector& as_vector(Lisp_Object x)
+{
+    return *x.address<lisp_vector>();
+}
+inline lisp_symbol& as_symbol(Lisp_Object x)
+{
+    return *x.address<lisp_symbol>();
+}
 
-inline bool is_symbol(Lisp_Object x) { return is<lisp_symbol>(x); }
-inline bool is_float(Lisp_Object x) { return is<lisp_float>(x); }
-inline double float_value(Lisp_Object x) { return as<lisp_float>(x)->get(); }
+inline bool is_symbol(Lisp_Object x)
+{
+    return is<lisp_symbol>(x);
+}
+inline bool is_float(Lisp_Object x)
+{
+    return is<lisp_float>(x);
+}
+inline double float_value(Lisp_Object x)
+{
+    return as<lisp_float>(x)->get();
+}
 
 // For cells known to be conses; `car' and `cdr' (data.hpp) check.
-inline Lisp_Object& car_of(Lisp_Object x) { return as_cons(x).car; }
-inline Lisp_Object& cdr_of(Lisp_Object x) { return as_cons(x).cdr; }
+inline Lisp_Object& car_of(Lisp_Object x)
+{
+    return as_cons(x).car;
+}
+inline Lisp_Object& cdr_of(Lisp_Object x)
+{
+    return as_cons(x).cdr;
+}
 
 // ---- The three distinguished objects
 
 extern Lisp_Object nil, t;
 extern Lisp_Object unbound_marker; // in a value or function cell: void
 
-inline bool is_list(Lisp_Object x) { return is_cons(x) || x == nil; }
-inline Lisp_Object box_bool(bool truth) { return truth ? t : nil; }
+inline bool is_list(Lisp_Object x)
+{
+    return is_cons(x) || x == nil;
+}
+inline Lisp_Object box_bool(bool truth)
+{
+    return truth ? t : nil;
+}

@@ -9,24 +9,29 @@
 #include <iterator>
 
 constexpr int open_hash_primes[] = {
-    13,      29,      37,      47,      59,      71,      89,      107,     131,     163,
-    197,     239,     293,     353,     431,     521,     631,     761,     919,     1103,
-    1327,    1597,    1931,    2333,    2801,    3371,    4049,    4861,    5839,    7013,
-    8419,    10103,   12143,   14591,   17519,   21023,   25229,   30293,   36353,   43627,
-    52361,   62851,   75431,   90523,   108631,  130363,  156437,  187751,  225307,  270371,
-    324449,  389357,  467237,  560689,  672827,  807403,  968897,  1162687, 1395263, 1674319,
-    2009191, 2411033, 2893249};
+    13,     29,     37,      47,      59,      71,      89,      107,    131,    163,    197,
+    239,    293,    353,     431,     521,     631,     761,     919,    1103,   1327,   1597,
+    1931,   2333,   2801,    3371,    4049,    4861,    5839,    7013,   8419,   10103,  12143,
+    14591,  17519,  21023,   25229,   30293,   36353,   43627,   52361,  62851,  75431,  90523,
+    108631, 130363, 156437,  187751,  225307,  270371,  324449,  389357, 467237, 560689, 672827,
+    807403, 968897, 1162687, 1395263, 1674319, 2009191, 2411033, 2893249};
 
 static int prime_from(int64_t minimum)
 {
-    const int* found = std::lower_bound(std::begin(open_hash_primes), std::end(open_hash_primes) - 1,
-                                        minimum);
+    const int* found =
+        std::lower_bound(std::begin(open_hash_primes), std::end(open_hash_primes) - 1, minimum);
     return *found;
 }
 
-static int64_t room_for(int count) { return int64_t(count) * 13 / 10; }
+static int64_t room_for(int count)
+{
+    return int64_t(count) * 13 / 10;
+}
 
-int open_hash_table_prime_size(int expected_count) { return prime_from(room_for(expected_count)); }
+int open_hash_table_prime_size(int expected_count)
+{
+    return prime_from(room_for(expected_count));
+}
 
 // ---- Hashing texts
 
@@ -125,7 +130,10 @@ static bool matches(const open_hash_table& table, const open_hash_entry& slot, u
     return slot.key == key || (slot.key && table.test && table.test(slot.key, key));
 }
 
-static bool is_empty(const open_hash_entry& slot) { return slot.key == 0 && slot.value == 0; }
+static bool is_empty(const open_hash_entry& slot)
+{
+    return slot.key == 0 && slot.value == 0;
+}
 
 static open_hash_entry* find(const open_hash_table& table, uint32_t key)
 {

@@ -21,7 +21,8 @@ struct open_hash_table {
     int count;
     uint32_t (*hash)(uint32_t key);                  // null: the key is its hash
     bool (*test)(uint32_t stored_key, uint32_t key); // null: identical keys alone are equal
-    Lisp_Object owner; // the Lisp table whose vector holds the entries; the integer 0: native memory
+    Lisp_Object
+        owner; // the Lisp table whose vector holds the entries; the integer 0: native memory
 };
 
 open_hash_table* open_hash_table_new(int expected_count);
@@ -50,7 +51,8 @@ template <class Function> void open_hash_table_map(const open_hash_table& table,
 }
 
 // Removes the entries for which PREDICATE(key, value) is true.
-template <class Predicate> void open_hash_table_map_remove(open_hash_table& table, Predicate predicate)
+template <class Predicate>
+void open_hash_table_map_remove(open_hash_table& table, Predicate predicate)
 {
     if (table.null_key_present && predicate(0, table.null_key_value)) {
         table.null_key_present = false;

@@ -48,7 +48,10 @@ constexpr const char* row_names[] = {
 };
 static_assert(std::size(row_names) == size_t(pure_row::count));
 
-bool pure_space_overflowed() { return overflow_bytes != 0; }
+bool pure_space_overflowed()
+{
+    return overflow_bytes != 0;
+}
 
 static void note(pure_row row, int bytes)
 {
@@ -72,7 +75,10 @@ static void* take(size_t size, pure_row row)
     return result;
 }
 
-void* take_pure_record(size_t size) { return take(size, pure_row::compiled_functions); }
+void* take_pure_record(size_t size)
+{
+    return take(size, pure_row::compiled_functions);
+}
 
 static Lisp_Object new_pure_string(const char* text, int length, bool no_copy, pure_row row)
 {
@@ -170,7 +176,7 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
         Lisp_Object result = pure_string_from_bytes(string.data, string.size, nil, false);
         Lisp_Object plist = string.plist;
         if (is_cons(plist) && is_extent_info(car_of(plist)))
-            plist = cdr_of(plist); // constants have no extents
+            plist = cdr_of(plist);               // constants have no extents
         bool is_new = pure_bytes_used != before; // not the name of a symbol
         if (plist != nil && is_new) {
             as_string(result).plist = plist;
@@ -281,8 +287,7 @@ static void report_rows()
         }
         return usage{std::max(result.count, 0), std::max(result.bytes, 0)};
     };
-    rows[int(pure_row::other_vectors)] =
-        rest(pure_row::all_vectors, {pure_row::constants_vectors});
+    rows[int(pure_row::other_vectors)] = rest(pure_row::all_vectors, {pure_row::constants_vectors});
     rows[int(pure_row::other_strings)] =
         rest(pure_row::all_strings,
              {pure_row::symbol_names, pure_row::byte_code_strings, pure_row::interactive_strings,

@@ -32,7 +32,10 @@ static constinit struct {
     symbol_global range_table_p{"range-table-p"}, range_table{"range-table"}, data{"data"};
 } symbols;
 
-static Dynarr<range_entry>& entries_of(Lisp_Object x) { return *as<range_table>(x)->entries; }
+static Dynarr<range_entry>& entries_of(Lisp_Object x)
+{
+    return *as<range_table>(x)->entries;
+}
 
 static range_table* table_argument(Lisp_Object x)
 {
@@ -109,9 +112,8 @@ constinit record_type_pair range_table::type{{.type_name = "range-table",
 // In any sorted run of entries.
 static const range_entry* find_range(const range_entry* entries, int count, int position)
 {
-    const range_entry* found =
-        std::partition_point(entries, entries + count,
-                             [position](const range_entry& e) { return e.last < position; });
+    const range_entry* found = std::partition_point(
+        entries, entries + count, [position](const range_entry& e) { return e.last < position; });
     return found < entries + count && found->first <= position ? found : nullptr;
 }
 
@@ -149,7 +151,8 @@ void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value
     range_entry fresh{first, last, value};
     dynarr_insert_range(&entries, &fresh, 1, at);
     auto joins = [&](int i) {
-        return entries[i].value == entries[i + 1].value && entries[i].last + 1 == entries[i + 1].first;
+        return entries[i].value == entries[i + 1].value &&
+               entries[i].last + 1 == entries[i + 1].first;
     };
     if (at > 0 && joins(at - 1)) {
         entries[at - 1].last = last;
@@ -169,7 +172,8 @@ constexpr int unified_overhead = 12;
 
 static int aligned_offset(const unsigned char* block)
 {
-    return int((reinterpret_cast<uintptr_t>(block) + 7) / 4 * 4 - reinterpret_cast<uintptr_t>(block));
+    return int((reinterpret_cast<uintptr_t>(block) + 7) / 4 * 4 -
+               reinterpret_cast<uintptr_t>(block));
 }
 
 int unified_range_table_size(Lisp_Object table)
@@ -213,7 +217,10 @@ static const range_entry* unified_entries(void* block)
     return reinterpret_cast<const range_entry*>(unified_contents(block) + 1);
 }
 
-int unified_range_table_count(void* block) { return *unified_contents(block); }
+int unified_range_table_count(void* block)
+{
+    return *unified_contents(block);
+}
 
 Lisp_Object unified_range_table_lookup(void* block, int position, Lisp_Object default_value)
 {
@@ -235,7 +242,10 @@ void unified_range_table_entry(void* block, int index, int* first, int* last, Li
 
 // (range-table-p OBJECT)
 // Return t if OBJECT is a range table.
-static Lisp_Object range_table_p(Lisp_Object x) { return box_bool(is<range_table>(x)); }
+static Lisp_Object range_table_p(Lisp_Object x)
+{
+    return box_bool(is<range_table>(x));
+}
 
 // (make-range-table)
 // Return a new range table, which maps integers to values by ranges. It is empty.
@@ -337,21 +347,17 @@ static Lisp_Object instantiate(Lisp_Object keywords)
     for (Lisp_Object tail = car_of(cdr_of(keywords)); tail != nil; tail = cdr_of(cdr_of(tail))) {
         Lisp_Object range = car_of(tail), value = car_of(cdr_of(tail));
         bool single = is_integer(range);
-        put_range_table(single ? range : car_of(range), single ? range : car_of(cdr_of(range)), value,
-                        table);
+        put_range_table(single ? range : car_of(range), single ? range : car_of(cdr_of(range)),
+                        value, table);
     }
     return table;
 }
 
 constinit primitive range_table_primitives[] = {
-    {"range-table-p", range_table_p},
-    {"make-range-table", make_range_table},
-    {"copy-range-table", copy_range_table},
-    {"get-range-table", get_range_table, required(2)},
-    {"put-range-table", put_range_table},
-    {"remove-range-table", remove_range_table},
-    {"clear-range-table", clear_range_table},
-    {"map-range-table", map_range_table},
+    {"range-table-p", range_table_p},         {"make-range-table", make_range_table},
+    {"copy-range-table", copy_range_table},   {"get-range-table", get_range_table, required(2)},
+    {"put-range-table", put_range_table},     {"remove-range-table", remove_range_table},
+    {"clear-range-table", clear_range_table}, {"map-range-table", map_range_table},
 };
 
 void register_symbols_rangetab()

@@ -5,7 +5,8 @@
 
 Lisp_Object make_range_table();
 Lisp_Object get_range_table(Lisp_Object position, Lisp_Object table, Lisp_Object default_value);
-Lisp_Object put_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object value, Lisp_Object table);
+Lisp_Object put_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object value,
+                            Lisp_Object table);
 Lisp_Object clear_range_table(Lisp_Object table);
 // VALUE the unbound marker: remove the range.
 void range_table_store(Lisp_Object table, int first, int last, Lisp_Object value);

@@ -24,7 +24,7 @@ console* selected_console_or_null(); // null before start-up has finished
 bool is_console(Lisp_Object x);
 // To a terminal or stream device, at once.
 void write_to_device(Lisp_Object device, bool standard_output, const char* text, int length);
-extern Lisp_Object command_start_buffer;        // where the running command began
+extern Lisp_Object command_start_buffer; // where the running command began
 extern int command_start_point;
 extern int next_event_count;
 
@@ -50,8 +50,8 @@ bool is_event(Lisp_Object x);
 Lisp_Object keymapp(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
-extern Lisp_Object minibuffer_prompt; // a string while input is read with a prompt
-extern int command_loop_level;        // recursive edits in progress
+extern Lisp_Object minibuffer_prompt;   // a string while input is read with a prompt
+extern int command_loop_level;          // recursive edits in progress
 Lisp_Object minibuffer_window_buffer(); // nil while there is no such window
 bool minibuffer_is_selected();          // the selected window is a minibuffer's
 // The event number N, from 0, of those in the vector KEYS that have a place on the screen; or nil.
@@ -113,7 +113,7 @@ enum class change_kind {
 };
 void mark_changed_everywhere(change_kind kind);
 extern bool redisplay_is_running; // for the profiler
-void run_redisplay(); // what is wanted before waiting for input
+void run_redisplay();             // what is wanted before waiting for input
 void mark_clip_changed_everywhere(Lisp_Object symbol, Lisp_Object* value, Lisp_Object in,
                                   int flags);
 

@@ -10,7 +10,10 @@
 
 constinit shared_symbols shared;
 
-void register_symbols_general() { define_symbol_globals(shared); }
+void register_symbols_general()
+{
+    define_symbol_globals(shared);
+}
 
 static constinit struct {
     symbol_global domain{"domain"}, defer_gettext{"defer-gettext"};
@@ -27,7 +30,10 @@ static Lisp_Object ignore_defer_gettext(Lisp_Object object)
 
 // (gettext STRING)
 // Return the translation of STRING: STRING itself.
-static Lisp_Object gettext(Lisp_Object string) { return string; }
+static Lisp_Object gettext(Lisp_Object string)
+{
+    return string;
+}
 
 // (dgettext DOMAIN STRING)
 // Return the translation of STRING in DOMAIN: STRING itself.

@@ -71,10 +71,9 @@ Lisp_Object path_list_from_env(const char* name, const char* default_text)
     for (size_t end = text.size();;) {
         size_t colon = end == 0 ? text.npos : text.rfind(':', end - 1);
         size_t start = colon == text.npos ? 0 : colon + 1;
-        result = cons(start == end ? nil
-                                   : string_from_external_bytes(text.data() + start,
-                                                                int(end - start)),
-                      result);
+        result = cons(
+            start == end ? nil : string_from_external_bytes(text.data() + start, int(end - start)),
+            result);
         if (colon == text.npos)
             return result;
         end = colon;
@@ -133,7 +132,10 @@ void run_editor(const start_up_table& table, int argc, char** argv)
 
 // (running-tquill-p)
 // Return t in the undumped program.
-static Lisp_Object running_tquill_p() { return box_bool(restart_argc >= 0); }
+static Lisp_Object running_tquill_p()
+{
+    return box_bool(restart_argc >= 0);
+}
 
 // (run-quill-from-tquill &rest ARGS)
 // Start over with ARGS as the command line, in the Lisp world that has been built so far.
@@ -158,7 +160,10 @@ static Lisp_Object run_quill_from_tquill(int count, Lisp_Object* args)
 
 // (noninteractive)
 // Return t in batch mode.
-static Lisp_Object noninteractive_p() { return box_bool(noninteractive); }
+static Lisp_Object noninteractive_p()
+{
+    return box_bool(noninteractive);
+}
 
 constinit primitive start_up_primitives[] = {
     {"running-tquill-p", running_tquill_p},

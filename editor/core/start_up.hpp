@@ -9,9 +9,9 @@
 
 #include <span>
 
-extern int initialized;     // 1 once start-up is over, and so in every dumped image
-extern bool noninteractive; // batch mode
-extern int preparing_for_armageddon; // the program is ending: no Lisp hooks, no collection
+extern int initialized;                  // 1 once start-up is over, and so in every dumped image
+extern bool noninteractive;              // batch mode
+extern int preparing_for_armageddon;     // the program is ending: no Lisp hooks, no collection
 extern const char* initial_console_type; // "stream", "tty" or "x"
 extern bool display_arg_given;
 

@@ -41,8 +41,14 @@ static string_text_block* current_block;
 static int text_block_count;
 
 // The back pointer, the text and its NUL, in whole words.
-static int full_size(int size) { return (size & ~3) + 8; }
-static bool is_long(int full) { return full >= text_block_bytes; }
+static int full_size(int size)
+{
+    return (size & ~3) + 8;
+}
+static bool is_long(int full)
+{
+    return full >= text_block_bytes;
+}
 
 static string_text_entry* entry_of(lisp_string& string)
 {
@@ -135,8 +141,8 @@ void resize_string_data(lisp_string& string, int position, int delta)
     } else if (is_long(old_full) && is_long(new_full)) {
         if (position >= 0 && delta < 0)
             std::memmove(string.data + position + delta, string.data + position, tail);
-        auto* entry = static_cast<string_text_entry*>(
-            checked_realloc(entry_of(string), size_t(new_full)));
+        auto* entry =
+            static_cast<string_text_entry*>(checked_realloc(entry_of(string), size_t(new_full)));
         string.data = entry->text;
         if (position >= 0 && delta > 0)
             std::memmove(string.data + position + delta, string.data + position, tail);
@@ -162,7 +168,10 @@ void resize_string_data(lisp_string& string, int position, int delta)
 
 // ---- The collector's steps
 
-static bool is_marked(const lisp_string* string) { return string->plist.word & mark_bit; }
+static bool is_marked(const lisp_string* string)
+{
+    return string->plist.word & mark_bit;
+}
 
 void compact_string_text()
 {
@@ -254,4 +263,7 @@ static Lisp_Object make_string(Lisp_Object length, Lisp_Object init)
 
 constinit primitive string_storage_primitives[] = {{"make-string", make_string}};
 
-void define_string_storage_primitives() { define_primitives(string_storage_primitives); }
+void define_string_storage_primitives()
+{
+    define_primitives(string_storage_primitives);
+}

@@ -15,4 +15,3 @@ struct string_statistics {
 string_statistics sweep_string_headers();
 
 void clear_free_string_text(); // so that a dump holds no stale text
-

@@ -225,7 +225,10 @@ static Lisp_Object apropos_internal(Lisp_Object regexp, Lisp_Object predicate)
 
 // ---- Functions
 
-static bool leads_on(Lisp_Object x) { return is_symbol(x) && x != unbound_marker; }
+static bool leads_on(Lisp_Object x)
+{
+    return is_symbol(x) && x != unbound_marker;
+}
 
 Lisp_Object follow_function_indirection(Lisp_Object object, bool error_if_void)
 {
@@ -265,7 +268,8 @@ Lisp_Object symbol_function(Lisp_Object symbol)
 {
     check_symbol(symbol);
     Lisp_Object function = as_symbol(symbol).function;
-    return function == unbound_marker ? signal(errors.void_function, list_of_one(symbol)) : function;
+    return function == unbound_marker ? signal(errors.void_function, list_of_one(symbol))
+                                      : function;
 }
 
 // (fmakunbound SYMBOL)
@@ -360,8 +364,8 @@ static constinit symbol_value_forward unbound_marker_record{};
 void early_setup_symbols()
 {
     // Nothing that makes a symbol may run before nil and the unbound marker exist.
-    unbound_marker_record = {{&symbol_value_forward::type.type}, {}, value_kind::unbound, nullptr,
-                             nullptr};
+    unbound_marker_record = {
+        {&symbol_value_forward::type.type}, {}, value_kind::unbound, nullptr, nullptr};
     unbound_marker = to_lisp(&unbound_marker_record);
     Lisp_Object name = pure_symbol_name_string("nil", 3, true);
     nil = make_symbol(name);
@@ -384,4 +388,7 @@ void register_symbols_symbols()
     define_variable_primitives();
 }
 
-void register_variables_symbols() { define_forwarded_variables(symbol_variables); }
+void register_variables_symbols()
+{
+    define_forwarded_variables(symbol_variables);
+}

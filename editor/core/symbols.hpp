@@ -21,4 +21,7 @@ Lisp_Object fset(Lisp_Object symbol, Lisp_Object definition);
 Lisp_Object symbol_function(Lisp_Object symbol);
 Lisp_Object fboundp(Lisp_Object symbol);
 Lisp_Object symbol_plist(Lisp_Object symbol);
-inline const lisp_string& symbol_name_of(Lisp_Object symbol) { return *as_symbol(symbol).name; }
+inline const lisp_string& symbol_name_of(Lisp_Object symbol)
+{
+    return *as_symbol(symbol).name;
+}

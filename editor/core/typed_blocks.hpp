@@ -5,8 +5,8 @@
 // free one. All state is plain data, so that a dumped program goes on where the dump left off.
 #pragma once
 
-#include "core/collector.hpp"
 #include "core/allocate.hpp"
+#include "core/collector.hpp"
 
 constexpr uint32_t free_element = 0xffffffff;
 
@@ -115,5 +115,5 @@ extern constinit typed_blocks<marker, 85> marker_blocks;
 extern constinit typed_blocks<extent, 72> extent_blocks;
 extern constinit typed_blocks<compiled_function, 63> compiled_function_blocks;
 
-extern constinit low_ptr<lcrecord_head> lcrecord_chain; // every record with such a head
+extern constinit low_ptr<lcrecord_head> lcrecord_chain;      // every record with such a head
 extern constinit Lisp_Object vector_chain, bit_vector_chain; // the integer 0 ends them

@@ -16,8 +16,9 @@
 #include "text/buffer.hpp"
 
 static constinit struct {
-    symbol_global get_value{"get-value"}, set_value{"set-value"}, bound_predicate{"bound-predicate"},
-        make_unbound{"make-unbound"}, local_predicate{"local-predicate"}, make_local{"make-local"};
+    symbol_global get_value{"get-value"}, set_value{"set-value"},
+        bound_predicate{"bound-predicate"}, make_unbound{"make-unbound"},
+        local_predicate{"local-predicate"}, make_local{"make-local"};
 } handler_types;
 
 constinit variable_operations operations;
@@ -50,7 +51,10 @@ static int handler_index(Lisp_Object operation)
     return -1;
 }
 
-static value_kind kind_of(Lisp_Object record) { return as<symbol_value_forward>(record)->kind; }
+static value_kind kind_of(Lisp_Object record)
+{
+    return as<symbol_value_forward>(record)->kind;
+}
 
 // ---- Looking through handlers and aliases
 
@@ -480,10 +484,18 @@ static Lisp_Object setq_default(Lisp_Object pairs)
 Lisp_Object built_in_variable_type(Lisp_Object symbol)
 {
     constexpr const char* names[] = {
-        "integer",        "const-integer",      "boolean",
-        "const-boolean",  "object",             "const-object",
-        "const-specifier", "default-buffer",    "current-buffer",
-        "const-current-buffer", "default-console", "selected-console",
+        "integer",
+        "const-integer",
+        "boolean",
+        "const-boolean",
+        "object",
+        "const-object",
+        "const-specifier",
+        "default-buffer",
+        "current-buffer",
+        "const-current-buffer",
+        "default-console",
+        "selected-console",
         "const-selected-console",
     };
     check_symbol(symbol);

@@ -22,7 +22,10 @@ static Lisp_Object kind_symbol(weak_list_kind kind)
 
 // ---- The record type
 
-static Lisp_Object weak_list_mark(Lisp_Object, mark_function) { return nil; }
+static Lisp_Object weak_list_mark(Lisp_Object, mark_function)
+{
+    return nil;
+}
 
 static void weak_list_print(Lisp_Object x, Lisp_Object target, bool escape)
 {
@@ -173,7 +176,10 @@ static weak_list* weak_list_argument(Lisp_Object x)
 
 // (weak-list-p OBJECT)
 // Return t if OBJECT is a weak list.
-static Lisp_Object weak_list_p(Lisp_Object x) { return box_bool(is<weak_list>(x)); }
+static Lisp_Object weak_list_p(Lisp_Object x)
+{
+    return box_bool(is<weak_list>(x));
+}
 
 // (make-weak-list &optional TYPE)
 // Return a new weak list. Its list loses the elements that nothing else refers to.
@@ -192,11 +198,17 @@ static Lisp_Object make_weak_list(Lisp_Object type)
 
 // (weak-list-type WEAK)
 // Return the type of the weak list WEAK.
-static Lisp_Object weak_list_type(Lisp_Object x) { return kind_symbol(weak_list_argument(x)->kind); }
+static Lisp_Object weak_list_type(Lisp_Object x)
+{
+    return kind_symbol(weak_list_argument(x)->kind);
+}
 
 // (weak-list-list WEAK)
 // Return the list that the weak list WEAK holds.
-static Lisp_Object weak_list_list(Lisp_Object x) { return weak_list_argument(x)->list; }
+static Lisp_Object weak_list_list(Lisp_Object x)
+{
+    return weak_list_argument(x)->list;
+}
 
 // (set-weak-list-list WEAK NEW-LIST)
 // Make the weak list WEAK hold NEW-LIST. Return NEW-LIST.
@@ -213,5 +225,11 @@ constinit primitive weak_list_primitives[] = {
     {"set-weak-list-list", set_weak_list_list},
 };
 
-void define_weak_list_primitives() { define_primitives(weak_list_primitives); }
-void register_variables_data() { all_weak_lists = nil; }
+void define_weak_list_primitives()
+{
+    define_primitives(weak_list_primitives);
+}
+void register_variables_data()
+{
+    all_weak_lists = nil;
+}

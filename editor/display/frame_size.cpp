@@ -4,8 +4,8 @@
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "display/frame.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/toolbar.hpp"
 
 #include <algorithm>

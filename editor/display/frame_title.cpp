@@ -4,8 +4,8 @@
 #include "core/errors.hpp"
 #include "core/variables.hpp"
 #include "display/frame.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 static Lisp_Object frame_title_format, frame_icon_title_format, frame_icon_glyph;

@@ -6,8 +6,8 @@
 #include "core/lists.hpp"
 #include "display/frame.hpp"
 #include "display/image.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 
 static constinit struct {
     symbol_global hidden{"hidden"}, image_instance_p{"image-instance-p"},

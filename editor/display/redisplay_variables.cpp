@@ -6,8 +6,8 @@
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 #include "lisp/bindings.hpp"
 
 #include <cstdlib>

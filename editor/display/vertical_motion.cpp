@@ -1,8 +1,8 @@
 // Moving by lines as they are on the screen, by the line starts that a window remembers.
 
 #include "core/errors.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 #include "display/window.hpp"
 #include "text/text.hpp"
 

@@ -4,8 +4,8 @@
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
 #include "display/frame.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 #include <algorithm>

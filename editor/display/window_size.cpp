@@ -2,8 +2,8 @@
 
 #include "core/errors.hpp"
 #include "display/frame.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 
 #include <algorithm>
 

@@ -6,8 +6,8 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "display/frame.hpp"
-#include "display/start_up_steps.hpp"
 #include "display/redisplay.hpp"
+#include "display/start_up_steps.hpp"
 #include "text/marker.hpp"
 
 #include <algorithm>

@@ -12,9 +12,9 @@
 #include "lisp/catch.hpp"
 #include "lisp/debugger.hpp"
 #include "lisp/eval.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/print_targets.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 
 #include <algorithm>
 

@@ -19,8 +19,8 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/documentation.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
 

@@ -13,8 +13,8 @@
 #include "lisp/bindings.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/format.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 static constinit struct {
@@ -73,7 +73,8 @@ struct trapped_call {
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object))
 {
     bool threw;
-    Lisp_Object text = call_with_handlers(t, [&] { return describe(object); }, &threw);
+    Lisp_Object text = call_with_handlers(
+        t, [&] { return describe(object); }, &threw);
     return threw ? string_from_zstring("(an error whose data cannot be printed)") : text;
 }
 

@@ -14,8 +14,14 @@ template <class... Argument> Lisp_Object call_lisp(Lisp_Object function, Argumen
     return funcall_core(int(sizeof...(argument)) + 1, args);
 }
 
-inline Lisp_Object call_lisp_0(Lisp_Object f) { return call_lisp(f); }
-inline Lisp_Object call_lisp_1(Lisp_Object f, Lisp_Object a) { return call_lisp(f, a); }
+inline Lisp_Object call_lisp_0(Lisp_Object f)
+{
+    return call_lisp(f);
+}
+inline Lisp_Object call_lisp_1(Lisp_Object f, Lisp_Object a)
+{
+    return call_lisp(f, a);
+}
 inline Lisp_Object call_lisp_2(Lisp_Object f, Lisp_Object a, Lisp_Object b)
 {
     return call_lisp(f, a, b);
@@ -57,7 +63,8 @@ Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, 
 Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
                                     hook_mode mode);
 Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
-template <class... Argument> Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
+template <class... Argument>
+Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
 {
     Lisp_Object args[] = {hook, argument...};
     gc_protect_array guard(args, int(sizeof...(argument)) + 1);

@@ -34,7 +34,8 @@ extern catch_frame* catch_chain;
 extern Lisp_Object active_handlers;
 
 // Runs BODY under a catch for TAG; gives its value or the one thrown.
-template <class Body> Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
+template <class Body>
+Lisp_Object call_under_catch(Lisp_Object tag, Body body, bool* threw = nullptr)
 {
     catch_frame frame(tag);
     if (threw)

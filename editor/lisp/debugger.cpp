@@ -133,7 +133,8 @@ constinit forwarded_variable debugger_variables[] = {
 
 void define_debugger_variables()
 {
-    debug_on_error = debug_on_signal = stack_trace_on_error = stack_trace_on_signal = debugger = nil;
+    debug_on_error = debug_on_signal = stack_trace_on_error = stack_trace_on_signal = debugger =
+        nil;
     define_symbol_globals(symbols);
     define_forwarded_variables(debugger_variables);
 }

@@ -17,9 +17,9 @@
 #include "core/variables.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/reader.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 #include <fcntl.h>

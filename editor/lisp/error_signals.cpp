@@ -53,10 +53,9 @@ template <class Data>
 static Lisp_Object raise_continuable_per_behavior(Lisp_Object warning_class, errb_mode behaviour,
                                                   Data data)
 {
-    return behaviour == errb_mode::quiet
-               ? nil
-               : signal_condition_continuable_per_behavior(errors.error, data(), warning_class,
-                                                           behaviour);
+    return behaviour == errb_mode::quiet ? nil
+                                         : signal_condition_continuable_per_behavior(
+                                               errors.error, data(), warning_class, behaviour);
 }
 
 static Lisp_Object with_one(const char* message, Lisp_Object object)

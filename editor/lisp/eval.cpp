@@ -19,8 +19,8 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/debugger.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/suspension.hpp"
 
 #include <atomic>
@@ -463,7 +463,8 @@ static Lisp_Object restore_autoload_undo(Lisp_Object saved)
     autoload_undo_list = saved;
     for (; is_cons(entries); entries = cdr_of(entries)) {
         Lisp_Object entry = car_of(entries);
-        if (cdr_of(entry) == nil && is_list(car_of(entry))) // else a symbol whose definition was nil
+        if (cdr_of(entry) == nil &&
+            is_list(car_of(entry))) // else a symbol whose definition was nil
             set(symbols.features, car_of(entry));
         else
             fset(car_of(entry), cdr_of(entry));

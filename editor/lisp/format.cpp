@@ -153,7 +153,10 @@ static void write_character(lstream* stream, const format_spec& spec, int64_t va
     write_padded(stream, spec, &character, 1, 1);
 }
 
-static bool is_real_converter(char converter) { return std::strchr("feEgG", converter); }
+static bool is_real_converter(char converter)
+{
+    return std::strchr("feEgG", converter);
+}
 
 // Width, `-' and `0' are applied here, the rest by the system library. The native locale has no say:
 // the program never changes the number format from that of the C locale.
@@ -172,9 +175,10 @@ static void write_number(lstream* stream, const format_spec& spec, int64_t integ
 
     std::string text(502, 0);
     for (;;) {
-        int length = is_real_converter(spec.converter)
-                         ? std::snprintf(text.data(), text.size(), conversion.c_str(), real)
-                         : std::snprintf(text.data(), text.size(), conversion.c_str(), int(integer));
+        int length =
+            is_real_converter(spec.converter)
+                ? std::snprintf(text.data(), text.size(), conversion.c_str(), real)
+                : std::snprintf(text.data(), text.size(), conversion.c_str(), int(integer));
         if (size_t(length) < text.size()) {
             write_padded(stream, spec, text.data(), length, length);
             return;

@@ -18,8 +18,7 @@ Lisp_Object format_to_lisp_string_va(const char* format, Lisp_Object format_stri
 Lisp_Object format_to_lisp_string_lisp_args(const char* format, Lisp_Object format_string,
                                             int length, int count, Lisp_Object* arguments);
 
-template <class... T>
-Lisp_Object format_to_lisp_string(const char* format, const T&... arguments)
+template <class... T> Lisp_Object format_to_lisp_string(const char* format, const T&... arguments)
 {
     return format_to_lisp_string_va(format, nil, -1, packed_arguments(arguments...));
 }

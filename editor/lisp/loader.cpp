@@ -17,9 +17,9 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/documentation.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/reader.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/streams.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
@@ -194,8 +194,8 @@ static Lisp_Object read_reference(Lisp_Object reference)
     Lisp_Object position = cdr_of(reference);
     if (!is_integer(position))
         signal_error_with_object("Bogus doc string reference", reference);
-    Lisp_Object text = read_doc_string_at(unbox_int(car(files_being_loaded)), nil,
-                                          std::abs(unbox_int(position)));
+    Lisp_Object text =
+        read_doc_string_at(unbox_int(car(files_being_loaded)), nil, std::abs(unbox_int(position)));
     if (!is_string(text))
         signal_condition_noreturn(errors.error, text);
     return text;
@@ -463,8 +463,8 @@ Lisp_Object loaded_file_annotation()
 static void bind_output(Lisp_Object printflag)
 {
     // `symbolp' takes each character and does nothing with it.
-    bind_dynamically(symbols.standard_output, printflag == nil ? Lisp_Object(symbols.symbolp)
-                                                               : printflag);
+    bind_dynamically(symbols.standard_output,
+                     printflag == nil ? Lisp_Object(symbols.symbolp) : printflag);
 }
 
 // (eval-buffer &optional BUFFER PRINTFLAG)

@@ -10,12 +10,12 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
                          Lisp_Object* found, int mode);
 Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nomessage,
                           Lisp_Object nosuffix);
-void load_forms_loop(Lisp_Object source, Lisp_Object source_name, Lisp_Object (*evaluate)(Lisp_Object),
-                     bool print);
+void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
+                     Lisp_Object (*evaluate)(Lisp_Object), bool print);
 
 extern int load_in_progress; // how many loads are
 extern Lisp_Object load_path;
 extern Lisp_Object load_file_name;
 extern Lisp_Object current_load_list;
-void close_files_being_loaded(); // in a child process, before it runs another program
+void close_files_being_loaded();      // in a child process, before it runs another program
 Lisp_Object loaded_file_annotation(); // for the functions that the file being loaded defines

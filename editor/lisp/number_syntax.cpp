@@ -7,7 +7,10 @@
 #include <cstring>
 #include <string_view>
 
-static const char* skip_digits(const char* text) { return text + std::strspn(text, "0123456789"); }
+static const char* skip_digits(const char* text)
+{
+    return text + std::strspn(text, "0123456789");
+}
 
 bool text_is_float_syntax(const char* text)
 {

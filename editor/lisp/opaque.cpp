@@ -4,8 +4,8 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 
 #include <cstdio>
 
@@ -20,13 +20,12 @@ static void opaque_print(Lisp_Object x, Lisp_Object target, bool)
 {
     const opaque* record = as<opaque>(x);
     char text[100];
-    int length = is_integer(record->size)
-                     ? std::snprintf(text, sizeof text,
-                                     "#<INTERNAL QUILL BUG (opaque, size=%d) 0x%x>",
-                                     unbox_int(record->size), x.word & value_mask)
-                     : std::snprintf(text, sizeof text,
-                                     "#<INTERNAL QUILL BUG (opaque, freed) 0x%x>",
-                                     x.word & value_mask);
+    int length =
+        is_integer(record->size)
+            ? std::snprintf(text, sizeof text, "#<INTERNAL QUILL BUG (opaque, size=%d) 0x%x>",
+                            unbox_int(record->size), x.word & value_mask)
+            : std::snprintf(text, sizeof text, "#<INTERNAL QUILL BUG (opaque, freed) 0x%x>",
+                            x.word & value_mask);
     print_bytes(text, length, target);
 }
 
@@ -49,13 +48,11 @@ struct opaque_list {
     static record_type_pair type;
 };
 
-constinit record_type_pair opaque_list::type{{.type_name = "opaque-list",
-                                              .mark_method =
-                                                  [](Lisp_Object x, mark_function) {
-                                                      return as<opaque_list>(x)->free;
-                                                  },
-                                              .print_method = print_internal_object,
-                                              .fixed_size = sizeof(opaque_list)}};
+constinit record_type_pair opaque_list::type{
+    {.type_name = "opaque-list",
+     .mark_method = [](Lisp_Object x, mark_function) { return as<opaque_list>(x)->free; },
+     .print_method = print_internal_object,
+     .fixed_size = sizeof(opaque_list)}};
 
 static void fill(opaque* record, int size, const void* data)
 {
@@ -75,7 +72,10 @@ Lisp_Object make_opaque_block(int size, const void* data)
     return to_lisp(record);
 }
 
-Lisp_Object opaque_from_long(int32_t value) { return make_opaque_block(sizeof value, &value); }
+Lisp_Object opaque_from_long(int32_t value)
+{
+    return make_opaque_block(sizeof value, &value);
+}
 
 Lisp_Object opaque_free_list_create(int size, decltype(opaque::mark) mark)
 {
@@ -116,7 +116,10 @@ Lisp_Object opaque_from_pointer(const void* pointer)
     return opaque_free_list_take(pointer_list, &pointer);
 }
 
-void opaque_pointer_release(Lisp_Object taken) { opaque_free_list_give_back(pointer_list, taken); }
+void opaque_pointer_release(Lisp_Object taken)
+{
+    opaque_free_list_give_back(pointer_list, taken);
+}
 
 void opaque_pointer_list_create()
 {

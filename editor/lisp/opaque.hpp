@@ -21,4 +21,7 @@ void opaque_free_list_give_back(Lisp_Object list, Lisp_Object taken);
 // One recycled pointer; give it back exactly once, usually in the handler that received it.
 Lisp_Object opaque_from_pointer(const void* pointer);
 void opaque_pointer_release(Lisp_Object taken);
-inline void* opaque_pointer(Lisp_Object x) { return *reinterpret_cast<void**>(as<opaque>(x)->data); }
+inline void* opaque_pointer(Lisp_Object x)
+{
+    return *reinterpret_cast<void**>(as<opaque>(x)->data);
+}

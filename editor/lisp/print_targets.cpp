@@ -12,8 +12,8 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/debugger.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/streams.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
@@ -146,7 +146,8 @@ static constinit lstream_implementation print_kind{
             print_bytes(text.data(), size, stream->data<print_data>().target);
             return size;
         },
-    .marker = [](Lisp_Object x, mark_function) { return as<lstream>(x)->data<print_data>().target; },
+    .marker = [](Lisp_Object x,
+                 mark_function) { return as<lstream>(x)->data<print_data>().target; },
 };
 
 Lisp_Object resolve_print_target(Lisp_Object stream)

@@ -11,8 +11,8 @@
 #include "core/quit.hpp"
 #include "core/symbols.hpp"
 #include "lisp/number_syntax.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/print_targets.hpp"
+#include "lisp/start_up_steps.hpp"
 #include "lisp/streams.hpp"
 
 #include <algorithm>
@@ -145,7 +145,10 @@ void print_symbol(Lisp_Object x, Lisp_Object target, bool escape)
 
 // ---- Lists and vectors
 
-static bool too_deep() { return is_integer(print_level) && print_nesting > unbox_int(print_level); }
+static bool too_deep()
+{
+    return is_integer(print_level) && print_nesting > unbox_int(print_level);
+}
 
 static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
 {
@@ -159,8 +162,8 @@ static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
         print_object(car_of(cdr_of(x)), target, escape);
         return;
     }
-    int limit = is_integer(print_length) && print_length != box_int(0) ? unbox_int(print_length)
-                                                                       : INT_MAX;
+    int limit =
+        is_integer(print_length) && print_length != box_int(0) ? unbox_int(print_length) : INT_MAX;
     print_c_text("(", target);
     Lisp_Object slow = x;
     for (int count = 1; is_cons(x); x = cdr_of(x), ++count) {

@@ -38,8 +38,8 @@ static int backquote_depth, paren_backquote_depth;
 
 static constinit struct {
     symbol_global standard_input{"standard-input"}, read_char{"read-char"}, quote{"quote"},
-        function{"function"}, backquote{"backquote"}, fset{"fset"}, old_backquote{"`"},
-        comma{","}, comma_at{",@"}, comma_dot{",."}, read_from_minibuffer{"read-from-minibuffer"};
+        function{"function"}, backquote{"backquote"}, fset{"fset"}, old_backquote{"`"}, comma{","},
+        comma_at{",@"}, comma_dot{",."}, read_from_minibuffer{"read-from-minibuffer"};
 } symbols;
 
 // ---- Characters from any source
@@ -92,10 +92,9 @@ void reader_unget_char(Lisp_Object source, int character)
 
 [[noreturn]] static void end_of_input(Lisp_Object source)
 {
-    signal_condition_noreturn(errors.end_of_file,
-                              list_of_one(is<lstream>(source)
-                                              ? string_from_zstring("internal input stream")
-                                              : source));
+    signal_condition_noreturn(
+        errors.end_of_file,
+        list_of_one(is<lstream>(source) ? string_from_zstring("internal input stream") : source));
 }
 
 template <class... Data> [[noreturn]] static void bad_syntax(const char* message, Data... data)
@@ -111,7 +110,10 @@ static Lisp_Object close_marker(int character)
     return transient_cons(unbound_marker, box_int(character));
 }
 
-static bool is_close_marker(Lisp_Object x) { return is_cons(x) && car_of(x) == unbound_marker; }
+static bool is_close_marker(Lisp_Object x)
+{
+    return is_cons(x) && car_of(x) == unbound_marker;
+}
 
 static int take_close_marker(Lisp_Object x)
 {
@@ -161,7 +163,10 @@ static int read_modified_char(Lisp_Object source)
     return c == '\\' ? read_escape_char(source) : c;
 }
 
-static int control_char(int c) { return c == '?' ? 127 : c & ~(32 | 64); }
+static int control_char(int c)
+{
+    return c == '?' ? 127 : c & ~(32 | 64);
+}
 
 static int read_digits(Lisp_Object source, int base, int most)
 {
@@ -188,8 +193,8 @@ static int read_escape_char(Lisp_Object source)
         char letter;
         int value;
     };
-    constexpr row simple[] = {{'a', 7},  {'b', 8},  {'e', 27}, {'f', 12}, {'n', 10},
-                              {'r', 13}, {'t', 9},  {'v', 11}, {'d', 127}, {'\n', -1}};
+    constexpr row simple[] = {{'a', 7},  {'b', 8}, {'e', 27}, {'f', 12},  {'n', 10},
+                              {'r', 13}, {'t', 9}, {'v', 11}, {'d', 127}, {'\n', -1}};
     constexpr row modifiers[] = {{'S', 1 << 21}, {'H', 1 << 20}, {'A', 1 << 18}, {'s', 1 << 19}};
     int c = reader_get_char(source);
     for (const row& r : simple)
@@ -237,7 +242,10 @@ static const char* token_text(lstream* stream, int* length)
     return resizing_buffer_stream_data(stream);
 }
 
-static bool ends_token(int c) { return c <= ' ' || std::strchr("\"#'();[]", c); }
+static bool ends_token(int c)
+{
+    return c <= ' ' || std::strchr("\"#'();[]", c);
+}
 
 // FIRST is the character already read, or -1. Tells whether a backslash was met.
 static bool collect_token(Lisp_Object source, lstream* token, int first)
@@ -533,7 +541,10 @@ struct structure_type {
 static structure_type structure_types[16];
 static int structure_type_count;
 
-void structure_type_registry_create() { structure_type_count = 0; }
+void structure_type_registry_create()
+{
+    structure_type_count = 0;
+}
 
 structure_type* register_structure_type(Lisp_Object type, structure_validator validate,
                                         Lisp_Object (*instantiate)(Lisp_Object))
@@ -562,7 +573,8 @@ static const structure_type& find_structure_type(Lisp_Object symbol)
     bad_syntax("unrecognized structure type", symbol);
 }
 
-static void check_structure_value(const structure_type& type, Lisp_Object keyword, Lisp_Object value)
+static void check_structure_value(const structure_type& type, Lisp_Object keyword,
+                                  Lisp_Object value)
 {
     for (int i = 0; i < type.keyword_count; ++i) {
         if (type.keywords[i].symbol != keyword)

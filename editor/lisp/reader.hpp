@@ -14,9 +14,9 @@ Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object 
 
 // ---- What the loader shares with the reader
 
-extern Lisp_Object current_load_file;            // what #$ stands for
-extern Lisp_Object pending_doc_references;       // to resolve when the load ends
-extern Lisp_Object pending_function_annotation;  // the name that a function read now will bear
+extern Lisp_Object current_load_file;           // what #$ stands for
+extern Lisp_Object pending_doc_references;      // to resolve when the load ends
+extern Lisp_Object pending_function_annotation; // the name that a function read now will bear
 extern Lisp_Object standard_input;
 extern bool load_force_doc_strings;
 void startup_reader();

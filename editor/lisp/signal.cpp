@@ -38,7 +38,10 @@ catch_frame::catch_frame(Lisp_Object tag)
     catch_chain = this;
 }
 
-catch_frame::~catch_frame() { catch_chain = next; }
+catch_frame::~catch_frame()
+{
+    catch_chain = next;
+}
 
 [[noreturn]] static void leave_to(catch_frame* frame, Lisp_Object value)
 {
@@ -114,7 +117,8 @@ Lisp_Object condition_case_core(Lisp_Object form, Lisp_Object variable, Lisp_Obj
     check_symbol(variable);
     check_clauses(handlers);
     bool threw;
-    Lisp_Object value = call_with_handlers(handlers, [&] { return eval(form); }, &threw);
+    Lisp_Object value = call_with_handlers(
+        handlers, [&] { return eval(form); }, &threw);
     return threw ? run_condition_case_clause(value, variable) : value;
 }
 
@@ -125,7 +129,8 @@ Lisp_Object call_with_condition_case(Lisp_Object handlers, Lisp_Object (*body)(L
 {
     gc_protect guard(argument, data);
     bool threw;
-    Lisp_Object value = call_with_handlers(handlers, [&] { return body(argument); }, &threw);
+    Lisp_Object value = call_with_handlers(
+        handlers, [&] { return body(argument); }, &threw);
     return threw ? handler(value, data) : value;
 }
 
@@ -214,7 +219,10 @@ static Lisp_Object offer(Lisp_Object cell, signal_record& record)
     throw_to(cell, every_error ? condition : cons(condition, cdr_of(clause)));
 }
 
-static Lisp_Object restore_active_handlers(Lisp_Object saved) { return active_handlers = saved; }
+static Lisp_Object restore_active_handlers(Lisp_Object saved)
+{
+    return active_handlers = saved;
+}
 
 static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
 {

@@ -37,11 +37,17 @@ static inline Lisp_Object* keep(Lisp_Object x)
 
 // (quote OBJECT)
 // Return OBJECT, unevaluated.
-static Lisp_Object quote(Lisp_Object args) { return car(args); }
+static Lisp_Object quote(Lisp_Object args)
+{
+    return car(args);
+}
 
 // (function OBJECT)
 // Like `quote', for functions: the compiler compiles a lambda form in it.
-static Lisp_Object function(Lisp_Object args) { return car(args); }
+static Lisp_Object function(Lisp_Object args)
+{
+    return car(args);
+}
 
 // (progn &rest FORMS)
 // Evaluate the forms in order. Return the value of the last one.
@@ -78,11 +84,17 @@ static Lisp_Object progn_keeping(Lisp_Object forms, int index)
 
 // (prog1 FIRST &rest BODY)
 // Evaluate the forms in order. Return the value of FIRST.
-static Lisp_Object prog1(Lisp_Object args) { return progn_keeping(args, 0); }
+static Lisp_Object prog1(Lisp_Object args)
+{
+    return progn_keeping(args, 0);
+}
 
 // (prog2 FIRST SECOND &rest BODY)
 // Evaluate the forms in order. Return the value of SECOND.
-static Lisp_Object prog2(Lisp_Object args) { return progn_keeping(args, 1); }
+static Lisp_Object prog2(Lisp_Object args)
+{
+    return progn_keeping(args, 1);
+}
 
 // (and &rest FORMS)
 // Evaluate the forms until one gives nil. Return the last value; t without forms.
@@ -285,11 +297,17 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
 
 // (defvar SYMBOL &optional INITVALUE DOCSTRING)
 // Define SYMBOL as a variable. INITVALUE is evaluated only when SYMBOL's value is void. Return SYMBOL.
-static Lisp_Object defvar(Lisp_Object args) { return define_variable(args, false); }
+static Lisp_Object defvar(Lisp_Object args)
+{
+    return define_variable(args, false);
+}
 
 // (defconst SYMBOL INITVALUE &optional DOCSTRING)
 // Define SYMBOL as a variable that programs do not change, and set it to INITVALUE. Return SYMBOL.
-static Lisp_Object defconst(Lisp_Object args) { return define_variable(args, true); }
+static Lisp_Object defconst(Lisp_Object args)
+{
+    return define_variable(args, true);
+}
 
 // (user-variable-p VARIABLE)
 // Return t if VARIABLE is meant to be set by users: its documentation begins with `*'.
@@ -335,7 +353,8 @@ static Lisp_Object condition_case(Lisp_Object args)
 // ---- Macros
 
 // The definition of SYMBOL as a macro sees it; ENTRY is set when ENVIRONMENT has one for it.
-static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment, Lisp_Object* entry)
+static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment,
+                                    Lisp_Object* entry)
 {
     Lisp_Object definition = *symbol;
     *entry = nil;

@@ -50,7 +50,8 @@ static constinit lstream_implementation stdio_kind{
             std::rewind(stream->data<stdio_data>().file);
             return 0;
         },
-    .seekable_p = [](lstream* stream) { return is_regular(fileno(stream->data<stdio_data>().file)); },
+    .seekable_p =
+        [](lstream* stream) { return is_regular(fileno(stream->data<stdio_data>().file)); },
     .flusher =
         [](lstream* stream) {
             return stream->status_flags & stream_writing
@@ -72,15 +73,21 @@ static Lisp_Object open_stdio(FILE* file, int flags, const char* mode)
     as<lstream>(result)->data<stdio_data>() = {file, flags};
     return result;
 }
-Lisp_Object stdio_stream_open_input(FILE* file, int flags) { return open_stdio(file, flags, "r"); }
-Lisp_Object stdio_stream_open_output(FILE* file, int flags) { return open_stdio(file, flags, "w"); }
+Lisp_Object stdio_stream_open_input(FILE* file, int flags)
+{
+    return open_stdio(file, flags, "r");
+}
+Lisp_Object stdio_stream_open_output(FILE* file, int flags)
+{
+    return open_stdio(file, flags, "w");
+}
 
 // ---- Descriptors
 
 struct fd_data {
     int descriptor;
     int flags;
-    bool blocked; // the last write stopped because the descriptor would block
+    bool blocked;  // the last write stopped because the descriptor would block
     int pty_limit; // a terminal driver takes no longer line, so an end-of-file character cuts it
     unsigned char pty_eof;
     int since_pty_flush;
@@ -128,8 +135,7 @@ static int write_pty_chunk(fd_data& data, const unsigned char* bytes, int size)
         return taken;
     data.since_pty_flush += taken;
     int result;
-    if (data.since_pty_flush >= data.pty_limit &&
-        !end_pty_line(data, data.pty_eof, taken, &result))
+    if (data.since_pty_flush >= data.pty_limit && !end_pty_line(data, data.pty_eof, taken, &result))
         return result;
     if (newline && taken == chunk) {
         if (!end_pty_line(data, '\n', taken, &result))
@@ -209,7 +215,10 @@ void fd_stream_set_pty_flushing(lstream* stream, int line_limit, int eof_charact
     data.flags |= fd_stream_pty_flushing;
 }
 
-bool fd_stream_was_blocked(lstream* stream) { return stream->data<fd_data>().blocked; }
+bool fd_stream_was_blocked(lstream* stream)
+{
+    return stream->data<fd_data>().blocked;
+}
 
 // ---- Lisp strings
 
@@ -237,7 +246,8 @@ static constinit lstream_implementation string_kind{
             data.current = std::min({data.start, data.end, as_string(data.string).size});
             return 0;
         },
-    .marker = [](Lisp_Object x, mark_function) { return as<lstream>(x)->data<string_data>().string; },
+    .marker = [](Lisp_Object x,
+                 mark_function) { return as<lstream>(x)->data<string_data>().string; },
 };
 
 Lisp_Object string_stream_open_input(Lisp_Object string, int offset, int length)
@@ -346,7 +356,10 @@ static constinit lstream_implementation growing_kind{
         },
 };
 
-Lisp_Object resizing_buffer_stream_open() { return lstream_create(growing_kind, "w"); }
+Lisp_Object resizing_buffer_stream_open()
+{
+    return lstream_create(growing_kind, "w");
+}
 const char* resizing_buffer_stream_data(lstream* stream)
 {
     return stream->data<growing_data>().bytes;
@@ -385,7 +398,10 @@ struct buffer_data {
     int flags;
 };
 
-static int position_of(Lisp_Object m) { return marker_char_pos(as<marker>(m)); }
+static int position_of(Lisp_Object m)
+{
+    return marker_char_pos(as<marker>(m));
+}
 
 static constinit lstream_implementation buffer_kind{
     .name = "lisp-buffer",

@@ -6,8 +6,8 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
-#include "lisp/start_up_steps.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/start_up_steps.hpp"
 
 #include <algorithm>
 #include <climits>

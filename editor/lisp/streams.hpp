@@ -46,7 +46,13 @@ struct lstream {
     template <class Kind> Kind& data() { return *reinterpret_cast<Kind*>(this + 1); }
 };
 
-enum stream_flag { stream_open = 1, stream_reading = 2, stream_writing = 4, stream_c_mode = 8, stream_failed = 16 };
+enum stream_flag {
+    stream_open = 1,
+    stream_reading = 2,
+    stream_writing = 4,
+    stream_c_mode = 8,
+    stream_failed = 16
+};
 
 Lisp_Object lstream_create(lstream_implementation& kind, const char* mode);
 void lstream_release(Lisp_Object stream);
@@ -65,7 +71,10 @@ void lstream_unget_byte(lstream* stream, int byte);
 void lstream_unread_bytes(lstream* stream, const void* data, int size);
 
 // Tells an error from the end of the input, which both end a reader's text.
-inline bool stream_input_failed(const lstream* stream) { return stream->status_flags & stream_failed; }
+inline bool stream_input_failed(const lstream* stream)
+{
+    return stream->status_flags & stream_failed;
+}
 
 int lstream_rewind(lstream* stream);
 int lstream_seekable_p(lstream* stream);

@@ -24,7 +24,10 @@ static Lisp_Object restore_suppressed_warning_class(Lisp_Object saved)
     return suppressed_warning_class = saved;
 }
 
-static Lisp_Object restore_errors_suspended(Lisp_Object saved) { return errors_suspended = saved; }
+static Lisp_Object restore_errors_suspended(Lisp_Object saved)
+{
+    return errors_suspended = saved;
+}
 
 error_suspension::error_suspension(Lisp_Object warning_class, errb_mode behaviour)
     : depth(binding_depth())
@@ -46,7 +49,10 @@ Lisp_Object error_suspension::finish(Lisp_Object value) const
     return unwind_to_depth(depth, value);
 }
 
-Lisp_Object error_suspension::tag() { return suspended_errors_tag; }
+Lisp_Object error_suspension::tag()
+{
+    return suspended_errors_tag;
+}
 
 void define_suspension_variables()
 {

@@ -10,8 +10,8 @@
 #include "lisp/opaque.hpp"
 #include "system/child.hpp"
 #include "system/files.hpp"
-#include "system/start_up_steps.hpp"
 #include "system/process.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 

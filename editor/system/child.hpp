@@ -36,6 +36,6 @@ struct awaited_child {
     awaited_child(const awaited_child&) = delete;
     awaited_child& operator=(const awaited_child&) = delete;
 };
-void reap_children(); // notes how those fare that have changed
+void reap_children();                                  // notes how those fare that have changed
 void note_awaited_child_status(pid_t pid, int status); // of any child
 void wait_for_sync_child(awaited_child& child);        // unless the user quits

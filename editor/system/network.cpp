@@ -4,8 +4,8 @@
 #include "core/collector.hpp"
 #include "core/quit.hpp"
 #include "system/files.hpp"
-#include "system/start_up_steps.hpp"
 #include "system/process.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 #include <arpa/inet.h>

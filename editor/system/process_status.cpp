@@ -7,8 +7,8 @@
 #include "lisp/bindings.hpp"
 #include "system/child.hpp"
 #include "system/files.hpp"
-#include "system/start_up_steps.hpp"
 #include "system/process.hpp"
+#include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 #include "text/case_tables.hpp"
 

@@ -17,9 +17,9 @@
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/insertion.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/scan_runs.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 #include "text/undo.hpp"
 

@@ -5,8 +5,8 @@
 #include "core/lists.hpp"
 #include "text/case_tables.hpp"
 #include "text/changes.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
 #include <algorithm>

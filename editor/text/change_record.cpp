@@ -14,8 +14,8 @@
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/extent_changes.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

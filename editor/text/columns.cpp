@@ -8,8 +8,8 @@
 #include "lisp/calls.hpp"
 #include "text/changes.hpp"
 #include "text/insertion.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/scan_runs.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

@@ -5,8 +5,8 @@
 #include "text/buffer.hpp"
 #include "text/case_tables.hpp"
 #include "text/characters.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>

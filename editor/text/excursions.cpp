@@ -10,8 +10,8 @@
 #include "text/buffer.hpp"
 #include "text/columns.hpp"
 #include "text/marker.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>

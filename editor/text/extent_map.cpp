@@ -9,8 +9,8 @@
 #include "text/buffer.hpp"
 #include "text/extent.hpp"
 #include "text/extent_list.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>

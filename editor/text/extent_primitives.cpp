@@ -10,8 +10,8 @@
 #include "text/extent.hpp"
 #include "text/extent_list.hpp"
 #include "text/extent_map.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

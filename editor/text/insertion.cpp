@@ -10,8 +10,8 @@
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/characters.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

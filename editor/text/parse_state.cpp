@@ -5,8 +5,8 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "text/line_scan.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax_scanner.hpp"
 
 // ---- Definitions

@@ -9,8 +9,8 @@
 #include "text/literal_search.hpp"
 #include "text/marker.hpp"
 #include "text/match_data.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/regexp.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
 #include <algorithm>

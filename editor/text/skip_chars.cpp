@@ -3,8 +3,8 @@
 #include "core/errors.hpp"
 #include "core/quit.hpp"
 #include "text/marker.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/scan_runs.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
 #include <algorithm>

@@ -9,8 +9,8 @@
 #include "text/buffer.hpp"
 #include "text/extent.hpp"
 #include "text/extent_map.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 #include "text/undo.hpp"
 
 #include <algorithm>

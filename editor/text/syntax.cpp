@@ -8,8 +8,8 @@
 #include "core/quit.hpp"
 #include "text/buffer.hpp"
 #include "text/characters.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/scan_runs.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

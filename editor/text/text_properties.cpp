@@ -9,8 +9,8 @@
 #include "core/quit.hpp"
 #include "text/extent.hpp"
 #include "text/extent_map.hpp"
-#include "text/start_up_steps.hpp"
 #include "text/positions.hpp"
+#include "text/start_up_steps.hpp"
 
 #include <algorithm>
 

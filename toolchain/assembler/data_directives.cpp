@@ -1,11 +1,11 @@
 // Directives that put bytes into the current section.
-#include "i386/target.hpp"
 #include "directives.hpp"
 #include "fixups.hpp"
+#include "i386/target.hpp"
 #include "input_stack.hpp"
+#include "object_file.hpp"
 #include "options.hpp"
 #include "sections.hpp"
-#include "object_file.hpp"
 
 #include <algorithm>
 #include <bit>

@@ -8,10 +8,10 @@
 #include "input_stack.hpp"
 #include "listing.hpp"
 #include "macro_directives.hpp"
-#include "options.hpp"
-#include "stabs.hpp"
-#include "sections.hpp"
 #include "object_file.hpp"
+#include "options.hpp"
+#include "sections.hpp"
+#include "stabs.hpp"
 
 #include <string>
 #include <strings.h>

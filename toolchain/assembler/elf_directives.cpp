@@ -3,10 +3,10 @@
 
 #include "directives.hpp"
 #include "input_stack.hpp"
-#include "options.hpp"
-#include "stabs.hpp"
-#include "sections.hpp"
 #include "object_file.hpp"
+#include "options.hpp"
+#include "sections.hpp"
+#include "stabs.hpp"
 
 #include <bit>
 #include <elf.h>

@@ -4,8 +4,8 @@
 
 #include "flonum.hpp"
 #include "input_stack.hpp"
-#include "statements.hpp"
 #include "sections.hpp"
+#include "statements.hpp"
 
 #include <string>
 #include <strings.h>

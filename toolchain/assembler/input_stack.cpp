@@ -5,12 +5,12 @@
 
 #include "arena.hpp"
 #include "conditionals.hpp"
-#include "source_file.hpp"
 #include "messages.hpp"
 #include "options.hpp"
+#include "source_file.hpp"
 
-#include <memory>
 #include <byte_string.hpp>
+#include <memory>
 #include <utility>
 #include <vector>
 

@@ -1,9 +1,9 @@
 #include "macro_directives.hpp"
 
 #include "conditionals.hpp"
+#include "directives.hpp"
 #include "elf_directives.hpp"
 #include "i386/target.hpp"
-#include "directives.hpp"
 #include "input_stack.hpp"
 
 #include <macro.hpp>

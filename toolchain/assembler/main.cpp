@@ -1,15 +1,15 @@
 // The driver: starts the modules in their order, reads every source file in one pass and has the
 // object and the listing written.
 #include "conditionals.hpp"
+#include "directives.hpp"
 #include "elf_directives.hpp"
 #include "i386/target.hpp"
-#include "directives.hpp"
 #include "input_stack.hpp"
 #include "listing.hpp"
-#include "options.hpp"
-#include "statements.hpp"
-#include "sections.hpp"
 #include "object_file.hpp"
+#include "options.hpp"
+#include "sections.hpp"
+#include "statements.hpp"
 
 #include <getopt.h>
 #include <libiberty/libiberty.h>

@@ -1,8 +1,8 @@
 // Relaxation: the variable parts of the fragments find their sizes, the fragments their addresses.
 #pragma once
 
-#include "sections.hpp"
 #include "object_file.hpp"
+#include "sections.hpp"
 
 void relax_sections();
 

@@ -2,12 +2,12 @@
 // value (4). Their strings stand in a section of their own, behind a first empty one.
 #include "stabs.hpp"
 
-#include "elf_directives.hpp"
 #include "directives.hpp"
+#include "elf_directives.hpp"
 #include "listing.hpp"
+#include "object_file.hpp"
 #include "options.hpp"
 #include "sections.hpp"
-#include "object_file.hpp"
 
 #include <string>
 

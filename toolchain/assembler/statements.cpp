@@ -2,9 +2,9 @@
 #include "statements.hpp"
 
 #include "conditionals.hpp"
+#include "directives.hpp"
 #include "elf_directives.hpp"
 #include "i386/target.hpp"
-#include "directives.hpp"
 #include "input_stack.hpp"
 #include "listing.hpp"
 #include "options.hpp"

@@ -5,9 +5,9 @@
 #include "elf_directives.hpp"
 #include "i386/target.hpp"
 #include "input_stack.hpp"
+#include "object_file.hpp"
 #include "options.hpp"
 #include "sections.hpp"
-#include "object_file.hpp"
 
 #include <unordered_map>
 #include <vector>

@@ -1,8 +1,8 @@
 #include "constructor_sets.hpp"
 
 #include "map_file.hpp"
-#include "statements.hpp"
 #include "messages.hpp"
+#include "statements.hpp"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "cross_references.hpp"
 
 #include "map_file.hpp"
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <algorithm>
 #include <cstring>

@@ -2,11 +2,11 @@
 #include "built_in_scripts.hpp"
 
 #include "elf_library.hpp"
-#include "placement.hpp"
-#include "script_commands.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
 #include "messages.hpp"
+#include "placement.hpp"
+#include "script_commands.hpp"
 
 #include <algorithm>
 #include <cstring>

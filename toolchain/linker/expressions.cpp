@@ -1,7 +1,7 @@
 #include "expressions.hpp"
 
-#include "statements.hpp"
 #include "messages.hpp"
+#include "statements.hpp"
 
 #include <cstring>
 

@@ -3,8 +3,8 @@
 #include "elf_library.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
-#include "script_grammar.hpp"
 #include "messages.hpp"
+#include "script_grammar.hpp"
 
 #include <cstring>
 #include <sys/stat.h>

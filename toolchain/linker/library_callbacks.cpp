@@ -1,10 +1,10 @@
 // What the library calls while it adds symbols and relocates.
+#include "constructor_sets.hpp"
+#include "cross_references.hpp"
 #include "input_files.hpp"
 #include "map_file.hpp"
-#include "script_commands.hpp"
-#include "cross_references.hpp"
-#include "constructor_sets.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <cstring>
 #include <unordered_set>

@@ -1,12 +1,12 @@
 #include "link.hpp"
 
+#include "constructor_sets.hpp"
 #include "elf_library.hpp"
+#include "emulation.hpp"
 #include "input_files.hpp"
+#include "messages.hpp"
 #include "placement.hpp"
 #include "script_commands.hpp"
-#include "constructor_sets.hpp"
-#include "emulation.hpp"
-#include "messages.hpp"
 
 static void compute_sizes(bool relax)
 {

@@ -1,15 +1,15 @@
 // The driver: defaults, emulation, command line, the built-in script when there is no other, the
 // link, the listings.
-#include "options.hpp"
-#include "link.hpp"
-#include "map_file.hpp"
-#include "script_commands.hpp"
 #include "cross_references.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
-#include "script_grammar.hpp"
+#include "link.hpp"
+#include "map_file.hpp"
 #include "messages.hpp"
+#include "options.hpp"
 #include "output_file.hpp"
+#include "script_commands.hpp"
+#include "script_grammar.hpp"
 
 #include <cstring>
 #include <sys/stat.h>

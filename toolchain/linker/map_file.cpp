@@ -1,7 +1,7 @@
 #include "map_file.hpp"
 
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <unordered_map>
 

@@ -1,7 +1,7 @@
 #include "messages.hpp"
 
-#include "statements.hpp"
 #include "script_scanner.hpp"
+#include "statements.hpp"
 
 #include <cctype>
 #include <cstdarg>

@@ -1,7 +1,7 @@
 #include "mri_scripts.hpp"
 
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <algorithm>
 #include <cstring>

@@ -1,10 +1,10 @@
 #include "options.hpp"
 
-#include "statements.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
-#include "script_grammar.hpp"
 #include "messages.hpp"
+#include "script_grammar.hpp"
+#include "statements.hpp"
 
 #include <cctype>
 #include <cstring>

@@ -1,8 +1,8 @@
 #include "output_file.hpp"
 
 #include "elf_library.hpp"
-#include "statements.hpp"
 #include "messages.hpp"
+#include "statements.hpp"
 
 #include <cstring>
 

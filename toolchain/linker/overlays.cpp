@@ -1,6 +1,6 @@
 // Overlays: sections that share their addresses, and sections that must not refer to each other.
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <cctype>
 

@@ -1,10 +1,10 @@
 #include "placement.hpp"
 
+#include "emulation.hpp"
 #include "input_files.hpp"
 #include "map_file.hpp"
-#include "script_commands.hpp"
-#include "emulation.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <cstring>
 #include <fnmatch.h>

@@ -1,6 +1,6 @@
 // Memory regions and program headers.
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <cctype>
 #include <cstring>

@@ -2,11 +2,11 @@
 // switches the scanner's state around the parts that need other tokens.
 #include "script_grammar.hpp"
 
-#include "mri_scripts.hpp"
-#include "script_commands.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
 #include "messages.hpp"
+#include "mri_scripts.hpp"
+#include "script_commands.hpp"
 
 #include <cstring>
 

@@ -2,8 +2,8 @@
 // more to assign symbols when all are known.
 #include "link.hpp"
 
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "statements.hpp"
 
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <cstring>
 

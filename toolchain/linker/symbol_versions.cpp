@@ -1,6 +1,6 @@
 // Symbol versions, in the form in which the library looks symbols up in them.
-#include "script_commands.hpp"
 #include "messages.hpp"
+#include "script_commands.hpp"
 
 #include <cstring>
 #include <fnmatch.h>

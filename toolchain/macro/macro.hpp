@@ -4,8 +4,8 @@
 // and reads the expanded text as further input. Errors come back as texts, nullptr is success.
 #pragma once
 
-#include "string_table.hpp"
 #include "byte_string.hpp"
+#include "string_table.hpp"
 
 #include <list>
 

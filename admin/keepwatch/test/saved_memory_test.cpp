@@ -1,8 +1,8 @@
 // Decodes a small kernel memory file that is written here, with files of every kind that the
 // running machine can't be made to hold. This program is its own symbol file.
 
-#include "devices.hpp"
 #include "cached_paths.hpp"
+#include "devices.hpp"
 #include "platform/kernel_memory.hpp"
 #include "scan.hpp"
 #include "settings.hpp"

@@ -3,8 +3,8 @@
 #include "instruction.hpp"
 #include "target.hpp"
 
-#include "../sections.hpp"
 #include "../object_file.hpp"
+#include "../sections.hpp"
 
 #include <cctype>
 #include <utility>

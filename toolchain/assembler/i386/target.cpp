@@ -3,9 +3,9 @@
 
 #include "../directives.hpp"
 #include "../flonum.hpp"
+#include "../object_file.hpp"
 #include "../options.hpp"
 #include "../sections.hpp"
-#include "../object_file.hpp"
 
 #include <iterator>
 

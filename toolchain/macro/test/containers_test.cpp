@@ -1,5 +1,5 @@
-#include "string_table.hpp"
 #include "byte_string.hpp"
+#include "string_table.hpp"
 
 #include <gtest/gtest.h>
 
