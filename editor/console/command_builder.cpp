@@ -407,9 +407,9 @@ Lisp_Object take_key_sequence(command_builder* builder)
 
 // (read-key-sequence PROMPT &optional CONTINUE-ECHO DONT-DOWNCASE-LAST)
 // Read keys until they are bound to a command or to nothing, and return a vector of their events.
-// PROMPT is shown at first; it may be nil. With CONTINUE-ECHO the keys show behind what the echo
-// area holds. With DONT-DOWNCASE-LAST a capital letter does not count as a small one when it is not
-// bound.
+// PROMPT is shown at first; it may be nil. With CONTINUE-ECHO the keys show
+// behind what the echo area holds. With DONT-DOWNCASE-LAST a capital letter
+// does not count as a small one when it is not bound.
 static Lisp_Object read_key_sequence(Lisp_Object prompt, Lisp_Object continue_echo,
                                      Lisp_Object dont_downcase_last)
 {
@@ -455,8 +455,7 @@ constinit forwarded_variable key_sequence_variables[] = {
     {"echo-keystrokes", echo_keystrokes},
     // The command to run when `help-char' follows a prefix.
     {"prefix-help-command", prefix_help_command},
-    // Non-nil means that an undefined key with shift, or a capital letter, is looked up without it
-    // too.
+    // Non-nil means that an undefined key with shift, or a capital letter, is looked up without it too.
     {"retry-undefined-key-binding-unshifted", retry_undefined_key_binding_unshifted},
 };
 

@@ -150,8 +150,8 @@ static Lisp_Object console_name(Lisp_Object console)
 }
 
 // (console-connection &optional CONSOLE)
-// Return what CONSOLE is connected to: the file name of a terminal, "stdio", or the name of a
-// display.
+// Return what CONSOLE is connected to.
+// That is the file name of a terminal, "stdio", or the name of a display.
 static Lisp_Object console_connection(Lisp_Object console)
 {
     return resolve_console_arg(console)->connection;
@@ -236,7 +236,8 @@ static Lisp_Object find_console_of_type(const console_type_ops* type, Lisp_Objec
 }
 
 // (find-console CONNECTION &optional TYPE)
-// Return the console that is open on CONNECTION, or nil. With TYPE, only one of that kind counts.
+// Return the console that is open on CONNECTION, or nil.
+// With TYPE, only one of that kind counts.
 Lisp_Object find_console(Lisp_Object connection, Lisp_Object type)
 {
     if (type != nil)
@@ -392,8 +393,9 @@ void remove_every_console()
 }
 
 // (delete-console CONSOLE &optional FORCE)
-// Delete CONSOLE with its devices and frames. When there would be no frame left, that is an error,
-// or with FORCE the end of the editor.
+// Delete CONSOLE with its devices and frames.
+// When there would be no frame left, that is an error, or with FORCE the end
+// of the editor.
 static Lisp_Object delete_console(Lisp_Object console, Lisp_Object force)
 {
     remove_console(console_argument(console), force != nil, false, false);

@@ -33,8 +33,8 @@ static constexpr console& slots = console_local_slot_modes;
 constinit forwarded_variable console_slot_variables[] = {
     // A keymap that takes the place of all but the global one on this console, or nil.
     {"overriding-terminal-local-map", in_console, &slots.overriding_terminal_local_map},
-    // The prefix argument for the next command, as typed: nil, a number, `-', or a list of a number
-    // for C-u's.
+    // The prefix argument for the next command, as typed.
+    // It is nil, a number, `-', or a list of a number for C-u's.
     {"prefix-arg", in_console, &slots.prefix_arg},
     // Non-nil while a keyboard macro is being recorded on this console.
     {"defining-kbd-macro", in_console, &slots.defining_kbd_macro},
@@ -42,8 +42,9 @@ constinit forwarded_variable console_slot_variables[] = {
     {"last-kbd-macro", in_console, &slots.last_kbd_macro},
     // The frame whose minibuffer serves the frames of this console that have none.
     {"default-minibuffer-frame", in_console, &slots.default_minibuffer_frame},
-    // A keymap from what the terminal sends for its function keys to the keys themselves. It holds
-    // for this console, as long as no other binding begins with the same keys.
+    // A keymap from what the terminal sends for its function keys to the keys themselves.
+    // It holds for this console, as long as no other binding begins with the same
+    // keys.
     {"function-key-map", in_console, &slots.function_key_map},
     // The `function-key-map' of consoles that have none of their own.
     {"default-function-key-map", value_kind::default_console, &slots.function_key_map},

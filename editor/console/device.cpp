@@ -156,8 +156,8 @@ static Lisp_Object device_name(Lisp_Object device)
 }
 
 // (device-connection &optional DEVICE)
-// Return what DEVICE is connected to: the file name of a terminal, "stdio", or the name of a
-// screen.
+// Return what DEVICE is connected to.
+// That is the file name of a terminal, "stdio", or the name of a screen.
 static Lisp_Object device_connection(Lisp_Object device)
 {
     return resolve_device_arg(device)->connection;
@@ -275,7 +275,8 @@ static Lisp_Object device_baud_rate(Lisp_Object device)
 }
 
 // (set-device-baud-rate DEVICE RATE)
-// Say that the line to DEVICE carries RATE bits per second. Return RATE.
+// Say that the line to DEVICE carries RATE bits per second.
+// Return RATE.
 static Lisp_Object set_device_baud_rate(Lisp_Object device, Lisp_Object rate)
 {
     ::device* d = resolve_device_arg(device);
@@ -349,7 +350,8 @@ Lisp_Object select_device(Lisp_Object device)
 }
 
 // (set-device-selected-frame DEVICE FRAME)
-// Make FRAME the selected frame of DEVICE. Return FRAME.
+// Make FRAME the selected frame of DEVICE.
+// Return FRAME.
 static Lisp_Object set_device_selected_frame(Lisp_Object device, Lisp_Object frame)
 {
     ::device* d = live_device_argument(device);
@@ -381,7 +383,8 @@ static Lisp_Object find_device_of_type(const console_type_ops* type, Lisp_Object
 }
 
 // (find-device CONNECTION &optional TYPE)
-// Return the device that is open on CONNECTION, or nil. With TYPE, only one of that kind counts.
+// Return the device that is open on CONNECTION, or nil.
+// With TYPE, only one of that kind counts.
 Lisp_Object find_device(Lisp_Object connection, Lisp_Object type)
 {
     if (type != nil)
@@ -465,9 +468,10 @@ static Lisp_Object remove_console_without_devices(Lisp_Object console)
 
 // (make-device TYPE CONNECTION &optional PROPS)
 // Return the device of kind TYPE that is connected to CONNECTION; open it first when it is not.
-// TYPE is `tty', `x' or `stream'. CONNECTION is the file name of a terminal (nil for the one that
-// the editor was started on) or the name of a display. The property list PROPS may give a `name',
-// and for a terminal its `terminal-type' and the number of its `controlling-process'.
+// TYPE is `tty', `x' or `stream'. CONNECTION is the file name of a terminal
+// (nil for the one that the editor was started on) or the name of a display.
+// The property list PROPS may give a `name', and for a terminal its
+// `terminal-type' and the number of its `controlling-process'.
 Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object props)
 {
     int depth = binding_depth();
@@ -615,8 +619,9 @@ Lisp_Object device_io_error_delete(Lisp_Object device)
 }
 
 // (delete-device DEVICE &optional FORCE)
-// Delete DEVICE with its frames; its console too when it was the last one there. When there would
-// be no frame left, that is an error, or with FORCE the end of the editor.
+// Delete DEVICE with its frames; its console too when it was the last one there.
+// When there would be no frame left, that is an error, or with FORCE the end
+// of the editor.
 static Lisp_Object delete_device(Lisp_Object device, Lisp_Object force)
 {
     remove_device(device_argument(device), force != nil, false, false);

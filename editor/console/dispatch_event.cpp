@@ -269,8 +269,9 @@ static void dispatch_choice(command_builder* builder, Lisp_Object event)
 }
 
 // (dispatch-event EVENT)
-// Act on EVENT as the command loop does: a key that completes a sequence runs its command, other
-// events are carried out.
+// Act on EVENT as the command loop does.
+// A key that completes a sequence runs its command, other events are carried
+// out.
 Lisp_Object dispatch_event(Lisp_Object event)
 {
     ensure_live_event(event);
@@ -308,16 +309,18 @@ constinit forwarded_variable dispatch_variables[] = {
     {"pre-command-hook", pre_command_hook},
     // Functions to call after every command.
     {"post-command-hook", post_command_hook},
-    // The last event that called a command. Its record is used again for the next one.
+    // The last event that called a command.
+    // Its record is used again for the next one.
     {"last-command-event", last_command_event},
     // The character of `last-command-event', or nil.
     {"last-command-char", last_command_char},
     // The event of the mouse or of a menu that called the running command, or nil.
     {"current-mouse-event", current_mouse_event},
-    // The command that ran before this one. A command may look whether it goes on with the same
-    // work.
+    // The command that ran before this one.
+    // A command may look whether it goes on with the same work.
     {"last-command", last_command},
-    // The running command. It may set this to what the next one shall see in `last-command'.
+    // The running command.
+    // It may set this to what the next one shall see in `last-command'.
     {"this-command", this_command},
 };
 

@@ -227,7 +227,8 @@ void clear_event_record(event* e)
 }
 
 // (make-event)
-// Return an empty event. Together with `copy-event' and `deallocate-event' it lets code that reads
+// Return an empty event.
+// Together with `copy-event' and `deallocate-event' it lets code that reads
 // many events do with few records.
 Lisp_Object make_event()
 {
@@ -243,7 +244,8 @@ Lisp_Object make_event()
 }
 
 // (deallocate-event EVENT)
-// Give EVENT back, to be used again for another one. Nothing may refer to it any more.
+// Give EVENT back, to be used again for another one.
+// Nothing may refer to it any more.
 Lisp_Object deallocate_event(Lisp_Object object)
 {
     if (!is<event>(object))

@@ -56,8 +56,9 @@ static const event* function_event_argument(Lisp_Object object)
 // ---- Fields
 
 // (event-type EVENT)
-// Return the type of EVENT: `key-press', `button-press', `button-release', `motion', `process',
-// `timeout', `magic', `eval' or `misc-user'; nil for an empty one.
+// Return the type of EVENT, or nil for an empty one.
+// It is `key-press', `button-press', `button-release', `motion', `process',
+// `timeout', `magic', `eval' or `misc-user'.
 static Lisp_Object event_type(Lisp_Object object)
 {
     switch (as_event(ensure_live_event(object))->type_code) {
@@ -86,8 +87,8 @@ static Lisp_Object event_type(Lisp_Object object)
 }
 
 // (event-timestamp EVENT)
-// Return the window system's time of EVENT in milliseconds, as far as an integer holds it; 0 for
-// input of terminals.
+// Return the window system's time of EVENT in milliseconds, 0 for input of terminals.
+// It is cut to what an integer holds.
 static Lisp_Object event_timestamp(Lisp_Object object)
 {
     return box_int(as_event(ensure_live_event(object))->timestamp & 0x7ffffff);
@@ -125,8 +126,9 @@ static int modifier_bits(Lisp_Object object)
 }
 
 // (event-modifier-bits EVENT)
-// Return the modifiers of the key or mouse event EVENT: the sum of 1 for control, 2 for meta, 4 for
-// super, 8 for hyper, 16 for alt and 32 for shift.
+// Return the modifiers of the key or mouse event EVENT as a number.
+// It is the sum of 1 for control, 2 for meta, 4 for super, 8 for hyper, 16
+// for alt and 32 for shift.
 static Lisp_Object event_modifier_bits(Lisp_Object object)
 {
     return box_int(modifier_bits(object));

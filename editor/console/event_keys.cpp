@@ -115,9 +115,10 @@ int key_event_char_code(const event* e, bool allow_extra_modifiers, bool allow_m
 
 // (event-to-character EVENT &optional ALLOW-EXTRA-MODIFIERS ALLOW-META ALLOW-NON-ASCII)
 // Return the character that the key-press event EVENT stands for, or nil.
-// With ALLOW-EXTRA-MODIFIERS, modifiers that no character has are ignored. With ALLOW-META, a meta
-// key is its character with the eighth bit set. With ALLOW-NON-ASCII, the key's character in the
-// set that `character-set-property' names counts too.
+// With ALLOW-EXTRA-MODIFIERS, modifiers that no character has are ignored.
+// With ALLOW-META, a meta key is its character with the eighth bit set. With
+// ALLOW-NON-ASCII, the key's character in the set that
+// `character-set-property' names counts too.
 Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifiers,
                                Lisp_Object allow_meta, Lisp_Object allow_non_ascii)
 {
@@ -128,10 +129,11 @@ Lisp_Object event_to_character(Lisp_Object event, Lisp_Object allow_extra_modifi
 }
 
 // (character-to-event CHARACTER &optional EVENT CONSOLE USE-CONSOLE-META-FLAG)
-// Return the event of the key that types CHARACTER. It may also be a key's description as
-// `define-key' takes it, such as `f1' or (control meta ?x). With EVENT, change that and return it.
-// The event is one of CONSOLE, by default the selected one; with USE-CONSOLE-META-FLAG its terminal
-// decides what the eighth bit means, which is otherwise meta.
+// Return the event of the key that types CHARACTER.
+// It may also be a key's description as `define-key' takes it, such as `f1'
+// or (control meta ?x). With EVENT, change that and return it. The event is
+// one of CONSOLE, by default the selected one; with USE-CONSOLE-META-FLAG its
+// terminal decides what the eighth bit means, which is otherwise meta.
 Lisp_Object character_to_event(Lisp_Object character, Lisp_Object event, Lisp_Object console,
                                Lisp_Object use_console_meta)
 {
@@ -281,9 +283,9 @@ constinit primitive event_key_primitives[] = {
 };
 
 constinit forwarded_variable event_key_variables[] = {
-    // The property of a function key's symbol that holds its character in the character set in use,
-    // or
-    // nil. It lets keys such as `eacute' insert text.
+    // The property of a function key's symbol that holds its character, or nil.
+    // The character is that of the character set in use. It lets keys such as
+    // `eacute' insert text.
     {"character-set-property", character_set_property},
 };
 

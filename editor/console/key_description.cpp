@@ -143,8 +143,8 @@ static int display_limit()
 }
 
 // (text-char-description CHARACTER)
-// Return CHARACTER as the current buffer shows it: control characters as ^X or in octal, by
-// `ctl-arrow'.
+// Return CHARACTER as the current buffer shows it.
+// Control characters are shown as ^X or in octal, by `ctl-arrow'.
 static Lisp_Object text_char_description(Lisp_Object character)
 {
     while (is<event>(character)) {
@@ -265,7 +265,8 @@ static Lisp_Object keys_in_lisp_form(Lisp_Object keys)
 }
 
 // (accessible-keymaps KEYMAP &optional PREFIX)
-// Return a list ((KEYS . MAP) ...) of the keymaps that prefix keys lead to from KEYMAP, itself
+// Return a list ((KEYS .
+// MAP) ...) of the keymaps that prefix keys lead to from KEYMAP, itself
 // first. With PREFIX, a vector, only those behind these keys.
 static Lisp_Object accessible_keymaps(Lisp_Object map, Lisp_Object prefix)
 {
@@ -400,9 +401,9 @@ static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> map
 
 // (where-is-internal DEFINITION &optional KEYMAPS FIRST-ONLY NOINDIRECT EVENT-OR-KEYS)
 // Return a list of the key sequences, vectors, that run DEFINITION.
-// KEYMAPS is a list of keymaps to search, or one to search before the global keymap; without it,
-// those that are active, for EVENT-OR-KEYS if given, are searched. With FIRST-ONLY, return only the
-// first sequence.
+// KEYMAPS is a list of keymaps to search, or one to search before the global
+// keymap; without it, those that are active, for EVENT-OR-KEYS if given, are
+// searched. With FIRST-ONLY, return only the first sequence.
 Lisp_Object where_is_internal(Lisp_Object definition, Lisp_Object keymaps, Lisp_Object first_only,
                               Lisp_Object, Lisp_Object event_or_keys)
 {
@@ -611,8 +612,9 @@ void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_Object s
 }
 
 // (describe-bindings-internal KEYMAP &optional ALL SHADOW PREFIX MOUSE-ONLY-P)
-// Insert a table of the keys of KEYMAP and what they run, as far as the keymaps of the list SHADOW
-// leave them. With ALL, list also commands that are marked as not worth it; with PREFIX, only keys
+// Insert a table of the keys of KEYMAP and what they run.
+// Keys that the keymaps of the list SHADOW bind are left out. With ALL, list
+// also commands that are marked as not worth it; with PREFIX, only keys
 // behind that; with MOUSE-ONLY-P, only mouse buttons.
 static Lisp_Object describe_bindings_internal(Lisp_Object map, Lisp_Object all, Lisp_Object shadow,
                                               Lisp_Object prefix, Lisp_Object mice_only)

@@ -303,9 +303,10 @@ static std::vector<key_data> keys_from_arg(Lisp_Object sequence)
 }
 
 // (lookup-key KEYMAP KEYS &optional ACCEPT-DEFAULT)
-// Return what KEYS, a string, a vector or one key, are bound to in KEYMAP and its parents; nil when
-// to nothing. A number tells that so many of the keys already run something. With ACCEPT-DEFAULT,
-// the keymap's default binding counts.
+// Return what KEYS are bound to in KEYMAP and its parents; nil when to nothing.
+// KEYS is a string, a vector or one key. A number tells that so many of the
+// keys already run something. With ACCEPT-DEFAULT, the keymap's default
+// binding counts.
 static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object accept_default)
 {
     std::vector<key_data> parsed = keys_from_arg(keys);
@@ -327,8 +328,8 @@ Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default)
 }
 
 // (current-keymaps &optional EVENT-OR-KEYS)
-// Return the keymaps that are active, for this event if one is given; the first counts before the
-// others.
+// Return the keymaps that are active, for this event if one is given.
+// The first counts before the others.
 static Lisp_Object current_keymaps(Lisp_Object event_or_keys)
 {
     std::vector<Lisp_Object> maps = all_relevant_keymaps(event_or_keys);
@@ -367,8 +368,8 @@ static Lisp_Object current_global_map()
 }
 
 // (event-matches-key-specifier-p EVENT KEY)
-// Say whether EVENT is the press of KEY, a character, a symbol or a list of modifiers and one of
-// these.
+// Say whether EVENT is the press of KEY.
+// KEY is a character, a symbol or a list of modifiers and one of these.
 static Lisp_Object event_matches_key_specifier_p(Lisp_Object event, Lisp_Object key)
 {
     if (!is<struct event>(event))

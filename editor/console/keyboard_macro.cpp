@@ -40,8 +40,8 @@ void kbd_macro_record_event(Lisp_Object event)
 }
 
 // (start-kbd-macro APPEND)
-// Record what the user types from now on as a keyboard macro; `end-kbd-macro' ends that. With
-// APPEND, execute the last macro first and add to it.
+// Record what the user types from now on as a keyboard macro; `end-kbd-macro' ends that.
+// With APPEND, execute the last macro first and add to it.
 static Lisp_Object start_kbd_macro(Lisp_Object append)
 {
     console* c = selected_console_or_null();
@@ -64,8 +64,9 @@ static Lisp_Object start_kbd_macro(Lisp_Object append)
 }
 
 // (end-kbd-macro &optional ARG)
-// Stop recording a keyboard macro; `call-last-kbd-macro' executes it. With ARG, execute it until it
-// was done ARG times, what was typed being the first time; 0 means until an error.
+// Stop recording a keyboard macro; `call-last-kbd-macro' executes it.
+// With ARG, execute it until it was done ARG times, what was typed being the
+// first time; 0 means until an error.
 static Lisp_Object end_kbd_macro(Lisp_Object argument)
 {
     console* c = selected_console_or_null();
@@ -124,8 +125,10 @@ static bool is_macro(Lisp_Object x)
 }
 
 // (execute-kbd-macro MACRO &optional COUNT)
-// Execute MACRO, a string of characters or a vector of events, as if it were typed; or a symbol
-// whose function is one. Do it COUNT times, or, when COUNT is 0, until an error ends it.
+// Execute MACRO as if it were typed.
+// It is a string of characters or a vector of events, or a symbol whose
+// function is one. Do it COUNT times, or, when COUNT is 0, until an error
+// ends it.
 Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
 {
     int count = count_argument == nil ? 1 : unbox_int(prefix_numeric_value(count_argument));

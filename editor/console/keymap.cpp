@@ -82,14 +82,16 @@ static Lisp_Object new_keymap(Lisp_Object name, int size, int inverse_size)
 }
 
 // (make-keymap &optional NAME)
-// Return a new keymap with room for all characters. NAME is shown where the keymap is printed.
+// Return a new keymap with room for all characters.
+// NAME is shown where the keymap is printed.
 Lisp_Object make_keymap(Lisp_Object name)
 {
     return new_keymap(name, 60, 45);
 }
 
 // (make-sparse-keymap &optional NAME)
-// Return a new keymap for a few keys. NAME is shown where the keymap is printed.
+// Return a new keymap for a few keys.
+// NAME is shown where the keymap is printed.
 Lisp_Object make_sparse_keymap(Lisp_Object name)
 {
     return new_keymap(name, 8, 6);
@@ -174,8 +176,8 @@ static Lisp_Object keymap_parents(Lisp_Object map)
 }
 
 // (set-keymap-parents KEYMAP PARENTS)
-// Let the keymaps of the list PARENTS, or the single keymap, be searched after KEYMAP. Return
-// PARENTS.
+// Let the keymaps of the list PARENTS, or the single keymap, be searched after KEYMAP.
+// Return PARENTS.
 static Lisp_Object set_keymap_parents(Lisp_Object map, Lisp_Object parents)
 {
     keymap* record = keymap_from_arg(map);
@@ -571,13 +573,15 @@ static Lisp_Object enter_prefix(Lisp_Object map, const key_data& key, const key_
 }
 
 // (define-key KEYMAP KEYS DEFINITION)
-// Let KEYS run DEFINITION in KEYMAP: a command, a keyboard macro (a string or vector), a keymap,
+// Let KEYS run DEFINITION in KEYMAP.
+// DEFINITION is a command, a keyboard macro (a string or vector), a keymap,
 // which makes KEYS a prefix, or nil for nothing.
 //
-// KEYS is a string or a vector of keys, or one key. A key is a character, a symbol such as `f1' or
-// `button1', or a list of modifiers and one of these, as in (control f1) or (meta shift up). In a
-// string, meta characters and those that follow ESC mean the same, and C-h, TAB, LFD, RET and ESC
-// also mean the keys with these names.
+// KEYS is a string or a vector of keys, or one key. A key is a character, a
+// symbol such as `f1' or `button1', or a list of modifiers and one of these,
+// as in (control f1) or (meta shift up). In a string, meta characters and
+// those that follow ESC mean the same, and C-h, TAB, LFD, RET and ESC also
+// mean the keys with these names.
 Lisp_Object define_key(Lisp_Object map, Lisp_Object keys, Lisp_Object definition)
 {
     if (is_integer(keys) || is_symbol(keys) || is_cons(keys))
@@ -647,8 +651,7 @@ constinit forwarded_variable keymap_variables[] = {
     {"mouse-grabbed-buffer", mouse_grabbed_buffer},
     // A keymap that replaces all others but the global one, or nil.
     {"overriding-local-map", overriding_local_map},
-    // A keymap that rewrites typed keys; a binding that is a string or vector is what a key
-    // becomes.
+    // A keymap that rewrites typed keys; a binding that is a string or vector is what a key becomes.
     {"key-translation-map", key_translation_map},
     // Grows whenever a keymap changes.
     {"keymap-tick", keymap_tick},

@@ -25,8 +25,9 @@ void refresh_frame_menubar(frame* f)
 }
 
 // (popup-menu MENU-DESCRIPTION &optional EVENT)
-// Pop up the menu that MENU-DESCRIPTION describes, at the place of the mouse event EVENT, by
-// default the last one. Terminals have no menus: there nothing happens.
+// Pop up the menu that MENU-DESCRIPTION describes.
+// It appears at the place of the mouse event EVENT, by default the last one.
+// Terminals have no menus: there nothing happens.
 static Lisp_Object popup_menu(Lisp_Object description, Lisp_Object event)
 {
     if (auto pop_up = selected_frame_or_error()->type_ops->frame_popup_menu_op)
@@ -51,7 +52,8 @@ constinit forwarded_variable menubar_variables[] = {
     {"current-menubar", current_menubar, menus_change},
     // Which menus are shown, for menus that depend on it.
     {"menubar-configuration", menubar_configuration, menus_change},
-    // Functions to call before a menu of the menubar is shown. They may change `current-menubar'.
+    // Functions to call before a menu of the menubar is shown.
+    // They may change `current-menubar'.
     {"activate-menubar-hook", activate_menubar_hook},
     // Non-nil shows in menus which keys run their commands.
     {"menubar-show-keybindings", menubar_show_keybindings},

@@ -64,8 +64,8 @@ static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // (PROMPT . DEPTH)
 }
 
 // (read-minibuffer-internal PROMPT)
-// Let the user edit the text in the minibuffer, shown behind PROMPT. A command ends this by a throw
-// to `exit'.
+// Let the user edit the text in the minibuffer, shown behind PROMPT.
+// A command ends this by a throw to `exit'.
 static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
 {
     check_string(prompt);
@@ -198,9 +198,10 @@ struct common_start {
 };
 
 // (try-completion STRING COLLECTION &optional PREDICATE)
-// Return what all names of COLLECTION that begin with STRING have in common, t when STRING is the
-// only one, nil when there is none. COLLECTION is a list whose elements start with the names, an
-// obarray, or a function that is called with STRING, PREDICATE and nil and gives the answer. Only
+// Return what all names of COLLECTION that begin with STRING have in common.
+// That is t when STRING is the only one, nil when there is none. COLLECTION
+// is a list whose elements start with the names, an obarray, or a function
+// that is called with STRING, PREDICATE and nil and gives the answer. Only
 // elements for which PREDICATE is true count.
 static Lisp_Object try_completion(Lisp_Object string, Lisp_Object collection, Lisp_Object predicate)
 {
@@ -223,9 +224,9 @@ static Lisp_Object try_completion(Lisp_Object string, Lisp_Object collection, Li
 }
 
 // (all-completions STRING COLLECTION &optional PREDICATE)
-// Return a list of the names of COLLECTION that begin with STRING; the arguments are as in
-// `try-completion', but a function gets t as its last one. Names that begin with a blank count only
-// when STRING does.
+// Return a list of the names of COLLECTION that begin with STRING.
+// The arguments are as in `try-completion', but a function gets t as its last
+// one. Names that begin with a blank count only when STRING does.
 static Lisp_Object all_completions(Lisp_Object string, Lisp_Object collection,
                                    Lisp_Object predicate)
 {

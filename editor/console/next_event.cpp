@@ -83,7 +83,8 @@ Lisp_Object queue_misc_user_event(Lisp_Object channel, Lisp_Object function, Lis
 }
 
 // (enqueue-eval-event FUNCTION OBJECT)
-// Call FUNCTION with OBJECT when the command loop reads its next event. Return that event.
+// Call FUNCTION with OBJECT when the command loop reads its next event.
+// Return that event.
 static Lisp_Object enqueue_eval_event(Lisp_Object function, Lisp_Object object)
 {
     return queue_event(event_type_code::eval, nil, function, object);
@@ -414,9 +415,9 @@ static bool read_next_event(Lisp_Object event)
 }
 
 // (next-event &optional EVENT PROMPT)
-// Return the next event, of whatever type; wait for it if there is none. PROMPT is shown meanwhile.
-// With EVENT, that record is used for it. The caller should give all events but those of the user
-// to `dispatch-event'.
+// Return the next event, of whatever type; wait for it if there is none.
+// PROMPT is shown meanwhile. With EVENT, that record is used for it. The
+// caller should give all events but those of the user to `dispatch-event'.
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 {
     event = event == nil ? make_event() : ensure_live_event(event);
@@ -434,8 +435,9 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 }
 
 // (next-command-event &optional EVENT PROMPT)
-// Return the next event that the user caused: a key, a mouse button or a choice in a menu. Other
-// events that come meanwhile are acted on. The arguments are as in `next-event'.
+// Return the next event that the user caused: a key, a mouse button or a choice in a menu.
+// Other events that come meanwhile are acted on. The arguments are as in
+// `next-event'.
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 {
     if (Lisp_Object c = selected_console_value; prompt == nil && is<console>(c))
@@ -506,7 +508,8 @@ static Lisp_Object this_command_keys()
 }
 
 // (reset-this-command-lengths)
-// Do nothing. Older programs call this.
+// Do nothing.
+// Older programs call this.
 static Lisp_Object reset_this_command_lengths()
 {
     return nil;
@@ -537,35 +540,35 @@ constinit primitive next_event_primitives[] = {
 };
 
 constinit forwarded_variable next_event_variables[] = {
-    // How many keys are typed between two auto-saves, but at least 20; 0 or less: no auto-saves by
-    // keys.
+    // How many keys are typed between two auto-saves, but at least 20.
+    // With 0 or less, keys cause no auto-saves.
     {"auto-save-interval", auto_save_interval},
     // Functions to call when the editor is about to wait for input, before it redisplays.
     {"pre-idle-hook", pre_idle_hook},
-    // Non-nil means that the window system's keyboard focus follows the mouse, so that the editor
-    // never
-    // moves it.
+    // Non-nil means that the window system's keyboard focus follows the mouse.
+    // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
-    // The last event that the user caused. Its record is used again for the next one.
+    // The last event that the user caused.
+    // Its record is used again for the next one.
     {"last-input-event", last_input_event},
     // The character of `last-input-event', or nil.
     {"last-input-char", last_input_char},
-    // When the last event of the user came: (HIGH . LOW), the upper and lower 16 bits of the
-    // seconds.
+    // When the last event of the user came: (HIGH .
+    // LOW), the upper and lower 16 bits of the seconds.
     {"last-input-time", last_input_time},
     // Events of the user to read before any others.
     {"unread-command-events", unread_command_events},
-    // An event of the user to read before others, or nil. `unread-command-events' holds any number.
+    // An event of the user to read before others, or nil.
+    // `unread-command-events' holds any number.
     {"unread-command-event", unread_command_event},
     // The key that shows `help-form', and after a prefix runs `prefix-help-command'.
     {"help-char", help_char},
-    // When non-nil, a form that is evaluated when `help-char' is typed. If it gives a string, that
-    // is
-    // shown until the next key.
+    // When non-nil, a form that is evaluated when `help-char' is typed.
+    // If it gives a string, that is shown until the next key.
     {"help-form", help_form},
-    // A hash table that turns keys into others as they are read. A character or the symbol of a
-    // function
-    // key is replaced by its entry, which is a character or a symbol too.
+    // A hash table that turns keys into others as they are read.
+    // A character or the symbol of a function key is replaced by its entry, which
+    // is a character or a symbol too.
     {"keyboard-translate-table", read_only(keyboard_translate_table)},
 };
 

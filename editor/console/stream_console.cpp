@@ -138,11 +138,13 @@ constinit console_type_ops stream_console_type{
 // ---- Start-up
 
 constinit forwarded_variable stream_console_variables[] = {
-    // The console on the editor's own standard input and output. In batch mode there is no other.
+    // The console on the editor's own standard input and output.
+    // In batch mode there is no other.
     {"terminal-console", terminal_console},
     // The device of `terminal-console'.
     {"terminal-device", terminal_device},
-    // The frame on `terminal-device'. Nobody sees it.
+    // The frame on `terminal-device'.
+    // Nobody sees it.
     {"terminal-frame", terminal_frame},
 };
 

@@ -28,9 +28,9 @@ static Lisp_Object take_terminal_back(Lisp_Object)
 }
 
 // (suspend-quill &optional STUFFSTRING)
-// Stop the editor and return to the shell that it was started from. It goes on when it is
-// continued. The functions in `suspend-hook' are called before that, those in `suspend-resume-hook'
-// after it.
+// Stop the editor and return to the shell that it was started from.
+// It goes on when it is continued. The functions in `suspend-hook' are called
+// before that, those in `suspend-resume-hook' after it.
 static Lisp_Object suspend_quill(Lisp_Object string)
 {
     if (string != nil)
@@ -61,8 +61,9 @@ static void show_frames(const console* c, bool visible)
 }
 
 // (suspend-console &optional CONSOLE)
-// Give the terminal CONSOLE back to the program that controls it: its frames are no longer shown,
-// and its `controlling-process' is stopped. See `resume-console'.
+// Give the terminal CONSOLE back to the program that controls it.
+// Its frames are no longer shown, and its `controlling-process' is stopped.
+// See `resume-console'.
 static Lisp_Object suspend_console(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);
@@ -102,11 +103,12 @@ static tty_meta_mode meta_mode_of(const console* c)
 }
 
 // (set-input-mode INTERRUPT FLOW META &optional QUIT CONSOLE)
-// Set how what is typed on CONSOLE is read. INTERRUPT has no effect.
-// FLOW: non-nil leaves C-s and C-q to the terminal, which stops and continues output with them.
-// META: nil ignores the eighth bit of each character, t takes it for the Meta key, anything else
-// makes it part of the character. QUIT: the character that interrupts the editor. FLOW and META
-// matter for terminals only.
+// Set how what is typed on CONSOLE is read.
+// INTERRUPT has no effect. FLOW: non-nil leaves C-s and C-q to the terminal,
+// which stops and continues output with them. META: nil ignores the eighth
+// bit of each character, t takes it for the Meta key, anything else makes it
+// part of the character. QUIT: the character that interrupts the editor. FLOW
+// and META matter for terminals only.
 static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object meta, Lisp_Object quit,
                                   Lisp_Object console)
 {
@@ -128,8 +130,8 @@ static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object met
 }
 
 // (current-input-mode &optional CONSOLE)
-// Return a list (INTERRUPT FLOW META QUIT) of what `set-input-mode' has set for CONSOLE. A META of
-// neither nil nor t is 0.
+// Return a list (INTERRUPT FLOW META QUIT) of what `set-input-mode' has set for CONSOLE.
+// A META of neither nil nor t is 0.
 static Lisp_Object current_input_mode(Lisp_Object console)
 {
     const ::console* c = resolve_console_arg(console);

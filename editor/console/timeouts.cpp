@@ -162,9 +162,10 @@ static Lisp_Object new_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_O
 }
 
 // (add-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
-// Call FUNCTION with OBJECT in SECS seconds, as soon as the editor waits for input or for time to
-// pass. SECS may be a float. With RESIGNAL the call is repeated every RESIGNAL seconds. Return an
-// id for `disable-timeout'.
+// Call FUNCTION with OBJECT in SECS seconds.
+// That happens as soon as the editor waits for input or for time to pass.
+// SECS may be a float. With RESIGNAL the call is repeated every RESIGNAL
+// seconds. Return an id for `disable-timeout'.
 static Lisp_Object add_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,
                                Lisp_Object resignal)
 {
@@ -181,9 +182,9 @@ static Lisp_Object disable_timeout(Lisp_Object id)
 }
 
 // (add-async-timeout SECS FUNCTION OBJECT &optional RESIGNAL)
-// Like `add-timeout', but FUNCTION is called even while other Lisp code is running, unless
-// `inhibit-quit' is non-nil. It must be prepared to find anything half done.
-// Return an id for `disable-async-timeout'.
+// Like `add-timeout', but FUNCTION is called even while other Lisp code is running.
+// Only a non-nil `inhibit-quit' puts it off. It must be prepared to find
+// anything half done. Return an id for `disable-async-timeout'.
 static Lisp_Object add_async_timeout(Lisp_Object seconds, Lisp_Object function, Lisp_Object object,
                                      Lisp_Object resignal)
 {

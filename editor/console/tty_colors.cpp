@@ -28,8 +28,9 @@ static Lisp_Object entry_of(Lisp_Object symbol)
 // ---- Primitives
 
 // (register-tty-color NAME FG-STRING BG-STRING)
-// Let NAME be a colour on terminals. FG-STRING and BG-STRING are what a terminal has to be sent to
-// write in this colour, and on it.
+// Let NAME be a colour on terminals.
+// FG-STRING and BG-STRING are what a terminal has to be sent to write in this
+// colour, and on it.
 static Lisp_Object register_tty_color(Lisp_Object name, Lisp_Object foreground,
                                       Lisp_Object background)
 {

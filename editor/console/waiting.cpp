@@ -66,8 +66,9 @@ static void redisplay_when_idle(Lisp_Object nodisplay)
 }
 
 // (sit-for SECONDS &optional NODISPLAY)
-// Redisplay, then wait SECONDS seconds or until the user types something. SECONDS may be a float.
-// Return t if the time passed, nil if there is input. With NODISPLAY, don't redisplay.
+// Redisplay, then wait SECONDS seconds or until the user types something.
+// SECONDS may be a float. Return t if the time passed, nil if there is input.
+// With NODISPLAY, don't redisplay.
 Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 {
     int64_t wait = timeout_milliseconds(seconds, true);
@@ -111,7 +112,8 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 }
 
 // (sleep-for SECONDS)
-// Wait SECONDS seconds, whatever the user types. SECONDS may be a float.
+// Wait SECONDS seconds, whatever the user types.
+// SECONDS may be a float.
 static Lisp_Object sleep_for(Lisp_Object seconds)
 {
     int64_t wait = timeout_milliseconds(seconds, true);
@@ -130,10 +132,10 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
 }
 
 // (accept-process-output &optional PROCESS TIMEOUT-SECS TIMEOUT-MSECS)
-// Wait until there is output of PROCESS, or of any process when that is nil, and let its filter or
-// buffer have it. With a time, wait no longer than that; with neither that nor PROCESS, don't wait.
-// The end of a process or another change of its status ends the waiting too. Return t if there was
-// output.
+// Wait until there is output of PROCESS, or of any process when that is nil.
+// Its filter or buffer gets it. With a time, wait no longer than that; with
+// neither that nor PROCESS, don't wait. The end of a process or another
+// change of its status ends the waiting too. Return t if there was output.
 static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object seconds,
                                          Lisp_Object milliseconds)
 {

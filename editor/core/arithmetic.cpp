@@ -168,7 +168,8 @@ static Lisp_Object times(int count, Lisp_Object* arguments)
 }
 
 // (/ DIVIDEND DIVISOR &rest DIVISORS)
-// Return the first argument divided by each of the others. Integers give an integer, cut toward zero.
+// Return the first argument divided by each of the others.
+// Integers give an integer, cut toward zero.
 static Lisp_Object quotient(int count, Lisp_Object* arguments)
 {
     return arith_accumulate(operation::divide, count, arguments);
@@ -212,7 +213,8 @@ static Lisp_Object logxor(int count, Lisp_Object* arguments)
 // ---- Remainder and modulus
 
 // (% DIVIDEND DIVISOR)
-// Return the remainder of DIVIDEND by DIVISOR, with the sign of DIVIDEND. Both are integers or markers.
+// Return the remainder of DIVIDEND by DIVISOR, with the sign of DIVIDEND.
+// Both are integers or markers.
 Lisp_Object remainder(Lisp_Object a, Lisp_Object b)
 {
     a = integer_or_position(a);
@@ -223,7 +225,8 @@ Lisp_Object remainder(Lisp_Object a, Lisp_Object b)
 }
 
 // (mod DIVIDEND DIVISOR)
-// Return DIVIDEND modulo DIVISOR, with the sign of DIVISOR. Both are numbers or markers.
+// Return DIVIDEND modulo DIVISOR, with the sign of DIVISOR.
+// Both are numbers or markers.
 static Lisp_Object modulus(Lisp_Object a, Lisp_Object b)
 {
     a = number_or_position(a);

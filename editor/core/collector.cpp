@@ -520,8 +520,9 @@ template <class Blocks> static Lisp_Object used_and_free(const Blocks& blocks)
 
 // (garbage-collect)
 // Reclaim the storage of Lisp objects that nothing refers to any more.
-// Return ((CONSES-USED . CONSES-FREE) (SYMBOLS-USED . SYMBOLS-FREE) (MARKERS-USED . MARKERS-FREE)
-// STRING-BYTES VECTOR-ELEMENTS PLIST); PLIST tells more about each kind of storage.
+// Return ((CONSES-USED . CONSES-FREE) (SYMBOLS-USED . SYMBOLS-FREE)
+// (MARKERS-USED . MARKERS-FREE) STRING-BYTES VECTOR-ELEMENTS PLIST); PLIST
+// tells more about each kind of storage.
 Lisp_Object garbage_collect()
 {
     if (purify_flag && pure_space_overflowed())
@@ -561,7 +562,8 @@ constinit forwarded_variable collector_variables[] = {
     {"pure-bytes-used", pure_bytes_used},
     // Non-nil while constants are copied into pure space.
     {"purify-flag", purify_flag},
-    // Functions to run before each collection. They must not collect or allocate much.
+    // Functions to run before each collection.
+    // They must not collect or allocate much.
     {"pre-gc-hook", pre_gc_hook},
     // Functions to run after each collection.
     {"post-gc-hook", post_gc_hook},

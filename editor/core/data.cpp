@@ -269,14 +269,16 @@ static Lisp_Object modifiable_cons(Lisp_Object cell)
 }
 
 // (setcar CELL NEWCAR)
-// Make NEWCAR the car of CELL. Return NEWCAR.
+// Make NEWCAR the car of CELL.
+// Return NEWCAR.
 Lisp_Object setcar(Lisp_Object cell, Lisp_Object value)
 {
     return car_of(modifiable_cons(cell)) = value;
 }
 
 // (setcdr CELL NEWCDR)
-// Make NEWCDR the cdr of CELL. Return NEWCDR.
+// Make NEWCDR the cdr of CELL.
+// Return NEWCDR.
 Lisp_Object setcdr(Lisp_Object cell, Lisp_Object value)
 {
     return cdr_of(modifiable_cons(cell)) = value;
@@ -326,7 +328,8 @@ static void check_below_length(Lisp_Object array, int i)
 }
 
 // (aset ARRAY INDEX NEWVALUE)
-// Make NEWVALUE the element of ARRAY at INDEX. Return NEWVALUE.
+// Make NEWVALUE the element of ARRAY at INDEX.
+// Return NEWVALUE.
 Lisp_Object aset(Lisp_Object array, Lisp_Object index, Lisp_Object value)
 {
     int i = array_index(index);
@@ -465,8 +468,8 @@ static Lisp_Object compiled_function_interactive(Lisp_Object f)
 }
 
 // (compiled-function-doc-string FUNCTION)
-// Return the documentation of the compiled function FUNCTION: a string, a position in the documentation
-// file, or nil.
+// Return the documentation of the compiled function FUNCTION, or nil.
+// It is a string, or a position in the documentation file.
 static Lisp_Object compiled_function_doc_string_of(Lisp_Object f)
 {
     return compiled_function_doc_string(compiled_argument(f));

@@ -48,8 +48,8 @@ static void prepare_heap_for_dump()
 }
 
 // (dump-quill FILENAME SYMFILE)
-// Write this program, as it is now, to the executable FILENAME. SYMFILE is the file it runs from (nil:
-// find out). Return nil.
+// Write this program, as it is now, to the executable FILENAME.
+// SYMFILE is the file it runs from (nil: find out). Return nil.
 static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
 {
     check_string(file);

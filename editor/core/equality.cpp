@@ -229,7 +229,8 @@ template <bool lax> static Lisp_Object plist_member(Lisp_Object list, Lisp_Objec
 }
 
 // (valid-plist-p PLIST)
-// Return t if PLIST is a valid property list. Never signal an error.
+// Return t if PLIST is a valid property list.
+// Never signal an error.
 Lisp_Object valid_plist_p(Lisp_Object list)
 {
     plist_walk walk(&list, errb_mode::quiet);
@@ -239,7 +240,8 @@ Lisp_Object valid_plist_p(Lisp_Object list)
 }
 
 // (check-valid-plist PLIST)
-// Signal an error if PLIST is no valid property list. Return nil.
+// Signal an error if PLIST is no valid property list.
+// Return nil.
 Lisp_Object check_valid_plist(Lisp_Object list)
 {
     for (;;) {
@@ -280,7 +282,8 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 }
 
 // (destructive-alist-to-plist ALIST)
-// Turn ALIST, ((PROPERTY . VALUE) ...), into a property list, using its conses. Return that list.
+// Turn ALIST, ((PROPERTY .
+// VALUE) ...), into a property list, using its conses. Return that list.
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     for (Lisp_Object tail = alist; tail != nil;) {
@@ -392,7 +395,8 @@ static void check_property_change(Lisp_Object object, Lisp_Object property)
 }
 
 // (put OBJECT PROPERTY VALUE)
-// Set OBJECT's PROPERTY to VALUE. Return VALUE.
+// Set OBJECT's PROPERTY to VALUE.
+// Return VALUE.
 Lisp_Object put(Lisp_Object object, Lisp_Object property, Lisp_Object value)
 {
     check_property_change(object, property);
@@ -413,7 +417,8 @@ void put_with_purecopy(Lisp_Object object, Lisp_Object property, Lisp_Object val
 }
 
 // (remprop OBJECT PROPERTY)
-// Remove OBJECT's PROPERTY. Return t if it had one.
+// Remove OBJECT's PROPERTY.
+// Return t if it had one.
 Lisp_Object remprop(Lisp_Object object, Lisp_Object property)
 {
     check_property_change(object, property);
@@ -479,7 +484,8 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
 
 // (sort LIST PREDICATE)
 // Sort LIST by changing its cdrs; elements that PREDICATE does not tell apart keep their order.
-// PREDICATE gets two elements and returns non-nil if the first belongs before the second.
+// PREDICATE gets two elements and returns non-nil if the first belongs before
+// the second.
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate)
 {
     // The list is in pieces while the predicate runs, so no collection may start.
@@ -507,10 +513,12 @@ constinit primitive equality_primitives[] = {
     // Return the value of PROPERTY in PLIST, or DEFAULT when it has none.
     {"plist-get", plist_get<false>, required(2)},
     // (plist-put PLIST PROPERTY VALUE)
-    // Set PROPERTY to VALUE in PLIST, which is changed. Return the new list.
+    // Set PROPERTY to VALUE in PLIST, which is changed.
+    // Return the new list.
     {"plist-put", plist_put<false>},
     // (plist-remprop PLIST PROPERTY)
-    // Remove PROPERTY from PLIST, which is changed. Return the new list.
+    // Remove PROPERTY from PLIST, which is changed.
+    // Return the new list.
     {"plist-remprop", plist_remprop<false>},
     // (plist-member PLIST PROPERTY)
     // Return t if PLIST has PROPERTY.
@@ -518,8 +526,8 @@ constinit primitive equality_primitives[] = {
     {"check-valid-plist", check_valid_plist},
     {"valid-plist-p", valid_plist_p},
     // (canonicalize-plist PLIST &optional NIL-MEANS-NOT-PRESENT)
-    // Remove the later ones of repeated properties from PLIST, which is changed. Return the new
-    // list.
+    // Remove the later ones of repeated properties from PLIST, which is changed.
+    // Return the new list.
     {"canonicalize-plist", canonicalize<false>, required(1)},
     // (lax-plist-get PLIST PROPERTY &optional DEFAULT)
     // Like `plist-get', but properties are compared by `equal'.

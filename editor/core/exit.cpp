@@ -123,7 +123,8 @@ void fatal_signal_handler(int signal_number)
 }
 
 // (kill-quill &optional ARG)
-// End the program. An integer ARG is its exit status.
+// End the program.
+// An integer ARG is its exit status.
 Lisp_Object kill_quill(Lisp_Object status)
 {
     gc_protect guard(status);

@@ -35,7 +35,8 @@ static void note_in_load_list(Lisp_Object kind, Lisp_Object feature)
 }
 
 // (provide FEATURE)
-// Announce that FEATURE is there now. Return FEATURE.
+// Announce that FEATURE is there now.
+// Return FEATURE.
 Lisp_Object provide(Lisp_Object feature)
 {
     check_symbol(feature);
@@ -48,8 +49,9 @@ Lisp_Object provide(Lisp_Object feature)
 }
 
 // (require FEATURE &optional FILENAME)
-// Load FILENAME (default: the file named like FEATURE) unless FEATURE has been provided. Return FEATURE.
-// A file that fails, or does not provide it, leaves no definitions behind.
+// Load FILENAME (default: the file named like FEATURE) unless FEATURE has been provided.
+// Return FEATURE. A file that fails, or does not provide it, leaves no
+// definitions behind.
 static Lisp_Object require(Lisp_Object feature, Lisp_Object file)
 {
     check_symbol(feature);

@@ -217,7 +217,8 @@ static Lisp_Object integer_power(int x, int y)
 }
 
 // (expt X Y)
-// Return X to the power Y. Integers give an integer.
+// Return X to the power Y.
+// Integers give an integer.
 static Lisp_Object expt(Lisp_Object x, Lisp_Object y)
 {
     if (is_integer(x) && is_integer(y))

@@ -204,7 +204,8 @@ Lisp_Object gethash(Lisp_Object key, Lisp_Object x, Lisp_Object default_value)
 }
 
 // (puthash KEY VALUE TABLE)
-// Make VALUE the value for KEY in TABLE. Return VALUE.
+// Make VALUE the value for KEY in TABLE.
+// Return VALUE.
 Lisp_Object puthash(Lisp_Object key, Lisp_Object value, Lisp_Object x)
 {
     hashtable* table = table_argument(x);
@@ -216,7 +217,8 @@ Lisp_Object puthash(Lisp_Object key, Lisp_Object value, Lisp_Object x)
 }
 
 // (remhash KEY TABLE)
-// Remove KEY from TABLE. Return nil.
+// Remove KEY from TABLE.
+// Return nil.
 Lisp_Object remhash(Lisp_Object key, Lisp_Object x)
 {
     hashtable* table = table_argument(x);
@@ -358,7 +360,8 @@ static Lisp_Object copy_hashtable(Lisp_Object x)
 }
 
 // (clrhash TABLE)
-// Remove everything from TABLE. Return nil.
+// Remove everything from TABLE.
+// Return nil.
 static Lisp_Object clrhash(Lisp_Object x)
 {
     hashtable* table = table_argument(x);
@@ -385,7 +388,8 @@ static void check_function(Lisp_Object x)
 }
 
 // (maphash FUNCTION TABLE)
-// Call FUNCTION with each key and value of TABLE. Return nil.
+// Call FUNCTION with each key and value of TABLE.
+// Return nil.
 static Lisp_Object maphash(Lisp_Object function, Lisp_Object x)
 {
     check_function(function);

@@ -95,7 +95,8 @@ Lisp_Object nthcdr(Lisp_Object n, Lisp_Object list)
 }
 
 // (nth N LIST)
-// Return element N of LIST; the first has number 0. Past the end, return nil.
+// Return element N of LIST; the first has number 0.
+// Past the end, return nil.
 Lisp_Object nth(Lisp_Object n, Lisp_Object list)
 {
     return car(nthcdr(n, list));
@@ -155,7 +156,8 @@ static const lisp_string& text_of(Lisp_Object x)
 }
 
 // (string-equal STRING1 STRING2)
-// Return t if the two strings have the same characters. Symbols stand for their names.
+// Return t if the two strings have the same characters.
+// Symbols stand for their names.
 Lisp_Object string_equal(Lisp_Object a, Lisp_Object b)
 {
     const lisp_string &x = text_of(a), &y = text_of(b);
@@ -163,7 +165,8 @@ Lisp_Object string_equal(Lisp_Object a, Lisp_Object b)
 }
 
 // (string-lessp STRING1 STRING2)
-// Return t if STRING1 sorts before STRING2. Symbols stand for their names.
+// Return t if STRING1 sorts before STRING2.
+// Symbols stand for their names.
 Lisp_Object string_lessp(Lisp_Object a, Lisp_Object b)
 {
     const lisp_string &x = text_of(a), &y = text_of(b);
@@ -344,7 +347,8 @@ Lisp_Object concat_into(int count, Lisp_Object* arguments, sequence_kind kind, b
 }
 
 // (append &rest SEQUENCES)
-// Return a list of the elements of all arguments. The last one is not copied: it ends the list.
+// Return a list of the elements of all arguments.
+// The last one is not copied: it ends the list.
 Lisp_Object append(int count, Lisp_Object* arguments)
 {
     return concat_into(count, arguments, sequence_kind::list, true);
@@ -429,7 +433,8 @@ Lisp_Object copy_sequence(Lisp_Object sequence)
 }
 
 // (copy-alist ALIST)
-// Return a copy of ALIST whose elements are copied too, so that changing one does not change the other.
+// Return a copy of ALIST whose elements are copied too.
+// Changing one does not change the other.
 Lisp_Object copy_alist(Lisp_Object alist)
 {
     check_list(alist);
@@ -485,7 +490,8 @@ Lisp_Object substring(Lisp_Object string, Lisp_Object from, Lisp_Object to)
 
 // (subseq SEQUENCE START &optional END)
 // Return a copy of the part of SEQUENCE from START up to, not including, END.
-// Negative positions count from the end; without END the part ends with SEQUENCE.
+// Negative positions count from the end; without END the part ends with
+// SEQUENCE.
 Lisp_Object subseq(Lisp_Object sequence, Lisp_Object start, Lisp_Object end)
 {
     if (is_string(sequence))
@@ -634,42 +640,48 @@ static Lisp_Object delete_pairs(Lisp_Object wanted, Lisp_Object alist)
 }
 
 // (delete ELT LIST)
-// Remove every element `equal' to ELT from LIST, which is changed. Return the new list.
+// Remove every element `equal' to ELT from LIST, which is changed.
+// Return the new list.
 Lisp_Object delete_element(Lisp_Object element, Lisp_Object list)
 {
     return delete_if(list, [element](Lisp_Object x) { return alike(element, x); });
 }
 
 // (delq ELT LIST)
-// Remove every ELT from LIST, which is changed. Return the new list.
+// Remove every ELT from LIST, which is changed.
+// Return the new list.
 Lisp_Object delq(Lisp_Object element, Lisp_Object list)
 {
     return delete_if(list, [element](Lisp_Object x) { return x == element; });
 }
 
 // (remassoc KEY ALIST)
-// Remove every element whose car is `equal' to KEY from ALIST, which is changed. Return the new list.
+// Remove every element whose car is `equal' to KEY from ALIST, which is changed.
+// Return the new list.
 static Lisp_Object remassoc(Lisp_Object key, Lisp_Object alist)
 {
     return delete_pairs<alike, association::key>(key, alist);
 }
 
 // (remassq KEY ALIST)
-// Remove every element whose car is KEY from ALIST, which is changed. Return the new list.
+// Remove every element whose car is KEY from ALIST, which is changed.
+// Return the new list.
 static Lisp_Object remassq(Lisp_Object key, Lisp_Object alist)
 {
     return delete_pairs<same, association::key>(key, alist);
 }
 
 // (remrassoc VALUE ALIST)
-// Remove every element whose cdr is `equal' to VALUE from ALIST, which is changed. Return the new list.
+// Remove every element whose cdr is `equal' to VALUE from ALIST, which is changed.
+// Return the new list.
 static Lisp_Object remrassoc(Lisp_Object value, Lisp_Object alist)
 {
     return delete_pairs<alike, association::value>(value, alist);
 }
 
 // (remrassq VALUE ALIST)
-// Remove every element whose cdr is VALUE from ALIST, which is changed. Return the new list.
+// Remove every element whose cdr is VALUE from ALIST, which is changed.
+// Return the new list.
 static Lisp_Object remrassq(Lisp_Object value, Lisp_Object alist)
 {
     return delete_pairs<same, association::value>(value, alist);
@@ -761,7 +773,8 @@ Lisp_Object remassoc_quit_inhibited(Lisp_Object key, Lisp_Object alist)
 // ---- Turning around and joining
 
 // (nreverse LIST)
-// Reverse LIST by changing its cdrs. Return the beginning of the reversed list.
+// Reverse LIST by changing its cdrs.
+// Return the beginning of the reversed list.
 Lisp_Object nreverse(Lisp_Object list)
 {
     Lisp_Object reversed = nil;
@@ -789,7 +802,8 @@ Lisp_Object reverse(Lisp_Object list)
 }
 
 // (nconc &rest LISTS)
-// Join the lists by changing the last cdr of each but the last. Return the joined list.
+// Join the lists by changing the last cdr of each but the last.
+// Return the joined list.
 Lisp_Object nconc(int count, Lisp_Object* arguments)
 {
     Lisp_Object result = nil;
@@ -820,7 +834,8 @@ Lisp_Object nconc_two(Lisp_Object a, Lisp_Object b)
 }
 
 // (fillarray ARRAY ITEM)
-// Store ITEM in every element of ARRAY. Return ARRAY.
+// Store ITEM in every element of ARRAY.
+// Return ARRAY.
 static Lisp_Object fillarray(Lisp_Object array, Lisp_Object item)
 {
     while (!is_string(array) && !is_vector(array) && !is_bit_vector(array))
@@ -871,7 +886,8 @@ void map_sequence_into(int count, Lisp_Object* results, Lisp_Object function, Li
 }
 
 // (mapcar FUNCTION SEQUENCE)
-// Call FUNCTION on each element of SEQUENCE. Return a list of the results.
+// Call FUNCTION on each element of SEQUENCE.
+// Return a list of the results.
 static Lisp_Object mapcar(Lisp_Object function, Lisp_Object sequence)
 {
     int count = unbox_int(length(sequence));
@@ -882,7 +898,8 @@ static Lisp_Object mapcar(Lisp_Object function, Lisp_Object sequence)
 }
 
 // (mapc-internal FUNCTION SEQUENCE)
-// Call FUNCTION on each element of SEQUENCE for its effect. Return nil.
+// Call FUNCTION on each element of SEQUENCE for its effect.
+// Return nil.
 static Lisp_Object mapc_internal(Lisp_Object function, Lisp_Object sequence)
 {
     map_sequence_into(unbox_int(length(sequence)), nullptr, function, sequence);
@@ -890,8 +907,8 @@ static Lisp_Object mapc_internal(Lisp_Object function, Lisp_Object sequence)
 }
 
 // (mapconcat FUNCTION SEQUENCE SEPARATOR)
-// Call FUNCTION on each element of SEQUENCE. Return the results joined in one string, with SEPARATOR
-// between them.
+// Call FUNCTION on each element of SEQUENCE.
+// Return the results joined in one string, with SEPARATOR between them.
 static Lisp_Object mapconcat(Lisp_Object function, Lisp_Object sequence, Lisp_Object separator)
 {
     int count = unbox_int(length(sequence));

@@ -161,7 +161,8 @@ static symbol_value_buffer_local* new_buffer_local(Lisp_Object symbol, value_kin
 }
 
 // (make-variable-buffer-local VARIABLE)
-// Give every buffer that sets VARIABLE a value of its own for it. Return VARIABLE.
+// Give every buffer that sets VARIABLE a value of its own for it.
+// Return VARIABLE.
 static Lisp_Object make_variable_buffer_local(Lisp_Object symbol)
 {
     Lisp_Object variable = variable_to_make_local(symbol, operations.make_variable_buffer_local);
@@ -182,7 +183,8 @@ static Lisp_Object make_variable_buffer_local(Lisp_Object symbol)
 }
 
 // (make-local-variable VARIABLE)
-// Give the current buffer a value of its own for VARIABLE, at first the default value. Return VARIABLE.
+// Give the current buffer a value of its own for VARIABLE, at first the default value.
+// Return VARIABLE.
 Lisp_Object make_local_variable(Lisp_Object symbol)
 {
     Lisp_Object variable = variable_to_make_local(symbol, operations.make_local_variable);
@@ -237,7 +239,8 @@ static void forget_binding(Lisp_Object symbol, symbol_value_buffer_local& local,
 }
 
 // (kill-local-variable VARIABLE)
-// Make the current buffer see VARIABLE's default value again. Return VARIABLE.
+// Make the current buffer see VARIABLE's default value again.
+// Return VARIABLE.
 Lisp_Object kill_local_variable(Lisp_Object symbol)
 {
     check_symbol(symbol);
@@ -273,7 +276,8 @@ void reset_slot(const slot_family& family, void* record, Lisp_Object symbol,
 }
 
 // (kill-console-local-variable VARIABLE)
-// Make the selected console see VARIABLE's default value again. Return VARIABLE.
+// Make the selected console see VARIABLE's default value again.
+// Return VARIABLE.
 static Lisp_Object kill_console_local_variable(Lisp_Object symbol)
 {
     check_symbol(symbol);
@@ -329,7 +333,8 @@ int symbol_local_status(Lisp_Object symbol, buffer* b)
 }
 
 // (local-variable-p SYMBOL BUFFER &optional AFTER-SET)
-// Return t if SYMBOL has a value of its own in BUFFER; with AFTER-SET, also if setting it would make one.
+// Return t if SYMBOL has a value of its own in BUFFER.
+// With AFTER-SET, return t also if setting it would make one.
 static Lisp_Object local_variable_p(Lisp_Object symbol, Lisp_Object object, Lisp_Object after_set)
 {
     check_symbol(symbol);

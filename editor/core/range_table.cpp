@@ -248,7 +248,8 @@ static Lisp_Object range_table_p(Lisp_Object x)
 }
 
 // (make-range-table)
-// Return a new range table, which maps integers to values by ranges. It is empty.
+// Return a new range table, which maps integers to values by ranges.
+// It is empty.
 Lisp_Object make_range_table()
 {
     auto* entries = dynarr_create<range_entry>();
@@ -286,7 +287,8 @@ Lisp_Object get_range_table(Lisp_Object position, Lisp_Object x, Lisp_Object def
 }
 
 // (put-range-table START END VALUE TABLE)
-// Make VALUE the value of the integers from START to END in TABLE. Return nil.
+// Make VALUE the value of the integers from START to END in TABLE.
+// Return nil.
 Lisp_Object put_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object value, Lisp_Object x)
 {
     table_argument(x);
@@ -298,14 +300,16 @@ Lisp_Object put_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object valu
 }
 
 // (remove-range-table START END TABLE)
-// Remove the integers from START to END from TABLE. Return nil.
+// Remove the integers from START to END from TABLE.
+// Return nil.
 static Lisp_Object remove_range_table(Lisp_Object start, Lisp_Object end, Lisp_Object table)
 {
     return put_range_table(start, end, unbound_marker, table);
 }
 
 // (clear-range-table TABLE)
-// Remove everything from TABLE. Return nil.
+// Remove everything from TABLE.
+// Return nil.
 Lisp_Object clear_range_table(Lisp_Object x)
 {
     table_argument(x)->entries->clear();

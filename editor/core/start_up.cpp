@@ -182,7 +182,8 @@ constinit forwarded_variable start_up_variables[] = {
     {"system-configuration", system_configuration},
     // Non-nil in batch mode.
     {"noninteractive", noninteractive},
-    // The scheduling priority to run at. It has no effect.
+    // The scheduling priority to run at.
+    // It has no effect.
     {"quill-priority", quill_priority},
 };
 

@@ -111,7 +111,8 @@ static Lisp_Object chosen_obarray(Lisp_Object table)
 }
 
 // (intern STRING &optional OBARRAY)
-// Return the symbol named STRING in OBARRAY (default: the value of `obarray'), made if there is none.
+// Return the symbol named STRING in OBARRAY, made if there is none.
+// OBARRAY is by default the value of `obarray'.
 Lisp_Object intern(Lisp_Object string, Lisp_Object table)
 {
     table = chosen_obarray(table);
@@ -146,7 +147,8 @@ Lisp_Object intern_soft(Lisp_Object string, Lisp_Object table)
 }
 
 // (unintern NAME &optional OBARRAY)
-// Remove the symbol NAME, or the one named by the string NAME, from OBARRAY. Return t if it was there.
+// Remove the symbol NAME, or the one named by the string NAME, from OBARRAY.
+// Return t if it was there.
 static Lisp_Object unintern(Lisp_Object name, Lisp_Object table)
 {
     table = chosen_obarray(table);
@@ -202,7 +204,8 @@ static Lisp_Object mapatoms(Lisp_Object function, Lisp_Object table)
 }
 
 // (apropos-internal REGEXP &optional PREDICATE)
-// Return a sorted list of the symbols whose names match REGEXP and that satisfy PREDICATE, if given.
+// Return a sorted list of the symbols whose names match REGEXP.
+// With PREDICATE, only those that satisfy it count.
 static Lisp_Object apropos_internal(Lisp_Object regexp, Lisp_Object predicate)
 {
     check_string(regexp);
@@ -263,7 +266,8 @@ Lisp_Object fboundp(Lisp_Object symbol)
 }
 
 // (symbol-function SYMBOL)
-// Return SYMBOL's function definition. It is an error when that is void.
+// Return SYMBOL's function definition.
+// It is an error when that is void.
 Lisp_Object symbol_function(Lisp_Object symbol)
 {
     check_symbol(symbol);
@@ -273,7 +277,8 @@ Lisp_Object symbol_function(Lisp_Object symbol)
 }
 
 // (fmakunbound SYMBOL)
-// Make SYMBOL's function definition void. Return SYMBOL.
+// Make SYMBOL's function definition void.
+// Return SYMBOL.
 static Lisp_Object fmakunbound(Lisp_Object symbol)
 {
     check_symbol(symbol);
@@ -284,7 +289,8 @@ static Lisp_Object fmakunbound(Lisp_Object symbol)
 }
 
 // (fset SYMBOL DEFINITION)
-// Set SYMBOL's function definition to DEFINITION. Return DEFINITION.
+// Set SYMBOL's function definition to DEFINITION.
+// Return DEFINITION.
 Lisp_Object fset(Lisp_Object symbol, Lisp_Object definition)
 {
     check_symbol(symbol);
@@ -320,7 +326,8 @@ Lisp_Object symbol_plist(Lisp_Object symbol)
 }
 
 // (setplist SYMBOL PLIST)
-// Make PLIST the property list of SYMBOL. Return PLIST.
+// Make PLIST the property list of SYMBOL.
+// Return PLIST.
 static Lisp_Object setplist(Lisp_Object symbol, Lisp_Object plist)
 {
     check_symbol(symbol);

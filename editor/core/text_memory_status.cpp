@@ -42,8 +42,7 @@ constinit primitive text_memory_primitives[] = {
 };
 
 constinit forwarded_variable text_memory_variables[] = {
-    // How many bytes more than needed each mapping for buffer text gets, so that it can grow in
-    // place.
+    // How many bytes more than needed each mapping for buffer text gets, so that it can grow in place.
     {"mmap-hysteresis", mmap_hysteresis},
 };
 

@@ -328,7 +328,8 @@ static void mark_slot_local(const slot_family& family, void* record, Lisp_Object
 }
 
 // (set SYMBOL NEWVAL)
-// Set SYMBOL's value to NEWVAL. Return NEWVAL.
+// Set SYMBOL's value to NEWVAL.
+// Return NEWVAL.
 Lisp_Object set(Lisp_Object symbol, Lisp_Object value)
 {
     check_symbol(symbol);
@@ -381,7 +382,8 @@ Lisp_Object set(Lisp_Object symbol, Lisp_Object value)
 }
 
 // (set-default SYMBOL VALUE)
-// Set SYMBOL's default value: the one that buffers without a value of their own see. Return VALUE.
+// Set SYMBOL's default value: the one that buffers without a value of their own see.
+// Return VALUE.
 Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value)
 {
     check_symbol(symbol);
@@ -419,7 +421,8 @@ Lisp_Object set_default(Lisp_Object symbol, Lisp_Object value)
 // ---- Primitives
 
 // (symbol-value SYMBOL)
-// Return SYMBOL's value. It is an error when that is void.
+// Return SYMBOL's value.
+// It is an error when that is void.
 Lisp_Object symbol_value(Lisp_Object symbol)
 {
     Lisp_Object value = symbol_current_value(symbol);
@@ -427,7 +430,8 @@ Lisp_Object symbol_value(Lisp_Object symbol)
 }
 
 // (makunbound SYMBOL)
-// Make SYMBOL's value void. Return SYMBOL.
+// Make SYMBOL's value void.
+// Return SYMBOL.
 static Lisp_Object makunbound(Lisp_Object symbol)
 {
     set(symbol, unbound_marker);
@@ -515,8 +519,9 @@ Lisp_Object built_in_variable_type(Lisp_Object symbol)
 
 // (dontusethis-set-symbol-value-handler SYMBOL HANDLER-TYPE HANDLER &optional HANDLER-ARG IGNORED)
 // Let HANDLER stand in for an operation on SYMBOL's value; nil removes it.
-// HANDLER-TYPE is one of get-value, set-value, bound-predicate, make-unbound, local-predicate and
-// make-local. HANDLER is called with SYMBOL, the list of arguments, the operation, HANDLER-ARG and nil.
+// HANDLER-TYPE is one of get-value, set-value, bound-predicate, make-unbound,
+// local-predicate and make-local. HANDLER is called with SYMBOL, the list of
+// arguments, the operation, HANDLER-ARG and nil.
 static Lisp_Object set_symbol_value_handler(Lisp_Object symbol, Lisp_Object type,
                                             Lisp_Object handler, Lisp_Object argument, Lisp_Object)
 {
@@ -583,7 +588,8 @@ static void check_operation(Lisp_Object operation)
 
 // (variable-alias VARIABLE &optional FOLLOW-PAST-LISP-MAGIC)
 // Return the symbol that VARIABLE is an alias of, or nil.
-// FOLLOW-PAST-LISP-MAGIC, t or the name of an operation, tells to look through value handlers.
+// FOLLOW-PAST-LISP-MAGIC, t or the name of an operation, tells to look
+// through value handlers.
 static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 {
     check_symbol(variable);
@@ -593,7 +599,8 @@ static Lisp_Object variable_alias(Lisp_Object variable, Lisp_Object operation)
 }
 
 // (indirect-variable OBJECT &optional FOLLOW-PAST-LISP-MAGIC)
-// Return the variable at the end of OBJECT's chain of aliases; an object that is no symbol is returned.
+// Return the variable at the end of OBJECT's chain of aliases.
+// An object that is no symbol is returned.
 static Lisp_Object indirect_variable(Lisp_Object object, Lisp_Object operation)
 {
     check_operation(operation);

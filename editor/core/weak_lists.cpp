@@ -182,9 +182,11 @@ static Lisp_Object weak_list_p(Lisp_Object x)
 }
 
 // (make-weak-list &optional TYPE)
-// Return a new weak list. Its list loses the elements that nothing else refers to.
-// TYPE tells when an element goes: `simple' (the default): by itself; for conses, `assoc': when its car
-// or its cdr goes; `key-assoc': when its car does; `value-assoc': when its cdr does.
+// Return a new weak list.
+// Its list loses the elements that nothing else refers to. TYPE tells when an
+// element goes: `simple' (the default): by itself; for conses, `assoc': when
+// its car or its cdr goes; `key-assoc': when its car does; `value-assoc':
+// when its cdr does.
 static Lisp_Object make_weak_list(Lisp_Object type)
 {
     if (type == nil)
@@ -211,7 +213,8 @@ static Lisp_Object weak_list_list(Lisp_Object x)
 }
 
 // (set-weak-list-list WEAK NEW-LIST)
-// Make the weak list WEAK hold NEW-LIST. Return NEW-LIST.
+// Make the weak list WEAK hold NEW-LIST.
+// Return NEW-LIST.
 static Lisp_Object set_weak_list_list(Lisp_Object x, Lisp_Object list)
 {
     return weak_list_argument(x)->list = list;

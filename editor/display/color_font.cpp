@@ -137,8 +137,8 @@ Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode 
 
 // (make-color-instance NAME &optional DEVICE NO-ERROR)
 // Return the colour called NAME as it is on DEVICE, by default the selected one.
-// Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as warnings;
-// then the result is nil.
+// Errors are signalled, with NO-ERROR t ignored, and with another value of it
+// shown as warnings; then the result is nil.
 static Lisp_Object make_color(Lisp_Object name, Lisp_Object device, Lisp_Object no_error)
 {
     check_string(name);
@@ -263,8 +263,8 @@ Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode e
 
 // (make-font-instance NAME &optional DEVICE NO-ERROR)
 // Return the font called NAME as it is on DEVICE, by default the selected one.
-// Errors are signalled, with NO-ERROR t ignored, and with another value of it shown as warnings;
-// then the result is nil.
+// Errors are signalled, with NO-ERROR t ignored, and with another value of it
+// shown as warnings; then the result is nil.
 static Lisp_Object make_font(Lisp_Object name, Lisp_Object device, Lisp_Object no_error)
 {
     if (no_error != nil && !is_string(name))
@@ -509,8 +509,9 @@ static constinit specifier_type_methods color_type{.specifier_type_name = "color
 
 // (color-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are colours.
-// Its instantiators are names, colour instances, [] for the colour that a terminal uses by itself,
-// and [FACE] or [FACE PROPERTY] for that of a face, where PROPERTY is `foreground' or `background'.
+// Its instantiators are names, colour instances, [] for the colour that a
+// terminal uses by itself, and [FACE] or [FACE PROPERTY] for that of a face,
+// where PROPERTY is `foreground' or `background'.
 static Lisp_Object color_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, color_type));
@@ -518,16 +519,18 @@ static Lisp_Object color_specifier_p(Lisp_Object object)
 
 // (font-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are fonts.
-// Its instantiators are names, font instances, and [FACE] for the font of a face.
+// Its instantiators are names, font instances, and [FACE] for the font of a
+// face.
 static Lisp_Object font_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, font_type));
 }
 
 // (face-boolean-specifier-p OBJECT)
-// Return t if OBJECT is a specifier that tells whether a face has some attribute, such as
-// `underline'. Its instantiators are t, nil, and [FACE], [FACE ATTRIBUTE] or [FACE ATTRIBUTE
-// NEGATE] for what another face has, or with NEGATE the opposite.
+// Return t if OBJECT is a specifier that tells whether a face has some attribute.
+// `underline' is one. Its instantiators are t, nil, and [FACE], [FACE
+// ATTRIBUTE] or [FACE ATTRIBUTE NEGATE] for what another face has, or with
+// NEGATE the opposite.
 static Lisp_Object face_boolean_specifier_p(Lisp_Object object)
 {
     return box_bool(is_specifier_of_type(object, face_boolean_type));

@@ -159,7 +159,8 @@ static Lisp_Object facep(Lisp_Object object)
 }
 
 // (find-face FACE-OR-NAME)
-// Return the face called FACE-OR-NAME, or nil if there is none. A face is returned as it is.
+// Return the face called FACE-OR-NAME, or nil if there is none.
+// A face is returned as it is.
 Lisp_Object find_face(Lisp_Object face_or_name)
 {
     if (is<face>(face_or_name))
@@ -170,8 +171,8 @@ Lisp_Object find_face(Lisp_Object face_or_name)
 }
 
 // (get-face FACE-OR-NAME)
-// Return the face called FACE-OR-NAME; it is an error if there is none. A face is returned as it
-// is.
+// Return the face called FACE-OR-NAME; it is an error if there is none.
+// A face is returned as it is.
 Lisp_Object get_face(Lisp_Object face_or_name)
 {
     Lisp_Object found = find_face(face_or_name);
@@ -207,7 +208,8 @@ template <class Function> static void for_each_face(Function function)
 
 // (face-list &optional TEMPORARY)
 // Return a list of the names of all permanent faces.
-// With TEMPORARY t it has those of temporary faces instead, with any other value but nil both.
+// With TEMPORARY t it has those of temporary faces instead, with any other
+// value but nil both.
 static Lisp_Object face_list(Lisp_Object temporary)
 {
     Lisp_Object names = nil;
@@ -247,8 +249,8 @@ static Lisp_Object new_property_specifier(Lisp_Object x, face_property property)
 
 // (make-face NAME &optional DOC-STRING TEMPORARY)
 // Return the face called NAME, a symbol; it is made if there is none.
-// DOC-STRING tells what the new face is for. With TEMPORARY it lives only as long as something
-// refers to it.
+// DOC-STRING tells what the new face is for. With TEMPORARY it lives only as
+// long as something refers to it.
 Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 {
     check_symbol(name);
@@ -279,8 +281,8 @@ Lisp_Object make_face(Lisp_Object name, Lisp_Object doc, Lisp_Object temporary)
 
 // (copy-face OLD-FACE NEW-NAME &optional LOCALE TAG-SET EXACT-P HOW-TO-ADD)
 // Give the face called NEW-NAME the properties of OLD-FACE, and return NEW-NAME.
-// The face is made if there is none, a temporary one if OLD-FACE is one. The other arguments choose
-// what is copied and how, as for `copy-specifier'.
+// The face is made if there is none, a temporary one if OLD-FACE is one. The
+// other arguments choose what is copied and how, as for `copy-specifier'.
 static Lisp_Object copy_face(Lisp_Object old_face, Lisp_Object new_name, Lisp_Object locale,
                              Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

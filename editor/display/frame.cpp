@@ -357,8 +357,9 @@ static void run_creation_hooks(const frame* f, bool first_on_device, bool first_
 
 // (make-frame &optional PROPS DEVICE)
 // Make a frame on DEVICE, by default the selected one, and return it.
-// PROPS is a property list or an alist; see `set-frame-properties'. The properties in
-// `default-frame-plist' hold where PROPS does not say otherwise.
+// PROPS is a property list or an alist; see `set-frame-properties'. The
+// properties in `default-frame-plist' hold where PROPS does not say
+// otherwise.
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device)
 {
     int depth = binding_depth();
@@ -589,7 +590,8 @@ static Lisp_Object frame_live_p(Lisp_Object x)
 }
 
 // (select-frame FRAME)
-// Select FRAME, and with it its selected window. Return FRAME.
+// Select FRAME, and with it its selected window.
+// Return FRAME.
 Lisp_Object select_frame(Lisp_Object frame)
 {
     frame_argument(frame);
@@ -612,8 +614,8 @@ static Lisp_Object active_minibuffer_window()
 }
 
 // (last-nonminibuf-frame &optional CONSOLE)
-// Return the frame of CONSOLE, by default the selected one, that was selected last and does not
-// only have a minibuffer.
+// Return the frame of CONSOLE that was selected last and does not only have a minibuffer.
+// CONSOLE is by default the selected one.
 static Lisp_Object last_nonminibuf_frame(Lisp_Object console)
 {
     const ::console* c = resolve_console_arg(console);
@@ -634,7 +636,8 @@ Lisp_Object frame_selected_window(Lisp_Object frame)
 }
 
 // (set-frame-selected-window FRAME WINDOW)
-// Make WINDOW the selected window of FRAME. Return WINDOW.
+// Make WINDOW the selected window of FRAME.
+// Return WINDOW.
 static Lisp_Object set_frame_selected_window(Lisp_Object frame, Lisp_Object window)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -667,7 +670,8 @@ constinit primitive frame_primitives[] = {
     {"active-minibuffer-window", active_minibuffer_window},
     {"last-nonminibuf-frame", last_nonminibuf_frame, required(0)},
     // (frame-root-window &optional FRAME)
-    // Return the window that fills FRAME, but for its minibuffer. It may be divided into others.
+    // Return the window that fills FRAME, but for its minibuffer.
+    // It may be divided into others.
     {"frame-root-window", frame_field<&frame::root_win>, required(0)},
     // (frame-selected-window &optional FRAME)
     // Return the selected window of FRAME.
@@ -702,7 +706,8 @@ constinit forwarded_variable frame_variables[] = {
     {"unmap-frame-hook", unmap_frame_hook},
     // Non-nil allows deleting the last visible frame.
     {"allow-deletion-of-last-visible-frame", allow_deletion_of_last_visible_frame},
-    // The function called with each motion of the mouse, or nil. It gets the event.
+    // The function called with each motion of the mouse, or nil.
+    // It gets the event.
     {"mouse-motion-handler", mouse_motion_handler},
     // Non-nil means that all minibuffer windows show the same.
     {"synchronize-minibuffers", synchronize_minibuffers},

@@ -97,11 +97,13 @@ static bool visit_frames(frame* start, Lisp_Object device_spec, Function functio
 
 // (next-frame &optional FRAME FRAMETYPE DEVICE-SPEC)
 // Return the frame after FRAME, by default the selected one, in the cyclic order.
-// FRAMETYPE says which frames count: `visible', `iconic', `invisible', `visible-iconic' or
-// `invisible-iconic' those in such a state; the same with `-nomini' appended, or `nomini' alone,
-// leaves out frames that only have a minibuffer, as nil does; a window means the frames that use it
-// as their minibuffer; 0 is `visible-iconic', and t means all. DEVICE-SPEC is a device, a console,
-// a console type, `window-system', nil for the console of FRAME, or t for all devices.
+// FRAMETYPE says which frames count: `visible', `iconic', `invisible',
+// `visible-iconic' or `invisible-iconic' those in such a state; the same with
+// `-nomini' appended, or `nomini' alone, leaves out frames that only have a
+// minibuffer, as nil does; a window means the frames that use it as their
+// minibuffer; 0 is `visible-iconic', and t means all. DEVICE-SPEC is a
+// device, a console, a console type, `window-system', nil for the console of
+// FRAME, or t for all devices.
 Lisp_Object step_frame_cycle(Lisp_Object frame, Lisp_Object frame_type, Lisp_Object device_spec)
 {
     ::frame* start = resolve_frame_arg(frame);
@@ -122,7 +124,8 @@ Lisp_Object step_frame_cycle(Lisp_Object frame, Lisp_Object frame_type, Lisp_Obj
 }
 
 // (previous-frame &optional FRAME FRAMETYPE DEVICE-SPEC)
-// Return the frame before FRAME in the cyclic order. The arguments are those of `next-frame'.
+// Return the frame before FRAME in the cyclic order.
+// The arguments are those of `next-frame'.
 Lisp_Object step_frame_cycle_back(Lisp_Object frame, Lisp_Object frame_type,
                                   Lisp_Object device_spec)
 {

@@ -106,8 +106,9 @@ static void set_property(frame* f, Lisp_Object property, Lisp_Object value)
 }
 
 // (set-frame-properties FRAME PLIST)
-// Change properties of FRAME, by default the selected one. PLIST is a property list.
-// Beside those that the window system knows, these have a meaning:
+// Change properties of FRAME, by default the selected one.
+// PLIST is a property list. Beside those that the window system knows, these
+// have a meaning:
 //  minibuffer        t: a minibuffer of its own; a window: the minibuffer of another frame.
 //  unsplittable      non-nil: its window cannot be split.
 //  buffer-predicate  a function of a buffer, nil for those that `other-buffer' should not propose.

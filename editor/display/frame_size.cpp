@@ -206,8 +206,8 @@ static int size_argument(Lisp_Object size)
 }
 
 // (set-frame-height FRAME LINES &optional PRETEND)
-// Make FRAME, by default the selected one, LINES lines high. Return it.
-// With PRETEND non-nil, only the editor takes it to be that high.
+// Make FRAME, by default the selected one, LINES lines high.
+// Return it. With PRETEND non-nil, only the editor takes it to be that high.
 static Lisp_Object set_frame_height(Lisp_Object frame, Lisp_Object lines, Lisp_Object pretend)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -216,8 +216,8 @@ static Lisp_Object set_frame_height(Lisp_Object frame, Lisp_Object lines, Lisp_O
 }
 
 // (set-frame-width FRAME COLS &optional PRETEND)
-// Make FRAME, by default the selected one, COLS columns wide. Return it.
-// With PRETEND non-nil, only the editor takes it to be that wide.
+// Make FRAME, by default the selected one, COLS columns wide.
+// Return it. With PRETEND non-nil, only the editor takes it to be that wide.
 static Lisp_Object set_frame_width(Lisp_Object frame, Lisp_Object columns, Lisp_Object pretend)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -226,8 +226,8 @@ static Lisp_Object set_frame_width(Lisp_Object frame, Lisp_Object columns, Lisp_
 }
 
 // (set-frame-size FRAME COLS ROWS &optional PRETEND)
-// Make FRAME, by default the selected one, COLS columns wide and ROWS lines high. Return it.
-// With PRETEND non-nil, only the editor takes it to be that large.
+// Make FRAME, by default the selected one, COLS columns wide and ROWS lines high.
+// Return it. With PRETEND non-nil, only the editor takes it to be that large.
 static Lisp_Object set_frame_size(Lisp_Object frame, Lisp_Object columns, Lisp_Object rows,
                                   Lisp_Object pretend)
 {

@@ -24,7 +24,8 @@ template <frame_operation... operations> static void ask_console_type(frame* f)
 // ---- Visibility
 
 // (make-frame-visible &optional FRAME)
-// Show FRAME, by default the selected one. Return FRAME.
+// Show FRAME, by default the selected one.
+// Return FRAME.
 Lisp_Object make_frame_visible(Lisp_Object frame)
 {
     ask_console_type<&console_type_ops::frame_show_op>(resolve_frame_arg(frame));
@@ -32,7 +33,8 @@ Lisp_Object make_frame_visible(Lisp_Object frame)
 }
 
 // (deiconify-frame &optional FRAME)
-// Show FRAME, by default the selected one, when it is an icon. Return FRAME.
+// Show FRAME, by default the selected one, when it is an icon.
+// Return FRAME.
 static Lisp_Object deiconify_frame(Lisp_Object frame)
 {
     return make_frame_visible(frame);
@@ -91,8 +93,8 @@ static Lisp_Object lower_frame(Lisp_Object frame)
 }
 
 // (frame-visible-p &optional FRAME)
-// Return t if FRAME, by default the selected one, is on the screen, `hidden' if it is covered by
-// others, nil if it is not there.
+// Return t if FRAME, by default the selected one, is on the screen.
+// Return `hidden' if it is covered by others, nil if it is not there.
 static Lisp_Object frame_visible_p(Lisp_Object frame)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -135,8 +137,8 @@ static Lisp_Object visible_frame_list(Lisp_Object device)
 }
 
 // (set-frame-position FRAME XOFFSET YOFFSET)
-// Move FRAME to the given pixel position on the screen; negative ones count from its right and
-// bottom.
+// Move FRAME to the given pixel position on the screen.
+// Negative ones count from its right and bottom.
 static Lisp_Object set_frame_position(Lisp_Object frame, Lisp_Object x, Lisp_Object y)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -186,16 +188,18 @@ static Lisp_Object mouse_list_in_pixels(const mouse_place& place)
 }
 
 // (mouse-pixel-position &optional DEVICE)
-// Return (WINDOW X . Y): where the mouse is, in pixels from the corner of WINDOW.
-// WINDOW, X and Y are nil when they are not known.
+// Return (WINDOW X .
+// Y): where the mouse is, in pixels from the corner of WINDOW. WINDOW, X and
+// Y are nil when they are not known.
 static Lisp_Object mouse_pixel_position(Lisp_Object device)
 {
     return mouse_list_in_pixels(ask_for_mouse(device));
 }
 
 // (mouse-position &optional DEVICE)
-// Return (WINDOW X . Y): where the mouse is, in characters from the corner of WINDOW.
-// WINDOW, X and Y are nil when they are not known.
+// Return (WINDOW X .
+// Y): where the mouse is, in characters from the corner of WINDOW. WINDOW, X
+// and Y are nil when they are not known.
 static Lisp_Object mouse_position(Lisp_Object device)
 {
     mouse_place place = ask_for_mouse(device);

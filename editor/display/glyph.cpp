@@ -343,8 +343,8 @@ static Lisp_Object glyph_width(Lisp_Object x, Lisp_Object window)
 }
 
 // (glyph-ascent GLYPH &optional WINDOW)
-// Return how far GLYPH reaches above the baseline in WINDOW, by default the selected one, in
-// pixels.
+// Return how far GLYPH reaches above the baseline in WINDOW, in pixels.
+// WINDOW is by default the selected one.
 static Lisp_Object glyph_ascent(Lisp_Object x, Lisp_Object window)
 {
     return box_int(glyph_pixel_ascent(glyph_argument(x), default_face_index,
@@ -352,8 +352,8 @@ static Lisp_Object glyph_ascent(Lisp_Object x, Lisp_Object window)
 }
 
 // (glyph-descent GLYPH &optional WINDOW)
-// Return how far GLYPH reaches below the baseline in WINDOW, by default the selected one, in
-// pixels.
+// Return how far GLYPH reaches below the baseline in WINDOW, in pixels.
+// WINDOW is by default the selected one.
 static Lisp_Object glyph_descent(Lisp_Object x, Lisp_Object window)
 {
     return box_int(glyph_pixel_descent(glyph_argument(x), default_face_index,
@@ -421,10 +421,9 @@ constinit forwarded_variable late_glyph_variables[] = {
 
 constinit forwarded_variable display_table_variables[] = {
     // How characters are shown: a vector of 256 elements, or nil.
-    // An element that is a string, a glyph or a vector of these takes the place of the character;
-    // nil
-    // leaves it as it is.
-    // This is a specifier; use `set-specifier' to change it.
+    // An element that is a string, a glyph or a vector of these takes the place
+    // of the character; nil leaves it as it is. This is a specifier; use
+    // `set-specifier' to change it.
     {"current-display-table", value_kind::const_specifier, &current_display_table},
 };
 

@@ -281,11 +281,12 @@ static Lisp_Object instantiate(Lisp_Object device, Lisp_Object instantiator, Lis
 
 // (make-image-instance DATA &optional DEVICE DEST-TYPES NO-ERROR)
 // Return a new image made from DATA for DEVICE, by default the selected one.
-// DATA is an instantiator: a vector [FORMAT :KEYWORD VALUE...], or a string that stands for one as
-// the conversion list of the console's type tells. DEST-TYPES is a type that the image may have, or
-// a list of them; nil allows all. Errors are signalled, with NO-ERROR t ignored, and with another
-// value of it shown as warnings; then the result is nil. Images are shared between windows if they
-// are made from glyphs instead.
+// DATA is an instantiator: a vector [FORMAT :KEYWORD VALUE...], or a string
+// that stands for one as the conversion list of the console's type tells.
+// DEST-TYPES is a type that the image may have, or a list of them; nil allows
+// all. Errors are signalled, with NO-ERROR t ignored, and with another value
+// of it shown as warnings; then the result is nil. Images are shared between
+// windows if they are made from glyphs instead.
 static Lisp_Object make_image_instance(Lisp_Object data, Lisp_Object device, Lisp_Object dest_types,
                                        Lisp_Object no_error)
 {

@@ -230,9 +230,10 @@ static void check_conversion(Lisp_Object element)
 
 // (set-console-type-image-conversion-list CONSOLE-TYPE LIST)
 // Tell how strings become images on consoles of type CONSOLE-TYPE.
-// LIST has elements (REGEXP INSTANTIATOR) or (REGEXP INSTANTIATOR INDEX). The first one counts
-// whose REGEXP matches the string and whose INSTANTIATOR, a vector, can give an image of the type
-// wanted. With INDEX, the string takes the place of that element of the vector. Return LIST.
+// LIST has elements (REGEXP INSTANTIATOR) or (REGEXP INSTANTIATOR INDEX). The
+// first one counts whose REGEXP matches the string and whose INSTANTIATOR, a
+// vector, can give an image of the type wanted. With INDEX, the string takes
+// the place of that element of the vector. Return LIST.
 static Lisp_Object set_console_type_image_conversion_list(Lisp_Object console_type,
                                                           Lisp_Object list)
 {

@@ -24,12 +24,11 @@ static Lisp_Object window_size_change_functions, window_scroll_functions,
     redisplay_end_trigger_functions;
 
 constinit forwarded_variable redisplay_variables[] = {
-    // How many times the record of where lines begin is extended towards a position before it is
-    // begun anew there.
+    // How many times the record of where lines begin is extended towards a position.
+    // After that it is begun anew there.
     {"redisplay-cache-adjustment", redisplay_cache_adjustment},
-    // A last line of which fewer pixels than this are visible is not shown. Only window systems
-    // have
-    // such lines.
+    // A last line of which fewer pixels than this are visible is not shown.
+    // Only window systems have such lines.
     {"pixel-vertical-clip-threshold", pixel_vertical_clip_threshold, mark_clip_changed_everywhere},
     // A glyph for which fewer pixels than this are left at the end of a line goes to the next one.
     {"pixel-horizontal-clip-threshold", pixel_horizontal_clip_threshold,
@@ -40,9 +39,9 @@ constinit forwarded_variable redisplay_variables[] = {
     {"overlay-arrow-position", overlay_arrow_position, mark_clip_changed_everywhere},
     // A string or glyph shown over the beginning of the line at `overlay-arrow-position'.
     {"overlay-arrow-string", overlay_arrow_string, mark_clip_changed_everywhere},
-    // How many lines to scroll when point leaves the window. If that does not bring it back, or
-    // with
-    // 0, point goes to the middle of the window.
+    // How many lines to scroll when point leaves the window.
+    // If that does not bring it back, or with 0, point goes to the middle of the
+    // window.
     {"scroll-step", scroll_step},
     // Non-nil means truncate lines in all windows narrower than their frame.
     {"truncate-partial-width-windows", truncate_partial_width_windows,
@@ -67,8 +66,8 @@ constinit forwarded_variable redisplay_variables[] = {
     {"window-size-change-functions", window_size_change_functions},
     // Functions to call when a window has scrolled, with the window and its new start.
     {"window-scroll-functions", window_scroll_functions},
-    // Functions to call when a window shows its text up to its end trigger, with the window and the
-    // trigger, which is then gone.
+    // Functions to call when a window shows its text up to its end trigger.
+    // They get the window and the trigger, which is then gone.
     {"redisplay-end-trigger-functions", redisplay_end_trigger_functions},
     // Non-nil means the modeline calls the first column 1, not 0.
     {"column-number-start-at-one", column_number_start_at_one},
@@ -180,7 +179,8 @@ template <class Refresh> static Lisp_Object draw_now(Lisp_Object no_preempt, Ref
 }
 
 // (redraw-frame &optional FRAME NO-PREEMPT)
-// Clear FRAME and draw it again. With NO-PREEMPT do so even when input is waiting.
+// Clear FRAME and draw it again.
+// With NO-PREEMPT do so even when input is waiting.
 Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -189,7 +189,8 @@ Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt)
 }
 
 // (redisplay-frame &optional FRAME NO-PREEMPT)
-// Draw what has changed on FRAME. With NO-PREEMPT do so even when input is waiting.
+// Draw what has changed on FRAME.
+// With NO-PREEMPT do so even when input is waiting.
 Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt)
 {
     ::frame* f = resolve_frame_arg(frame);
@@ -197,7 +198,8 @@ Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt)
 }
 
 // (redraw-device &optional DEVICE NO-PREEMPT)
-// Clear all frames of DEVICE and draw them again. With NO-PREEMPT do so even when input is waiting.
+// Clear all frames of DEVICE and draw them again.
+// With NO-PREEMPT do so even when input is waiting.
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt)
 {
     ::device* d = resolve_device_arg(device);
@@ -207,7 +209,8 @@ Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt)
 }
 
 // (redisplay-device &optional DEVICE NO-PREEMPT)
-// Draw what has changed on the frames of DEVICE. With NO-PREEMPT do so even when input is waiting.
+// Draw what has changed on the frames of DEVICE.
+// With NO-PREEMPT do so even when input is waiting.
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt)
 {
     ::device* d = resolve_device_arg(device);
@@ -229,7 +232,8 @@ static Lisp_Object redisplay_echo_area()
 }
 
 // (redraw-modeline &optional ALL)
-// Let the modelines of all windows be drawn again. ALL makes no difference.
+// Let the modelines of all windows be drawn again.
+// ALL makes no difference.
 static Lisp_Object redraw_modeline(Lisp_Object)
 {
     mark_changed_everywhere(change_kind::modeline);

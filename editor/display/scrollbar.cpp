@@ -349,7 +349,8 @@ static Lisp_Object scrollbar_to_bottom(Lisp_Object window)
 }
 
 // (scrollbar-vertical-drag OBJECT)
-// OBJECT is (WINDOW . POSITION): let WINDOW begin with the line that has POSITION.
+// OBJECT is (WINDOW .
+// POSITION): let WINDOW begin with the line that has POSITION.
 static Lisp_Object scrollbar_vertical_drag(Lisp_Object object)
 {
     window* w = live_window(car(object));

@@ -142,9 +142,9 @@ static void remove_from_type(Lisp_Object x, locale_type type, Lisp_Object tag_se
 
 // (remove-specifier SPECIFIER &optional LOCALE TAG-SET EXACT-P)
 // Remove specifications of SPECIFIER.
-// LOCALE, a locale, a type of locales or a list of them, tells where; nil and `all' mean
-// everywhere. Only instantiators tagged with all tags of TAG-SET are removed, with EXACT-P only
-// those tagged with just these.
+// LOCALE, a locale, a type of locales or a list of them, tells where; nil and
+// `all' mean everywhere. Only instantiators tagged with all tags of TAG-SET
+// are removed, with EXACT-P only those tagged with just these.
 Lisp_Object remove_specifier(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                              Lisp_Object exact_p)
 {
@@ -220,9 +220,9 @@ static void add_specification(Lisp_Object x, Lisp_Object locale, Lisp_Object ins
 
 // (add-spec-to-specifier SPECIFIER INSTANTIATOR &optional LOCALE TAG-SET HOW-TO-ADD)
 // Add a specification to SPECIFIER: that in LOCALE its value comes from INSTANTIATOR.
-// LOCALE is `global', the default, or a device, frame, window or buffer. With TAG-SET, a tag or a
-// list of them, it holds only on devices to which all of them apply. HOW-TO-ADD tells what becomes
-// of other specifications:
+// LOCALE is `global', the default, or a device, frame, window or buffer. With
+// TAG-SET, a tag or a list of them, it holds only on devices to which all of
+// them apply. HOW-TO-ADD tells what becomes of other specifications:
 //   `prepend', `append'      they stay; this one comes before or after those of the same locale
 //   `remove-tag-set-prepend' the same, but those with the same tags go; this is the default
 //   `remove-tag-set-append'
@@ -247,8 +247,8 @@ Lisp_Object add_spec_to_specifier(Lisp_Object x, Lisp_Object instantiator, Lisp_
 
 // (add-spec-list-to-specifier SPECIFIER SPEC-LIST &optional HOW-TO-ADD)
 // Add all specifications in SPEC-LIST to SPECIFIER.
-// SPEC-LIST has elements (LOCALE (TAG-SET . INSTANTIATOR)...). HOW-TO-ADD is as for
-// `add-spec-to-specifier'.
+// SPEC-LIST has elements (LOCALE (TAG-SET . INSTANTIATOR)...). HOW-TO-ADD is
+// as for `add-spec-to-specifier'.
 static Lisp_Object add_spec_list_to_specifier(Lisp_Object x, Lisp_Object spec_list, Lisp_Object how)
 {
     check_spec_list(*specifier_argument(x)->type_methods, spec_list);
@@ -272,8 +272,9 @@ static Lisp_Object add_selected(specifier* s, Lisp_Object locale, Lisp_Object ta
 }
 
 // (specifier-spec-list SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Return the specifications of SPECIFIER as a list of (LOCALE (TAG-SET . INSTANTIATOR)...).
-// The arguments choose some of them, as for `remove-specifier'.
+// Return the specifications of SPECIFIER as a list of (LOCALE (TAG-SET .
+// INSTANTIATOR)...). The arguments choose some of them, as for
+// `remove-specifier'.
 static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                                        Lisp_Object exact_p)
 {
@@ -290,9 +291,10 @@ static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_O
 }
 
 // (specifier-specs SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Return the specifications of SPECIFIER like `specifier-spec-list', but shorter for a single
-// locale. Then the result is a list of instantiators, those that have tags as (TAG-SET .
-// INSTANTIATOR), or the only element of that list.
+// Return the specifications of SPECIFIER, without lists around those of a single locale.
+// The arguments are those of `specifier-spec-list'. Then the result is a list
+// of instantiators, those that have tags as (TAG-SET . INSTANTIATOR), or the
+// only element of that list.
 Lisp_Object specifier_specs(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                             Lisp_Object exact_p)
 {
@@ -330,9 +332,10 @@ bool some_instantiator(Lisp_Object x, bool (*predicate)(Lisp_Object, Lisp_Object
 
 // (copy-specifier SPECIFIER &optional DEST LOCALE TAG-SET EXACT-P HOW-TO-ADD)
 // Copy specifications of SPECIFIER to DEST, a specifier of the same type, and return that.
-// Without DEST it is a new one. LOCALE, TAG-SET and EXACT-P choose what is copied, as for
-// `remove-specifier'; HOW-TO-ADD is as for `add-spec-to-specifier', but by default the
-// specifications take the place of those that DEST has for the same locales.
+// Without DEST it is a new one. LOCALE, TAG-SET and EXACT-P choose what is
+// copied, as for `remove-specifier'; HOW-TO-ADD is as for
+// `add-spec-to-specifier', but by default the specifications take the place
+// of those that DEST has for the same locales.
 Lisp_Object copy_specifier(Lisp_Object x, Lisp_Object destination, Lisp_Object locale,
                            Lisp_Object tag_set, Lisp_Object exact_p, Lisp_Object how)
 {

@@ -319,16 +319,16 @@ bool is_locale_type(Lisp_Object symbol, locale_type* type)
 }
 
 // (valid-specifier-locale-p OBJECT)
-// Return t if OBJECT is a locale, a place that specifications can be made for: the symbol `global',
-// a device, frame, window or buffer.
+// Return t if OBJECT is a locale, a place that specifications can be made for.
+// That is the symbol `global', a device, frame, window or buffer.
 static Lisp_Object valid_specifier_locale_p(Lisp_Object object)
 {
     return box_bool(is_valid_locale(object));
 }
 
 // (valid-specifier-domain-p OBJECT)
-// Return t if OBJECT is a domain, a place that specifiers have a value in: a device, frame or
-// window.
+// Return t if OBJECT is a domain, a place that specifiers have a value in.
+// That is a device, frame or window.
 static Lisp_Object valid_specifier_domain_p(Lisp_Object object)
 {
     return box_bool(is_valid_domain(object));

@@ -76,7 +76,8 @@ void register_specifier_cache_slots(Lisp_Object x, const specifier_cache_slots& 
 
 // (set-specifier-dirty-flag SPECIFIER)
 // Bring all that is kept of the values of SPECIFIER up to date.
-// This is needed only when something changed that the specifier does not know of.
+// This is needed only when something changed that the specifier does not know
+// of.
 static Lisp_Object set_specifier_dirty_flag(Lisp_Object x)
 {
     specifier_argument(x);

@@ -115,8 +115,9 @@ static Lisp_Object value_or_default(Lisp_Object instance, Lisp_Object default_va
 
 // (specifier-instance SPECIFIER &optional DOMAIN DEFAULT NO-FALLBACK)
 // Return the value of SPECIFIER in DOMAIN, a window, frame or device.
-// Without DOMAIN it is that in the selected window. When there is none the result is DEFAULT; with
-// NO-FALLBACK, a value from the specifier's fallback does not count.
+// Without DOMAIN it is that in the selected window. When there is none the
+// result is DEFAULT; with NO-FALLBACK, a value from the specifier's fallback
+// does not count.
 static Lisp_Object specifier_instance(Lisp_Object x, Lisp_Object domain, Lisp_Object default_value,
                                       Lisp_Object no_fallback)
 {
@@ -128,8 +129,8 @@ static Lisp_Object specifier_instance(Lisp_Object x, Lisp_Object domain, Lisp_Ob
 
 // (specifier-matching-instance SPECIFIER MATCHSPEC &optional DOMAIN DEFAULT NO-FALLBACK)
 // Return the value of SPECIFIER in DOMAIN that matches MATCHSPEC.
-// What a MATCHSPEC is depends on the type of the specifier. The other arguments are as for
-// `specifier-instance'.
+// What a MATCHSPEC is depends on the type of the specifier. The other
+// arguments are as for `specifier-instance'.
 static Lisp_Object specifier_matching_instance(Lisp_Object x, Lisp_Object matchspec,
                                                Lisp_Object domain, Lisp_Object default_value,
                                                Lisp_Object no_fallback)
@@ -165,7 +166,8 @@ static Lisp_Object specifier_instance_from_inst_list(Lisp_Object x, Lisp_Object 
 }
 
 // (specifier-matching-instance-from-inst-list SPECIFIER MATCHSPEC DOMAIN INST-LIST &optional
-// DEFAULT) Return the value matching MATCHSPEC that SPECIFIER would have in DOMAIN with INST-LIST.
+// DEFAULT)
+// Return the value matching MATCHSPEC that SPECIFIER would have in DOMAIN with INST-LIST.
 // See `specifier-instance-from-inst-list' and `specifier-matching-instance'.
 static Lisp_Object specifier_matching_instance_from_inst_list(Lisp_Object x, Lisp_Object matchspec,
                                                               Lisp_Object domain,

@@ -169,8 +169,8 @@ static void recompute_tag(Lisp_Object tag, Lisp_Object predicate)
 
 // (define-specifier-tag TAG &optional PREDICATE)
 // Define the symbol TAG as a tag for specifications.
-// It applies to the devices for which the function PREDICATE, called with one, returns true;
-// without PREDICATE to all.
+// It applies to the devices for which the function PREDICATE, called with
+// one, returns true; without PREDICATE to all.
 static Lisp_Object define_specifier_tag(Lisp_Object tag, Lisp_Object predicate)
 {
     check_symbol(tag);

@@ -308,8 +308,9 @@ static Lisp_Object context_symbol(text_context context)
 }
 
 // (buffer-syntactic-context &optional BUFFER)
-// Return what point of BUFFER, by default the current one, lies in: `string', `comment',
-// `block-comment' for a comment whose delimiters have two characters, or nil.
+// Return what point of BUFFER, by default the current one, lies in.
+// It is `string', `comment', `block-comment' for a comment whose delimiters
+// have two characters, or nil.
 static Lisp_Object buffer_syntactic_context(Lisp_Object x)
 {
     buffer* b = buffer_from_arg(x, false);
@@ -328,8 +329,9 @@ static Lisp_Object buffer_syntactic_context_depth(Lisp_Object x)
 
 // (syntactically-sectionize FUNCTION START END &optional BUFFER)
 // Call FUNCTION for each string and each comment between START and END.
-// Its arguments are the start and the end of the text, `string', `comment' or `block-comment', and
-// the depth in parentheses; BUFFER, by default the current one, is current then.
+// Its arguments are the start and the end of the text, `string', `comment' or
+// `block-comment', and the depth in parentheses; BUFFER, by default the
+// current one, is current then.
 static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object from, Lisp_Object to,
                                             Lisp_Object x)
 {

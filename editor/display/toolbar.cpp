@@ -376,7 +376,8 @@ static Lisp_Object toolbar_button_enabled_p(Lisp_Object x)
 }
 
 // (set-toolbar-button-down-flag BUTTON FLAG)
-// Show BUTTON as pressed if FLAG is non-nil, else as released. Disabled buttons do not move.
+// Show BUTTON as pressed if FLAG is non-nil, else as released.
+// Disabled buttons do not move.
 static Lisp_Object set_toolbar_button_down_flag(Lisp_Object x, Lisp_Object flag)
 {
     toolbar_button* b = button_argument(x);
@@ -423,16 +424,13 @@ static toolbar_position default_position;
 
 constinit forwarded_variable toolbar_variables[] = {
     // The toolbar that is shown at `default-toolbar-position'; a list of descriptors of buttons.
-    // A button is [GLYPHS COMMAND ENABLED-P HELP]: GLYPHS a list of one to six glyphs for a button
-    // that is
-    // released, pressed or disabled, and then the same with captions, or a symbol with such a
-    // value; ENABLED-P
-    // a form that tells whether the button can be pressed; HELP a string or nil. Space between
-    // buttons is
-    // [:style STYLE :size PIXELS] with the STYLE `2D' or `3D'; the size may be left out. What
-    // follows nil
-    // stands at the other end.
-    // This is a specifier; use `set-specifier' to change it.
+    // A button is [GLYPHS COMMAND ENABLED-P HELP]: GLYPHS a list of one to six
+    // glyphs for a button that is released, pressed or disabled, and then the
+    // same with captions, or a symbol with such a value; ENABLED-P a form that
+    // tells whether the button can be pressed; HELP a string or nil. Space
+    // between buttons is [:style STYLE :size PIXELS] with the STYLE `2D' or `3D';
+    // the size may be left out. What follows nil stands at the other end. This is
+    // a specifier; use `set-specifier' to change it.
     {"default-toolbar", value_kind::const_specifier, &default_toolbar},
     // The toolbar at the top of frames; see `default-toolbar'.
     {"top-toolbar", value_kind::const_specifier, &toolbars[0].toolbar},
@@ -501,7 +499,8 @@ static void fall_back_on_nothing(toolbar_position position)
 }
 
 // (set-default-toolbar-position POSITION)
-// Show the default toolbar at POSITION: `top', `bottom', `left' or `right'. Return POSITION.
+// Show the default toolbar at POSITION: `top', `bottom', `left' or `right'.
+// Return POSITION.
 static Lisp_Object set_default_toolbar_position(Lisp_Object symbol)
 {
     toolbar_position position = position_argument(symbol);

@@ -183,8 +183,9 @@ static Lisp_Object window_live_p(Lisp_Object x)
 }
 
 // (selected-window &optional DEVICE)
-// Return the selected window of the selected frame of DEVICE, or of DEVICE itself when it is a
-// frame. DEVICE defaults to the selected device; nil is returned when there is none.
+// Return the selected window of the selected frame of DEVICE.
+// When DEVICE is a frame, return its own. DEVICE defaults to the selected
+// device; nil is returned when there is none.
 Lisp_Object selected_window(Lisp_Object device)
 {
     if (device == nil && selected_frame() == nil)
@@ -261,8 +262,9 @@ int shown_toolbar_size(window* w, toolbar_position side)
 }
 
 // (window-pixel-edges &optional WINDOW)
-// Return a list of the pixel coordinates of the edges of WINDOW in its frame's text area:
-// (LEFT TOP RIGHT BOTTOM). RIGHT and BOTTOM are one past the last pixel.
+// Return a list (LEFT TOP RIGHT BOTTOM) of the pixel coordinates of the edges of WINDOW.
+// They count within its frame's text area. RIGHT and BOTTOM are one past the
+// last pixel.
 static Lisp_Object window_pixel_edges(Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -292,8 +294,9 @@ static Lisp_Object set_window_dedicated_p(Lisp_Object window, Lisp_Object dedica
 // ---- Selecting a window
 
 // (select-window WINDOW)
-// Select WINDOW, its frame and their device. Most editing applies to the selected window's buffer,
-// which becomes current.
+// Select WINDOW, its frame and their device.
+// Most editing applies to the selected window's buffer, which becomes
+// current.
 Lisp_Object select_window(Lisp_Object window)
 {
     Lisp_Object old_window = selected_window_or_nil();
@@ -467,9 +470,9 @@ void register_variables_window()
 static Lisp_Object modeline_shadow_thickness, has_modeline_p;
 
 constinit forwarded_variable window_specifiers[] = {
-    // How thick the shadow around modelines is, in pixels; a negative thickness lets them look
-    // pressed in.
-    // This is a specifier; use `set-specifier' to change it.
+    // How thick the shadow around modelines is, in pixels.
+    // A negative thickness lets them look pressed in. This is a specifier; use
+    // `set-specifier' to change it.
     {"modeline-shadow-thickness", value_kind::const_specifier, &modeline_shadow_thickness},
     // Whether a window has a modeline.
     // This is a specifier; use `set-specifier' to change it.

@@ -198,8 +198,9 @@ static int save_window_entries(window_configuration* c, Lisp_Object window, int 
 }
 
 // (current-window-configuration &optional FRAME)
-// Return a snapshot of the windows of FRAME, by default the selected one, for
-// `set-window-configuration': their places, what they show and where, and which one is selected.
+// Return a snapshot of the windows of FRAME, by default the selected one.
+// `set-window-configuration' brings it back: their places, what they show and
+// where, and which one is selected.
 Lisp_Object current_window_configuration(Lisp_Object frame)
 {
     const ::frame* f = resolve_frame_arg(frame);
@@ -354,8 +355,9 @@ static void bury_left_windows(const window_configuration* old)
 }
 
 // (set-window-configuration CONFIGURATION)
-// Bring back the windows as they were when CONFIGURATION was made by
-// `current-window-configuration'. Point of the current buffer stays where it is.
+// Bring back the windows as they were when CONFIGURATION was made.
+// `current-window-configuration' makes it. Point of the current buffer stays
+// where it is.
 Lisp_Object set_window_configuration(Lisp_Object configuration)
 {
     if (!is<window_configuration>(configuration))
@@ -398,8 +400,8 @@ Lisp_Object restore_configuration_unwind(Lisp_Object configuration)
 }
 
 // (save-window-excursion BODY...)
-// Evaluate BODY and bring the windows of the selected frame back to what they were. Return the
-// value of the last form.
+// Evaluate BODY and bring the windows of the selected frame back to what they were.
+// Return the value of the last form.
 static Lisp_Object save_window_excursion(Lisp_Object body)
 {
     int depth = binding_depth();

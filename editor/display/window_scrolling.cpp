@@ -97,7 +97,8 @@ Lisp_Object window_start(Lisp_Object window)
 
 // (window-end &optional WINDOW GUARANTEE)
 // Return the position behind the last character that WINDOW, by default the selected one, shows.
-// This is how it was when the window was last drawn, unless GUARANTEE is non-nil.
+// This is how it was when the window was last drawn, unless GUARANTEE is
+// non-nil.
 static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -109,7 +110,8 @@ static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
 }
 
 // (set-window-point WINDOW POS)
-// Move point in WINDOW to POS. Return POS.
+// Move point in WINDOW to POS.
+// Return POS.
 Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -120,8 +122,9 @@ Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position)
 }
 
 // (set-window-start WINDOW POS &optional NOFORCE)
-// Make the text that WINDOW shows begin at POS. Return POS.
-// With NOFORCE non-nil, another start is chosen when point would not be visible.
+// Make the text that WINDOW shows begin at POS.
+// Return POS. With NOFORCE non-nil, another start is chosen when point would
+// not be visible.
 Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Object noforce)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -138,7 +141,8 @@ Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Obje
 }
 
 // (set-window-hscroll WINDOW NCOL)
-// Scroll the text of WINDOW to the left by NCOL columns. Return NCOL.
+// Scroll the text of WINDOW to the left by NCOL columns.
+// Return NCOL.
 Lisp_Object set_window_hscroll(Lisp_Object window, Lisp_Object columns)
 {
     check_integer(columns);
@@ -160,8 +164,8 @@ bool position_visible_in_window(window* w, int position)
 }
 
 // (pos-visible-in-window-p &optional POS WINDOW)
-// Return t if the character at POS, by default point, is visible in WINDOW, by default the selected
-// one.
+// Return t if the character at POS, by default point, is visible in WINDOW.
+// WINDOW is by default the selected one.
 static Lisp_Object pos_visible_in_window_p(Lisp_Object position, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -285,8 +289,9 @@ static Lisp_Object candidate_for_scrolling(Lisp_Object selected)
 }
 
 // (other-window-for-scrolling)
-// Return the window that `scroll-other-window' scrolls: one that shows the buffer
-// `other-window-scroll-buffer', or else the next one.
+// Return the window that `scroll-other-window' scrolls.
+// It is one that shows the buffer `other-window-scroll-buffer', or else the
+// next one.
 static Lisp_Object other_window_for_scrolling()
 {
     Lisp_Object selected = selected_frame_or_error()->selected_win;
@@ -327,9 +332,10 @@ static Lisp_Object scroll_right(Lisp_Object n)
 }
 
 // (recenter &optional N WINDOW)
-// Put the line with point on line N of WINDOW, by default the selected one, counted from the bottom
-// when N is negative. With N nil, put it in the middle and draw the frame anew; with a plain prefix
-// argument, only put it there.
+// Put the line with point on line N of WINDOW, by default the selected one.
+// It is counted from the bottom when N is negative. With N nil, put it in the
+// middle and draw the frame anew; with a plain prefix argument, only put it
+// there.
 Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -363,8 +369,9 @@ static Lisp_Object move_to_middle_line(window* w)
 }
 
 // (move-to-window-line ARG &optional WINDOW)
-// Move point to the start of line ARG of WINDOW, by default the selected one, counted from the
-// bottom when ARG is negative; to its middle line when ARG is nil. Return the number of that line.
+// Move point to the start of line ARG of WINDOW, by default the selected one.
+// It is counted from the bottom when ARG is negative; when ARG is nil, it is
+// the middle line. Return the number of that line.
 Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);

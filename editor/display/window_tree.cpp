@@ -104,9 +104,10 @@ static void check_split_size(window* w, int characters, bool horizontal)
 }
 
 // (split-window &optional WINDOW CHSIZE HORFLAG)
-// Split WINDOW, by default the selected one, into two that show the same buffer, one below the
-// other, or side by side when HORFLAG is non-nil. WINDOW becomes the upper or left one and keeps
-// CHSIZE lines or columns, by default half of them. Return the new window.
+// Split WINDOW, by default the selected one, into two that show the same buffer.
+// One is below the other, or, when HORFLAG is non-nil, beside it. WINDOW
+// becomes the upper or left one and keeps CHSIZE lines or columns, by default
+// half of them. Return the new window.
 Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horizontal_flag)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -249,8 +250,8 @@ static void remove_from_parent(window* w)
 
 // (delete-window &optional WINDOW FORCE)
 // Remove WINDOW, by default the selected one, from its frame; its neighbour takes its space.
-// When WINDOW is the only one, its frame is deleted; FORCE non-nil does so even if no frame is
-// left.
+// When WINDOW is the only one, its frame is deleted; FORCE non-nil does so
+// even if no frame is left.
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
 {
     ::window* w = window_argument(window);

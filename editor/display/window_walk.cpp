@@ -105,11 +105,12 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 
 // (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
 // Return the window after WINDOW, by default the selected one, in the cyclic order.
-// MINIBUF t counts the minibuffer window, nil does while it is active, anything else does not.
-// ALL-FRAMES nil means the frame of WINDOW, and with it those that share its minibuffer; t all
-// frames, `visible' the visible ones, 0 those visible or iconified, a frame that one, anything else
-// the frame of WINDOW alone. DEVICE restricts the frames to those of a device, console or console
-// type.
+// MINIBUF t counts the minibuffer window, nil does while it is active,
+// anything else does not. ALL-FRAMES nil means the frame of WINDOW, and with
+// it those that share its minibuffer; t all frames, `visible' the visible
+// ones, 0 those visible or iconified, a frame that one, anything else the
+// frame of WINDOW alone. DEVICE restricts the frames to those of a device,
+// console or console type.
 Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                         Lisp_Object device)
 {
@@ -117,7 +118,8 @@ Lisp_Object next_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object 
 }
 
 // (previous-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
-// Return the window before WINDOW in the cyclic order. The arguments are those of `next-window'.
+// Return the window before WINDOW in the cyclic order.
+// The arguments are those of `next-window'.
 Lisp_Object previous_window(Lisp_Object window, Lisp_Object minibuffer, Lisp_Object all_frames,
                             Lisp_Object device)
 {
@@ -336,8 +338,9 @@ Lisp_Object for_each_window_op(window_walk_op operation, Lisp_Object object, boo
 
 // (get-buffer-window BUFFER &optional FRAMES DEVICE)
 // Return a window that shows BUFFER, or nil.
-// FRAMES nil means the selected frame, t all frames, `visible' the visible ones, 0 those visible or
-// iconified, a frame that one. DEVICE restricts the frames as for `next-window'.
+// FRAMES nil means the selected frame, t all frames, `visible' the visible
+// ones, 0 those visible or iconified, a frame that one. DEVICE restricts the
+// frames as for `next-window'.
 Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     buffer = get_buffer(buffer);
@@ -349,8 +352,8 @@ Lisp_Object get_buffer_window(Lisp_Object buffer, Lisp_Object frames, Lisp_Objec
 
 // (get-lru-window &optional FRAMES DEVICE)
 // Return the window that was selected longest ago, if possible one as wide as its frame.
-// Minibuffers and dedicated windows do not count. FRAMES and DEVICE are those of
-// `get-buffer-window'.
+// Minibuffers and dedicated windows do not count. FRAMES and DEVICE are those
+// of `get-buffer-window'.
 static Lisp_Object get_lru_window(Lisp_Object frames, Lisp_Object device)
 {
     Lisp_Object wide =
@@ -361,16 +364,17 @@ static Lisp_Object get_lru_window(Lisp_Object frames, Lisp_Object device)
 }
 
 // (get-largest-window &optional FRAMES DEVICE)
-// Return the largest window. Minibuffers and dedicated windows do not count.
-// FRAMES and DEVICE are those of `get-buffer-window'.
+// Return the largest window.
+// Minibuffers and dedicated windows do not count. FRAMES and DEVICE are those
+// of `get-buffer-window'.
 static Lisp_Object get_largest_window(Lisp_Object frames, Lisp_Object device)
 {
     return for_each_window_op(window_walk_op::walk_get_largest, nil, false, frames, false, device);
 }
 
 // (delete-other-windows &optional WINDOW)
-// Make WINDOW, by default the selected one, fill its frame. Its text stays where it is on the
-// screen.
+// Make WINDOW, by default the selected one, fill its frame.
+// Its text stays where it is on the screen.
 static Lisp_Object delete_other_windows(Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
@@ -406,9 +410,10 @@ static Lisp_Object live_buffer_argument(Lisp_Object object)
 }
 
 // (delete-windows-on BUFFER &optional FRAMES DEVICE)
-// Delete all windows that show BUFFER; a window that is the only one on its frame shows another
-// buffer. FRAMES nil means all frames, a frame that one, anything else the selected frame. DEVICE
-// restricts the frames as for `next-window'.
+// Delete all windows that show BUFFER.
+// A window that is the only one on its frame shows another buffer. FRAMES nil
+// means all frames, a frame that one, anything else the selected frame.
+// DEVICE restricts the frames as for `next-window'.
 static Lisp_Object delete_windows_on(Lisp_Object buffer, Lisp_Object frames, Lisp_Object device)
 {
     if (!is_frame(frames))
@@ -490,7 +495,8 @@ constinit primitive window_walk_primitives[] = {
 };
 
 constinit forwarded_variable window_walk_variables[] = {
-    // The function that shows buffers of temporary output, or nil. It gets the buffer.
+    // The function that shows buffers of temporary output, or nil.
+    // It gets the buffer.
     {"temp-buffer-show-function", temp_buffer_show_function},
     // Normal hook run after such a buffer was shown otherwise, with its window selected.
     {"temp-buffer-show-hook", temp_buffer_show_hook},

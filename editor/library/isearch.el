@@ -12,9 +12,10 @@
   "The extent that shows what was found.")
 
 (defun isearch-forward (&optional regexp)
-  "Search forward while you type. C-s goes on to the next match, C-r back to the one before, DEL takes the last
-key back, C-w adds the next word of the buffer, RET ends the search there, C-g gives it up. Any other command
-ends the search and is carried out. With a prefix argument, search for a regular expression."
+  "Search forward while you type.
+C-s goes on to the next match, C-r back to the one before, DEL takes the last key back, C-w adds the next word
+of the buffer, RET ends the search there, C-g gives it up. Any other command ends the search and is carried
+out. With a prefix argument, search for a regular expression."
   (interactive "_P")
   (isearch t regexp))
 

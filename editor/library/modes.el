@@ -78,6 +78,9 @@
     (defining-kbd-macro " Def"))
   "What the modeline tells of minor modes: ((VARIABLE TEXT) ...), TEXT where VARIABLE is non-nil.")
 
+(defvar minor-mode-map-alist nil
+  "The keymaps of minor modes: ((VARIABLE . KEYMAP) ...), KEYMAP active where VARIABLE is non-nil.")
+
 (setq-default modeline-format
               '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]--L%l--C%c--%p%-"))
 

@@ -32,8 +32,8 @@ In TO, \\& stands for the match and \\DIGIT for what a pair of parentheses match
   (perform-replace from to nil t words))
 
 (defun perform-replace (from to query regexp words)
-  "Replace FROM by TO from here on. QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
-words count."
+  "Replace FROM by TO from here on.
+QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole words count."
   (let* ((pattern (if words (concat "\\b" (if regexp from (regexp-quote from)) "\\b") from))
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (case-fold-search (and case-fold-search (string= from (downcase from))))

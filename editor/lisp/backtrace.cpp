@@ -138,8 +138,9 @@ static backtrace_record* call_at(int level)
 }
 
 // (backtrace-frame NFRAMES)
-// Describe the call NFRAMES levels out from the innermost: (t FUNCTION ARGS...) when its arguments are
-// evaluated, else (nil FUNCTION ARG-FORMS...). Return nil when there is none.
+// Describe the call NFRAMES levels out from the innermost.
+// The result is (t FUNCTION ARGS...) when its arguments are evaluated, else
+// (nil FUNCTION ARG-FORMS...). Return nil when there is none.
 static Lisp_Object backtrace_frame(Lisp_Object level)
 {
     check_natnum(level);
@@ -152,7 +153,8 @@ static Lisp_Object backtrace_frame(Lisp_Object level)
 }
 
 // (backtrace-debug LEVEL FLAG)
-// With FLAG, enter the debugger when the call LEVEL levels out returns. Return FLAG.
+// With FLAG, enter the debugger when the call LEVEL levels out returns.
+// Return FLAG.
 static Lisp_Object backtrace_debug(Lisp_Object level, Lisp_Object flag)
 {
     check_integer(level);

@@ -613,7 +613,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
 }
 
 // (byte-code INSTRUCTIONS CONSTANTS STACK-DEPTH)
-// Run compiled code. Return the value it returns.
+// Run compiled code.
+// Return the value it returns.
 Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Object stack_depth)
 {
     check_string(instructions);
@@ -625,7 +626,8 @@ Lisp_Object byte_code(Lisp_Object instructions, Lisp_Object constants, Lisp_Obje
 }
 
 // (fetch-bytecode FUNCTION)
-// Read the code of the compiled function FUNCTION if it is still in its file. Return FUNCTION.
+// Read the code of the compiled function FUNCTION if it is still in its file.
+// Return FUNCTION.
 Lisp_Object fetch_bytecode(Lisp_Object function)
 {
     if (!is<compiled_function>(function) || !is_cons(as<compiled_function>(function)->instructions))

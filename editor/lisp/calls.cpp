@@ -254,7 +254,8 @@ static Lisp_Object run_hook_with_args_until_success(int count, Lisp_Object* args
 }
 
 // (run-hook-with-args-until-failure HOOK &rest ARGS)
-// Call the functions of HOOK with ARGS until one returns nil. Return non-nil when none does.
+// Call the functions of HOOK with ARGS until one returns nil.
+// Return non-nil when none does.
 static Lisp_Object run_hook_with_args_until_failure(int count, Lisp_Object* args)
 {
     return run_hook_args_with_mode(count, args, hook_mode::until_failure);

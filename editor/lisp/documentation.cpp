@@ -176,7 +176,8 @@ static Lisp_Object raw_documentation(Lisp_Object object)
 static Lisp_Object substitute_command_keys(Lisp_Object string);
 
 // (documentation FUNCTION &optional RAW)
-// Return the documentation of FUNCTION. Unless RAW, references to commands become their keys.
+// Return the documentation of FUNCTION.
+// Unless RAW, references to commands become their keys.
 static Lisp_Object documentation(Lisp_Object function, Lisp_Object raw)
 {
     Lisp_Object text = raw_documentation(function);
@@ -184,8 +185,8 @@ static Lisp_Object documentation(Lisp_Object function, Lisp_Object raw)
 }
 
 // (documentation-property SYMBOL PROP &optional RAW)
-// Return the documentation that is SYMBOL's property PROP. Unless RAW, references to commands
-// become their keys.
+// Return the documentation that is SYMBOL's property PROP.
+// Unless RAW, references to commands become their keys.
 static Lisp_Object documentation_property(Lisp_Object symbol, Lisp_Object property, Lisp_Object raw)
 {
     Lisp_Object doc = get(symbol, property, nil);
@@ -300,7 +301,8 @@ static bool function_doc_is_lost(Lisp_Object function)
 }
 
 // (Verify-documentation)
-// Report the functions and variables whose documentation was lost. Return t if there are none.
+// Report the functions and variables whose documentation was lost.
+// Return t if there are none.
 static Lisp_Object verify_documentation()
 {
     bool complete = true;
@@ -358,9 +360,9 @@ static string bindings_of(Lisp_Object keymap)
 
 // (substitute-command-keys STRING)
 // Return STRING with the keys of commands filled in.
-// \[COMMAND] becomes keys that run COMMAND, \{MAPVAR} a description of the keymap in MAPVAR;
-// \<MAPVAR> makes the following \[COMMAND] look in that keymap. \= keeps the next character as it
-// is.
+// \[COMMAND] becomes keys that run COMMAND, \{MAPVAR} a description of the
+// keymap in MAPVAR; \<MAPVAR> makes the following \[COMMAND] look in that
+// keymap. \= keeps the next character as it is.
 static Lisp_Object substitute_command_keys(Lisp_Object x)
 {
     if (x == nil)

@@ -507,7 +507,8 @@ void load_autoload_definition(Lisp_Object form, Lisp_Object symbol)
 
 // (autoload FUNCTION FILE &optional DOCSTRING INTERACTIVE TYPE)
 // Define FUNCTION to be loaded from FILE when it is first called.
-// INTERACTIVE non-nil tells that it is a command, TYPE `macro' or t that it is a macro.
+// INTERACTIVE non-nil tells that it is a command, TYPE `macro' or t that it
+// is a macro.
 static Lisp_Object autoload(Lisp_Object function, Lisp_Object file, Lisp_Object docstring,
                             Lisp_Object interactive, Lisp_Object type)
 {

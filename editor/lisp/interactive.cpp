@@ -57,18 +57,19 @@ static bool is_place(Lisp_Object x)
 }
 
 // (interactive &optional ARGS)
-// Say, as the first form of a function's body, that the function is a command, and how to get its
-// arguments. ARGS is a form whose value is the list of arguments, or a string with one line for
-// each argument: a code letter and the prompt. In a prompt, %s stands for the next of the arguments
-// before.
+// Say that the function is a command, and how to get its arguments.
+// This has to be the first form of the function's body. ARGS is a form whose
+// value is the list of arguments, or a string with one line for each
+// argument: a code letter and the prompt. In a prompt, %s stands for the next
+// of the arguments before.
 //   a function            b existing buffer    B buffer            c character
 //   C command             d point              D directory         e mouse event
 //   f existing file       F file               i nil               k, K key sequence
 //   m mark                n number             N prefix or number  p numeric prefix
 //   P raw prefix          r region, two numbers                    s string
 //   S symbol              v variable           x expression        X value of an expression
-// Before the first letter, * refuses a read-only buffer, @ selects the window under the mouse, and
-// _ leaves the region active.
+// Before the first letter, * refuses a read-only buffer, @ selects the window
+// under the mouse, and _ leaves the region active.
 static Lisp_Object interactive_form(Lisp_Object)
 {
     return nil;
@@ -137,8 +138,8 @@ static Lisp_Object loaded_definition(Lisp_Object function)
 }
 
 // (commandp FUNCTION)
-// Return non-nil if FUNCTION can be called by `call-interactively'. Strings and vectors can, as
-// keyboard macros.
+// Return non-nil if FUNCTION can be called by `call-interactively'.
+// Strings and vectors can, as keyboard macros.
 static Lisp_Object commandp(Lisp_Object function)
 {
     Lisp_Object definition = follow_function_indirection(function, false);
@@ -488,9 +489,10 @@ static void check_keys(Lisp_Object keys)
 
 // (call-interactively FUNCTION &optional RECORD-FLAG KEYS)
 // Call the command FUNCTION with the arguments that it asks for in its `interactive' form.
-// The call is recorded in `command-history' if RECORD-FLAG is non-nil or the user was asked for an
-// argument. With RECORD-FLAG `lambda', return the list of arguments instead. KEYS is a vector of
-// the events that invoked the command.
+// The call is recorded in `command-history' if RECORD-FLAG is non-nil or the
+// user was asked for an argument. With RECORD-FLAG `lambda', return the list
+// of arguments instead. KEYS is a vector of the events that invoked the
+// command.
 static Lisp_Object call_interactively(Lisp_Object function, Lisp_Object record, Lisp_Object keys)
 {
     check_keys(keys);
@@ -520,9 +522,9 @@ static Lisp_Object call_as_command(Lisp_Object command, Lisp_Object record, Lisp
 }
 
 // (command-execute CMD &optional RECORD-FLAG KEYS)
-// Run the command CMD as the command loop does: with the prefix argument that was given for it. A
-// string or vector is run as a keyboard macro. RECORD-FLAG and KEYS are as for
-// `call-interactively'.
+// Run the command CMD as the command loop does: with the prefix argument that was given for it.
+// A string or vector is run as a keyboard macro. RECORD-FLAG and KEYS are as
+// for `call-interactively'.
 static Lisp_Object command_execute(Lisp_Object command, Lisp_Object record, Lisp_Object keys)
 {
     current_prefix_arg = symbol_value_or_nil(symbols.prefix_arg);

@@ -170,7 +170,8 @@ int search_path_for_file(Lisp_Object directories, Lisp_Object name, const char* 
 
 // (locate-file FILENAME PATH-LIST &optional SUFFIXES MODE)
 // Return the full name of FILENAME in the first directory of PATH-LIST that has it, or nil.
-// SUFFIXES is a colon-separated list to try; MODE tells the access that is needed (default 4, reading).
+// SUFFIXES is a colon-separated list to try; MODE tells the access that is
+// needed (default 4, reading).
 static Lisp_Object locate_file(Lisp_Object name, Lisp_Object path, Lisp_Object suffixes,
                                Lisp_Object mode)
 {
@@ -409,8 +410,8 @@ static void load_stream(Lisp_Object stream, int descriptor, Lisp_Object file, Li
 
 // (load-internal FILE &optional NOERROR NOMESSAGE NOSUFFIX)
 // Load the Lisp file FILE, searched along `load-path' with ".elc" and ".el" added to its name.
-// Return t. With NOERROR, return nil when there is no such file; NOMESSAGE means say nothing, NOSUFFIX
-// add nothing to the name.
+// Return t. With NOERROR, return nil when there is no such file; NOMESSAGE
+// means say nothing, NOSUFFIX add nothing to the name.
 Lisp_Object load_internal(Lisp_Object file, Lisp_Object noerror, Lisp_Object nomessage,
                           Lisp_Object nosuffix)
 {
@@ -468,7 +469,8 @@ static void bind_output(Lisp_Object printflag)
 }
 
 // (eval-buffer &optional BUFFER PRINTFLAG)
-// Evaluate all forms in BUFFER (default: the current one). With PRINTFLAG, print their values there.
+// Evaluate all forms in BUFFER (default: the current one).
+// With PRINTFLAG, print their values there.
 static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 {
     object = object == nil ? current_buffer() : lookup_buffer(object, false);
@@ -486,7 +488,8 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 }
 
 // (eval-region START END &optional PRINTFLAG)
-// Evaluate the forms between START and END. With PRINTFLAG, print their values there.
+// Evaluate the forms between START and END.
+// With PRINTFLAG, print their values there.
 static Lisp_Object eval_region(Lisp_Object start, Lisp_Object end, Lisp_Object printflag)
 {
     int depth = binding_depth();

@@ -170,7 +170,8 @@ Lisp_Object print_stream_open(Lisp_Object target)
 // ---- Primitives
 
 // (terpri &optional STREAM)
-// Print a newline. Return t.
+// Print a newline.
+// Return t.
 Lisp_Object terpri(Lisp_Object stream)
 {
     print_c_text("\n", resolve_print_target(stream));
@@ -185,7 +186,8 @@ static char character_argument(Lisp_Object* character)
 }
 
 // (write-char CHARACTER &optional STREAM)
-// Print CHARACTER. Return it.
+// Print CHARACTER.
+// Return it.
 static Lisp_Object write_char(Lisp_Object character, Lisp_Object stream)
 {
     char byte = character_argument(&character);
@@ -194,7 +196,8 @@ static Lisp_Object write_char(Lisp_Object character, Lisp_Object stream)
 }
 
 // (alternate-debugging-output CHARACTER)
-// Append CHARACTER to a native buffer that a debugger of this program can look at. Return CHARACTER.
+// Append CHARACTER to a native buffer that a debugger of this program can look at.
+// Return CHARACTER.
 static Lisp_Object alternate_debugging_output(Lisp_Object character)
 {
     char byte = character_argument(&character);
@@ -206,7 +209,8 @@ static Lisp_Object alternate_debugging_output(Lisp_Object character)
 }
 
 // (external-debugging-output CHAR-OR-STRING &optional STDOUT-P DEVICE)
-// Write CHAR-OR-STRING to standard error, with STDOUT-P to standard output, or to the terminal DEVICE.
+// Write CHAR-OR-STRING to standard error.
+// With STDOUT-P, write it to standard output, or to the terminal DEVICE.
 // Return CHAR-OR-STRING.
 static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object stdout_p,
                                              Lisp_Object device)
@@ -227,7 +231,8 @@ static Lisp_Object external_debugging_output(Lisp_Object object, Lisp_Object std
 }
 
 // (open-termscript FILE)
-// Copy everything that is written to the terminal to FILE from now on. Nil ends that.
+// Copy everything that is written to the terminal to FILE from now on.
+// Nil ends that.
 static Lisp_Object open_termscript(Lisp_Object file)
 {
     if (termscript_file) {
@@ -278,8 +283,8 @@ Lisp_Object call_with_output_to_temp_buffer(const char* buffer_name,
 }
 
 // (with-output-to-temp-buffer BUFNAME &rest BODY)
-// Evaluate BODY with `standard-output' the buffer named BUFNAME, emptied first; then show that buffer.
-// Return the value of BODY.
+// Evaluate BODY with `standard-output' the buffer named BUFNAME, then show that buffer.
+// It is emptied first. Return the value of BODY.
 static Lisp_Object with_output_to_temp_buffer(Lisp_Object args)
 {
     Lisp_Object name = eval(car_of(args));

@@ -354,9 +354,9 @@ template <class Print> static void print_to(Lisp_Object stream, Print print)
 }
 
 // (prin1 OBJECT &optional STREAM)
-// Print OBJECT so that it can be read back, if it can be. Return OBJECT.
-// STREAM (default: the value of `standard-output') is a buffer, marker, frame, function that gets each
-// character, or t.
+// Print OBJECT so that it can be read back, if it can be.
+// Return OBJECT. STREAM (default: the value of `standard-output') is a
+// buffer, marker, frame, function that gets each character, or t.
 Lisp_Object prin1(Lisp_Object object, Lisp_Object stream)
 {
     print_to(stream, [&](Lisp_Object target) { print_object(object, target, true); });
@@ -364,7 +364,8 @@ Lisp_Object prin1(Lisp_Object object, Lisp_Object stream)
 }
 
 // (princ OBJECT &optional STREAM)
-// Print OBJECT for people: strings without quotes, no backslashes. Return OBJECT.
+// Print OBJECT for people: strings without quotes, no backslashes.
+// Return OBJECT.
 Lisp_Object princ(Lisp_Object object, Lisp_Object stream)
 {
     print_to(stream, [&](Lisp_Object target) { print_object(object, target, false); });
@@ -372,7 +373,8 @@ Lisp_Object princ(Lisp_Object object, Lisp_Object stream)
 }
 
 // (print OBJECT &optional STREAM)
-// Print OBJECT like `prin1', with a newline before and after it. Return OBJECT.
+// Print OBJECT like `prin1', with a newline before and after it.
+// Return OBJECT.
 Lisp_Object print(Lisp_Object object, Lisp_Object stream)
 {
     print_to(stream, [&](Lisp_Object target) {
@@ -408,7 +410,8 @@ Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape)
 }
 
 // (error-message-string ERROR)
-// Return the message for ERROR, (ERROR-SYMBOL . DATA), as a string.
+// Return the message for ERROR, (ERROR-SYMBOL .
+// DATA), as a string.
 Lisp_Object error_message_string(Lisp_Object error)
 {
     return print_into_string([&](Lisp_Object target) { print_error_object(error, target); });
@@ -423,8 +426,8 @@ constinit primitive printer_primitives[] = {
 };
 
 constinit forwarded_variable printer_variables[] = {
-    // The format for floats: "%." with a precision and one of e, f and g. Nil means all digits that
-    // matter.
+    // The format for floats: "%." with a precision and one of e, f and g.
+    // Nil means all digits that matter.
     {"float-output-format", float_output_format},
     // How many elements of a list or vector to print; nil means all.
     {"print-length", print_length},

@@ -771,8 +771,9 @@ static Lisp_Object read_one(Lisp_Object source)
 // ---- Primitives
 
 // (read-from-string STRING &optional START END)
-// Read one object from STRING. Return (OBJECT . INDEX) with the index behind its text.
-// START and END delimit the part of STRING to read.
+// Read one object from STRING.
+// Return (OBJECT . INDEX) with the index behind its text. START and END
+// delimit the part of STRING to read.
 Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object end)
 {
     check_string(string);
@@ -790,8 +791,9 @@ Lisp_Object read_from_string(Lisp_Object string, Lisp_Object start, Lisp_Object 
 
 // (read &optional STREAM)
 // Read one object from STREAM (default: the value of `standard-input') and return it.
-// STREAM is a buffer, a marker, a string, a function that gives the next character and takes back the
-// one it is called with, or t for a question in the minibuffer.
+// STREAM is a buffer, a marker, a string, a function that gives the next
+// character and takes back the one it is called with, or t for a question in
+// the minibuffer.
 static Lisp_Object read(Lisp_Object source)
 {
     if (source == nil)

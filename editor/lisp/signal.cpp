@@ -153,8 +153,9 @@ void push_handler_function(Lisp_Object handler)
 }
 
 // (call-with-condition-handler HANDLER FUNCTION &rest ARGS)
-// Call FUNCTION with ARGS; HANDLER gets each condition that is signalled meanwhile, where it arises.
-// When HANDLER returns, the search for a handler goes on.
+// Call FUNCTION with ARGS while HANDLER gets the conditions.
+// It gets each one that is signalled meanwhile, where it arises. When HANDLER
+// returns, the search for a handler goes on.
 static Lisp_Object call_with_condition_handler(int count, Lisp_Object* arguments)
 {
     int depth = binding_depth();
@@ -254,8 +255,8 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
 }
 
 // (signal ERROR-SYMBOL DATA)
-// Signal a condition: the innermost handler for ERROR-SYMBOL gets (ERROR-SYMBOL . DATA).
-// This returns only when a debugger returns a value for it.
+// Signal a condition: the innermost handler for ERROR-SYMBOL gets (ERROR-SYMBOL .
+// DATA). This returns only when a debugger returns a value for it.
 Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
 {
     gc_protect guard(symbol, data);

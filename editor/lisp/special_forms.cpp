@@ -50,7 +50,8 @@ static Lisp_Object function(Lisp_Object args)
 }
 
 // (progn &rest FORMS)
-// Evaluate the forms in order. Return the value of the last one.
+// Evaluate the forms in order.
+// Return the value of the last one.
 Lisp_Object progn(Lisp_Object forms)
 {
     if (!is_cons(forms))
@@ -83,21 +84,24 @@ static Lisp_Object progn_keeping(Lisp_Object forms, int index)
 }
 
 // (prog1 FIRST &rest BODY)
-// Evaluate the forms in order. Return the value of FIRST.
+// Evaluate the forms in order.
+// Return the value of FIRST.
 static Lisp_Object prog1(Lisp_Object args)
 {
     return progn_keeping(args, 0);
 }
 
 // (prog2 FIRST SECOND &rest BODY)
-// Evaluate the forms in order. Return the value of SECOND.
+// Evaluate the forms in order.
+// Return the value of SECOND.
 static Lisp_Object prog2(Lisp_Object args)
 {
     return progn_keeping(args, 1);
 }
 
 // (and &rest FORMS)
-// Evaluate the forms until one gives nil. Return the last value; t without forms.
+// Evaluate the forms until one gives nil.
+// Return the last value; t without forms.
 static Lisp_Object and_form(Lisp_Object args)
 {
     Lisp_Object* rest = keep(args);
@@ -112,7 +116,8 @@ static Lisp_Object and_form(Lisp_Object args)
 }
 
 // (or &rest FORMS)
-// Evaluate the forms until one gives a value other than nil. Return the last value.
+// Evaluate the forms until one gives a value other than nil.
+// Return the last value.
 static Lisp_Object or_form(Lisp_Object args)
 {
     Lisp_Object* rest = keep(args);
@@ -139,8 +144,8 @@ static Lisp_Object if_form(Lisp_Object args)
 }
 
 // (cond &rest CLAUSES)
-// Evaluate the first element of each clause until one is non-nil; then evaluate the rest of its clause.
-// Return the last value.
+// Evaluate the first element of each clause until one is non-nil.
+// Then evaluate the rest of its clause. Return the last value.
 static Lisp_Object cond(Lisp_Object args)
 {
     Lisp_Object* rest = keep(args);
@@ -161,7 +166,8 @@ static Lisp_Object cond(Lisp_Object args)
 }
 
 // (while TEST &rest BODY)
-// Evaluate BODY as long as TEST gives non-nil. Return nil.
+// Evaluate BODY as long as TEST gives non-nil.
+// Return nil.
 static Lisp_Object while_form(Lisp_Object args)
 {
     Lisp_Object* kept = keep(args);
@@ -174,7 +180,8 @@ static Lisp_Object while_form(Lisp_Object args)
 }
 
 // (setq SYMBOL VALUE ...)
-// Set each SYMBOL, which is not evaluated, to its VALUE, which is. Return the last value.
+// Set each SYMBOL, which is not evaluated, to its VALUE, which is.
+// Return the last value.
 static Lisp_Object setq(Lisp_Object args)
 {
     int count = unbox_int(length(args));
@@ -212,8 +219,9 @@ static Lisp_Object bound_symbol(Lisp_Object element)
 }
 
 // (let* VARLIST &rest BODY)
-// Bind variables one after another, then evaluate BODY. Return the last value.
-// Each element of VARLIST is a symbol or (SYMBOL VALUEFORM).
+// Bind variables one after another, then evaluate BODY.
+// Return the last value. Each element of VARLIST is a symbol or (SYMBOL
+// VALUEFORM).
 static Lisp_Object let_star(Lisp_Object args)
 {
     int depth = binding_depth();
@@ -228,8 +236,9 @@ static Lisp_Object let_star(Lisp_Object args)
 }
 
 // (let VARLIST &rest BODY)
-// Bind variables, all after their values are known, then evaluate BODY. Return the last value.
-// Each element of VARLIST is a symbol or (SYMBOL VALUEFORM).
+// Bind variables, all after their values are known, then evaluate BODY.
+// Return the last value. Each element of VARLIST is a symbol or (SYMBOL
+// VALUEFORM).
 static Lisp_Object let(Lisp_Object args)
 {
     int depth = binding_depth();
@@ -266,14 +275,16 @@ static Lisp_Object define_function(Lisp_Object name, Lisp_Object definition)
 }
 
 // (defun NAME ARGLIST &rest BODY)
-// Define NAME as a function. Return NAME.
+// Define NAME as a function.
+// Return NAME.
 static Lisp_Object defun(Lisp_Object args)
 {
     return define_function(car(args), cons(symbols.lambda, cdr(args)));
 }
 
 // (defmacro NAME ARGLIST &rest BODY)
-// Define NAME as a macro: a call of it is replaced by what BODY makes of its arguments. Return NAME.
+// Define NAME as a macro: a call of it is replaced by what BODY makes of its arguments.
+// Return NAME.
 static Lisp_Object defmacro(Lisp_Object args)
 {
     return define_function(car(args), cons(symbols.macro, cons(symbols.lambda, cdr(args))));
@@ -296,14 +307,16 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
 }
 
 // (defvar SYMBOL &optional INITVALUE DOCSTRING)
-// Define SYMBOL as a variable. INITVALUE is evaluated only when SYMBOL's value is void. Return SYMBOL.
+// Define SYMBOL as a variable.
+// INITVALUE is evaluated only when SYMBOL's value is void. Return SYMBOL.
 static Lisp_Object defvar(Lisp_Object args)
 {
     return define_variable(args, false);
 }
 
 // (defconst SYMBOL INITVALUE &optional DOCSTRING)
-// Define SYMBOL as a variable that programs do not change, and set it to INITVALUE. Return SYMBOL.
+// Define SYMBOL as a variable that programs do not change, and set it to INITVALUE.
+// Return SYMBOL.
 static Lisp_Object defconst(Lisp_Object args)
 {
     return define_variable(args, true);
@@ -324,7 +337,8 @@ static Lisp_Object user_variable_p(Lisp_Object variable)
 // ---- Exits
 
 // (catch TAG &rest BODY)
-// Evaluate BODY. Return the last value, or the one that (throw TAG VALUE) gave meanwhile.
+// Evaluate BODY.
+// Return the last value, or the one that (throw TAG VALUE) gave meanwhile.
 static Lisp_Object catch_form(Lisp_Object args)
 {
     Lisp_Object tag = eval(car(args));
@@ -332,7 +346,8 @@ static Lisp_Object catch_form(Lisp_Object args)
 }
 
 // (unwind-protect BODYFORM &rest UNWINDFORMS)
-// Evaluate BODYFORM, and then, however it is left, UNWINDFORMS. Return the value of BODYFORM.
+// Evaluate BODYFORM, and then, however it is left, UNWINDFORMS.
+// Return the value of BODYFORM.
 static Lisp_Object unwind_protect(Lisp_Object args)
 {
     int depth = binding_depth();
@@ -342,8 +357,9 @@ static Lisp_Object unwind_protect(Lisp_Object args)
 
 // (condition-case VAR BODYFORM &rest HANDLERS)
 // Evaluate BODYFORM; an error in it that a handler names is handled there.
-// Each handler is (CONDITION-NAME BODY...), or has a list of names or t in front. VAR, when not nil, is
-// bound to (ERROR-SYMBOL . DATA) while BODY is evaluated.
+// Each handler is (CONDITION-NAME BODY...), or has a list of names or t in
+// front. VAR, when not nil, is bound to (ERROR-SYMBOL . DATA) while BODY is
+// evaluated.
 static Lisp_Object condition_case(Lisp_Object args)
 {
     Lisp_Object variable = car(args), rest = cdr(args);
@@ -373,7 +389,8 @@ static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment
 
 // (macroexpand-internal FORM &optional ENVIRONMENT)
 // Return FORM expanded until it is no macro call.
-// ENVIRONMENT is an alist of (SYMBOL . EXPANDER); a nil expander makes SYMBOL no macro.
+// ENVIRONMENT is an alist of (SYMBOL . EXPANDER); a nil expander makes SYMBOL
+// no macro.
 static Lisp_Object macroexpand_internal(Lisp_Object form, Lisp_Object environment)
 {
     gc_protect guard(form);

@@ -186,8 +186,8 @@ static Lisp_Object expanded_list_file_name()
 
 // (do-auto-save &optional NO-MESSAGE CURRENT-ONLY)
 // Write every buffer that was changed since it was last saved or auto-saved to its auto-save file.
-// Buffers without an auto-save file are left out. With NO-MESSAGE, do so silently; with
-// CURRENT-ONLY, only save the current buffer.
+// Buffers without an auto-save file are left out. With NO-MESSAGE, do so
+// silently; with CURRENT-ONLY, only save the current buffer.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
 {
     int depth = binding_depth();
@@ -269,9 +269,8 @@ constinit primitive auto_save_primitives[] = {
 constinit forwarded_variable auto_save_variables[] = {
     // The file that lists all auto-save files, for the time after a crash; nil: none does.
     {"auto-save-list-file-name", list_file_name},
-    // Non-nil means that a buffer that has become much smaller is no longer auto-saved, since its
-    // text may have
-    // been deleted by mistake.
+    // Non-nil means that a buffer that has become much smaller is no longer auto-saved.
+    // Its text may have been deleted by mistake.
     {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
 };
 

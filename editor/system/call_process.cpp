@@ -131,14 +131,14 @@ static void insert_program_output(int descriptor, Lisp_Object target, bool displ
 
 // (call-process-internal PROGRAM &optional INFILE BUFFER DISPLAY &rest ARGS)
 // Run PROGRAM with the arguments ARGS, which are strings, and wait for it to end.
-// Its input comes from the file INFILE; nil means that there is none. Its output is inserted into
-// BUFFER at point: a buffer or its name, t for the current buffer, nil to drop it, or 0 to drop it
-// and not wait for the program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR tells what
-// happens to error messages: t puts them with the output, nil drops them, and a string names a file
-// for them.
-// A non-nil DISPLAY shows the output as it arrives.
-// Return the exit status as an integer, or a string that describes the signal that ended the
-// program. Without waiting, return nil.
+// Its input comes from the file INFILE; nil means that there is none. Its
+// output is inserted into BUFFER at point: a buffer or its name, t for the
+// current buffer, nil to drop it, or 0 to drop it and not wait for the
+// program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR tells what
+// happens to error messages: t puts them with the output, nil drops them, and
+// a string names a file for them. A non-nil DISPLAY shows the output as it
+// arrives. Return the exit status as an integer, or a string that describes
+// the signal that ended the program. Without waiting, return nil.
 static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
 {
     auto argument = [=](int i) { return i < count ? arguments[i] : nil; };

@@ -107,10 +107,10 @@ static int access_flags(Lisp_Object access)
 }
 
 // (open-database FILE &optional TYPE SUBTYPE ACCESS MODE)
-// Open the database FILE and return it, or nil if that is not possible. TYPE is `dbm', the only
-// one. ACCESS is a string: "r" to read, "w" to write, "rw" for both; "+" creates the database if
-// there is none. By default it is "rw+". MODE is the permissions of a new database, by default
-// 0755.
+// Open the database FILE and return it, or nil if that is not possible.
+// TYPE is `dbm', the only one. ACCESS is a string: "r" to read, "w" to write,
+// "rw" for both; "+" creates the database if there is none. By default it is
+// "rw+". MODE is the permissions of a new database, by default 0755.
 static Lisp_Object open_database(Lisp_Object file, Lisp_Object type, Lisp_Object,
                                  Lisp_Object access, Lisp_Object mode)
 {
@@ -209,8 +209,9 @@ template <class Operation> static bool succeeds(database* d, Operation operation
 }
 
 // (put-database KEY VALUE DATABASE &optional REPLACE)
-// Store the string VALUE for the string KEY in DATABASE. Return t if it was stored.
-// A value that is there for KEY already stays, unless REPLACE is non-nil.
+// Store the string VALUE for the string KEY in DATABASE.
+// Return t if it was stored. A value that is there for KEY already stays,
+// unless REPLACE is non-nil.
 static Lisp_Object put_database(Lisp_Object key, Lisp_Object value, Lisp_Object x,
                                 Lisp_Object replace)
 {
@@ -224,8 +225,8 @@ static Lisp_Object put_database(Lisp_Object key, Lisp_Object value, Lisp_Object 
 }
 
 // (remove-database KEY DATABASE)
-// Remove KEY and its value from DATABASE. Return nil, or t if that failed: there may be no such
-// key.
+// Remove KEY and its value from DATABASE.
+// Return nil, or t if that failed: there may be no such key.
 static Lisp_Object remove_database(Lisp_Object key, Lisp_Object x)
 {
     database* d = check_open_database(x);

@@ -118,10 +118,11 @@ constinit primitive environment_primitives[] = {
 };
 
 constinit forwarded_variable environment_variables[] = {
-    // The environment of subprocesses, a list of strings NAME=VALUE. Of several for one name, the
-    // first counts.
+    // The environment of subprocesses, a list of strings NAME=VALUE.
+    // Of several for one name, the first counts.
     {"process-environment", process_environment},
-    // Directories that are searched for programs. The element nil stands for the default directory.
+    // Directories that are searched for programs.
+    // The element nil stands for the default directory.
     {"exec-path", exec_path},
     // The directory of the editor's own helper programs, or nil.
     {"exec-directory", exec_directory},

@@ -141,8 +141,8 @@ static Lisp_Object file_accessible_directory_p(Lisp_Object name)
 //  7. its size in bytes, -1 if that is too large a number;
 //  8. its permissions, a string of ten characters as in "-rw-r--r--";
 //  9. t if a new file in its place would get another group;
-// 10. its number on the device; 11. the number of the device.
-// Numbers too large for an integer lose their upper bits.
+// 10. its number on the device; 11. the number of the device. Numbers too
+// large for an integer lose their upper bits.
 static Lisp_Object file_attributes(Lisp_Object name)
 {
     return ask_about(name, symbols.file_attributes, [](const char* path) {

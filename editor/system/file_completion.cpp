@@ -103,8 +103,9 @@ private:
 
 // (file-name-completion FILE DIRECTORY)
 // Return what all names of files in DIRECTORY that begin with FILE have in common.
-// Return t if FILE is the only one, nil if there is none. Names of directories end in a slash.
-// Files with an extension of `completion-ignored-extensions' only count if there are no others.
+// Return t if FILE is the only one, nil if there is none. Names of
+// directories end in a slash. Files with an extension of
+// `completion-ignored-extensions' only count if there are no others.
 static Lisp_Object file_name_completion(Lisp_Object file, Lisp_Object directory)
 {
     gc_protect guard(file, directory);

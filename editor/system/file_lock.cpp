@@ -205,8 +205,8 @@ void release_locks_of_modified_buffers()
 }
 
 // (lock-buffer &optional FILE)
-// Lock FILE if the current buffer has changes that are not saved. By default, it is the file that
-// the buffer visits.
+// Lock FILE if the current buffer has changes that are not saved.
+// By default, it is the file that the buffer visits.
 static Lisp_Object lock_buffer(Lisp_Object file)
 {
     const buffer* b = current_buffer_record;

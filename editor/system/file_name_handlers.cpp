@@ -34,10 +34,10 @@ constinit primitive handler_primitives[] = {
 };
 
 constinit forwarded_variable handler_variables[] = {
-    // Functions that take over for some files: ((REGEXP . HANDLER) ...).
-    // HANDLER is called with the name of the operation and its arguments when REGEXP matches the
-    // name
-    // of the file. It can bind `inhibit-file-name-handlers' to let the operation run as usual.
+    // Functions that take over for some files: ((REGEXP .
+    // HANDLER) ...). HANDLER is called with the name of the operation and its
+    // arguments when REGEXP matches the name of the file. It can bind
+    // `inhibit-file-name-handlers' to let the operation run as usual.
     {"file-name-handler-alist", file_name_handler_alist},
     // File-name handlers that are not used for `inhibit-file-name-operation'.
     {"inhibit-file-name-handlers", inhibit_handlers},

@@ -192,8 +192,9 @@ static string with_directory(string_view name, string_view directory)
 }
 
 // (expand-file-name NAME &optional DEFAULT-DIRECTORY)
-// Return NAME as an absolute name without "." and "..". A relative one is taken to be in
-// DEFAULT-DIRECTORY (default: the current buffer's); "~" and "~USER" are home directories.
+// Return NAME as an absolute name without "." and "..".
+// A relative one is taken to be in DEFAULT-DIRECTORY (default: the current
+// buffer's); "~" and "~USER" are home directories.
 Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object directory)
 {
     check_string(name);
@@ -265,8 +266,8 @@ static string substituted(string_view name)
 }
 
 // (substitute-in-file-name FILENAME)
-// Return FILENAME with $VAR and ${VAR} replaced by the values of environment variables; $$ is a
-// dollar. What stands before a "//" or "/~" is dropped.
+// Return FILENAME with $VAR and ${VAR} replaced by the values of environment variables.
+// $$ is a dollar. What stands before a "//" or "/~" is dropped.
 Lisp_Object substitute_in_file_name(Lisp_Object name)
 {
     check_string(name);
@@ -318,8 +319,8 @@ constexpr size_t longest_name = 1023;
 
 // (file-truename FILENAME &optional DEFAULT)
 // Return the name of the file FILENAME in which no part is a symbolic link.
-// FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The end of the name need not
-// exist.
+// FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The end
+// of the name need not exist.
 static Lisp_Object file_truename(Lisp_Object name, Lisp_Object directory)
 {
     check_string(name);

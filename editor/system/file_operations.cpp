@@ -84,10 +84,10 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 }
 
 // (copy-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS KEEP-DATE)
-// Copy FILE to NEWNAME, a name for the copy or a directory to put it in. The copy has the same
-// permissions, and with KEEP-DATE the same dates.
-// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
-// is an integer, ask first.
+// Copy FILE to NEWNAME, a name for the copy or a directory to put it in.
+// The copy has the same permissions, and with KEEP-DATE the same dates. It is
+// an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is
+// non-nil; if that is an integer, ask first.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -124,7 +124,8 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
 // ---- Deleting
 
 // (delete-file FILENAME)
-// Delete the file FILENAME. If it has other names, it lives on under these.
+// Delete the file FILENAME.
+// If it has other names, it lives on under these.
 static Lisp_Object delete_file(Lisp_Object name)
 {
     check_string(name);
@@ -155,8 +156,8 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // (rename-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
 // Give FILE the name NEWNAME, or move it to NEWNAME if that is a directory.
-// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
-// is an integer, ask first.
+// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS
+// is non-nil; if that is an integer, ask first.
 static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)
 {
     check_string(file);
@@ -197,8 +198,8 @@ template <class Create> static bool create_link(const char* path, Create create)
 
 // (add-name-to-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
 // Give FILE the further name NEWNAME.
-// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
-// is an integer, ask first.
+// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS
+// is non-nil; if that is an integer, ask first.
 static Lisp_Object add_name_to_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok)
 {
     check_string(file);
@@ -217,9 +218,10 @@ static Lisp_Object add_name_to_file(Lisp_Object file, Lisp_Object new_name, Lisp
 }
 
 // (make-symbolic-link FILE LINKNAME &optional OK-IF-ALREADY-EXISTS)
-// Make LINKNAME a symbolic link that refers to FILE. A relative FILE stays relative.
-// It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is non-nil; if that
-// is an integer, ask first.
+// Make LINKNAME a symbolic link that refers to FILE.
+// A relative FILE stays relative. It is an error if there is such a file
+// already, unless OK-IF-ALREADY-EXISTS is non-nil; if that is an integer, ask
+// first.
 static Lisp_Object make_symbolic_link(Lisp_Object file, Lisp_Object link_name, Lisp_Object ok)
 {
     check_string(file);
@@ -243,7 +245,8 @@ static Lisp_Object make_symbolic_link(Lisp_Object file, Lisp_Object link_name, L
 constexpr int longest_name = 1023;
 
 // (make-directory-internal DIRECTORY)
-// Create the directory DIRECTORY. The one that it lies in must exist.
+// Create the directory DIRECTORY.
+// The one that it lies in must exist.
 static Lisp_Object make_directory_internal(Lisp_Object name)
 {
     check_string(name);

@@ -84,7 +84,8 @@ static Lisp_Object list_processes()
 }
 
 // (get-process NAME)
-// Return the process called NAME, or nil. A process stands for itself.
+// Return the process called NAME, or nil.
+// A process stands for itself.
 Lisp_Object get_process(Lisp_Object name)
 {
     if (is<process>(name))
@@ -251,8 +252,9 @@ static void spawn_piped_child(process* p, child_program& program)
 
 // (start-process-internal NAME BUFFER PROGRAM &rest ARGS)
 // Start PROGRAM with the arguments ARGS, which are strings, and return the process for it.
-// NAME is the process's name; it is changed when there is one of that name already. BUFFER is the
-// buffer, or the name of one, that its output is inserted into, or nil.
+// NAME is the process's name; it is changed when there is one of that name
+// already. BUFFER is the buffer, or the name of one, that its output is
+// inserted into, or nil.
 static Lisp_Object start_process_internal(int count, Lisp_Object* arguments)
 {
     Lisp_Object name = arguments[0], program = arguments[2], file = nil, buffer = nil;
@@ -278,8 +280,8 @@ static Lisp_Object start_process_internal(int count, Lisp_Object* arguments)
 // ---- Reading and setting their fields
 
 // (process-id PROCESS)
-// Return the number by which the system knows PROCESS. For a network connection, return a pair
-// (SERVICE . HOST).
+// Return the number by which the system knows PROCESS.
+// For a network connection, return a pair (SERVICE . HOST).
 static Lisp_Object process_id(Lisp_Object x)
 {
     Lisp_Object pid = checked_process(x)->pid;
@@ -294,16 +296,16 @@ static Lisp_Object process_name(Lisp_Object x)
 }
 
 // (process-command PROCESS)
-// Return the program of PROCESS and its arguments as a list of strings; nil for a network
-// connection.
+// Return the program of PROCESS and its arguments as a list of strings.
+// For a network connection it is nil.
 static Lisp_Object process_command(Lisp_Object x)
 {
     return checked_process(x)->command;
 }
 
 // (process-tty-name PROCESS)
-// Return the name of the terminal that PROCESS uses to talk to the editor: nil, since it uses
-// pipes.
+// Return the name of the terminal that PROCESS uses to talk to the editor.
+// It is nil, since it uses pipes.
 static Lisp_Object process_tty_name(Lisp_Object x)
 {
     checked_process(x);
@@ -311,7 +313,8 @@ static Lisp_Object process_tty_name(Lisp_Object x)
 }
 
 // (set-process-buffer PROCESS BUFFER)
-// Let the output of PROCESS go to BUFFER, or to no buffer when BUFFER is nil. Return BUFFER.
+// Let the output of PROCESS go to BUFFER, or to no buffer when BUFFER is nil.
+// Return BUFFER.
 static Lisp_Object set_process_buffer(Lisp_Object x, Lisp_Object buffer)
 {
     process* p = checked_process(x);
@@ -321,7 +324,8 @@ static Lisp_Object set_process_buffer(Lisp_Object x, Lisp_Object buffer)
 }
 
 // (process-buffer PROCESS)
-// Return the buffer of PROCESS, or nil. Its output goes there unless the process has a filter.
+// Return the buffer of PROCESS, or nil.
+// Its output goes there unless the process has a filter.
 static Lisp_Object process_buffer(Lisp_Object x)
 {
     return checked_process(x)->buffer;
@@ -336,8 +340,9 @@ static Lisp_Object process_mark(Lisp_Object x)
 
 // (set-process-filter PROCESS FILTER)
 // Let the function FILTER have the output of PROCESS, instead of its buffer.
-// It is called with the process and a string for every piece of output. With nil, the output goes
-// to the buffer again; with t, it waits until there is another filter. Return FILTER.
+// It is called with the process and a string for every piece of output. With
+// nil, the output goes to the buffer again; with t, it waits until there is
+// another filter. Return FILTER.
 static Lisp_Object set_process_filter(Lisp_Object x, Lisp_Object filter)
 {
     process* p = checked_process(x);
@@ -357,8 +362,8 @@ static Lisp_Object process_filter(Lisp_Object x)
 
 // (set-process-sentinel PROCESS SENTINEL)
 // Let the function SENTINEL be called when the status of PROCESS changes.
-// It gets the process and a string that describes the change. Without one (nil), the description
-// goes to the process's buffer. Return SENTINEL.
+// It gets the process and a string that describes the change. Without one
+// (nil), the description goes to the process's buffer. Return SENTINEL.
 static Lisp_Object set_process_sentinel(Lisp_Object x, Lisp_Object sentinel)
 {
     return checked_process(x)->sentinel = sentinel;
@@ -372,8 +377,8 @@ static Lisp_Object process_sentinel(Lisp_Object x)
 }
 
 // (process-exit-status PROCESS)
-// Return the exit status of PROCESS, or the number of the signal that stopped or killed it. Return
-// 0 while it runs.
+// Return the exit status of PROCESS, or the number of the signal that stopped or killed it.
+// Return 0 while it runs.
 static Lisp_Object process_exit_status(Lisp_Object x)
 {
     return box_int(checked_process(x)->code);
@@ -398,8 +403,8 @@ static Lisp_Object process_kill_without_query_p(Lisp_Object x)
 }
 
 // (set-process-window-size PROCESS HEIGHT WIDTH)
-// Tell PROCESS that its terminal has HEIGHT lines of WIDTH characters. Return nil if it has no
-// terminal.
+// Tell PROCESS that its terminal has HEIGHT lines of WIDTH characters.
+// Return nil if it has no terminal.
 static Lisp_Object set_process_window_size(Lisp_Object x, Lisp_Object height, Lisp_Object width)
 {
     const process* p = checked_process(x);

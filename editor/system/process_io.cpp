@@ -154,7 +154,8 @@ void write_to_process(process* p, const char* bytes, size_t size)
 
 // (process-send-region PROCESS START END)
 // Send the text between START and END to PROCESS as input.
-// PROCESS may be a process, the name of one or of its buffer; nil means the current buffer's process.
+// PROCESS may be a process, the name of one or of its buffer; nil means the
+// current buffer's process.
 static Lisp_Object process_send_region(Lisp_Object x, Lisp_Object start, Lisp_Object end)
 {
     process* p = resolve_process_arg(x);
@@ -168,7 +169,8 @@ static Lisp_Object process_send_region(Lisp_Object x, Lisp_Object start, Lisp_Ob
 
 // (process-send-string PROCESS STRING &optional FROM TO)
 // Send STRING, or its part between the indices FROM and TO, to PROCESS as input.
-// PROCESS may be a process, the name of one or of its buffer; nil means the current buffer's process.
+// PROCESS may be a process, the name of one or of its buffer; nil means the
+// current buffer's process.
 static Lisp_Object process_send_string(Lisp_Object x, Lisp_Object string, Lisp_Object from,
                                        Lisp_Object to)
 {
@@ -183,7 +185,8 @@ static Lisp_Object process_send_string(Lisp_Object x, Lisp_Object string, Lisp_O
 }
 
 // (process-send-eof &optional PROCESS)
-// Let PROCESS see the end of its input. Return PROCESS.
+// Let PROCESS see the end of its input.
+// Return PROCESS.
 static Lisp_Object process_send_eof(Lisp_Object x)
 {
     const process* p = resolve_process_arg(x);

@@ -200,9 +200,9 @@ bool notify_process_status_changes()
 
 // (process-status PROCESS)
 // Return the status of PROCESS, a symbol.
-// A subprocess is at `run', `stop', `exit' or `signal', a network connection `open' or `closed'.
-// PROCESS may be a process or the name of one; for a name that none has, return nil. Nil means the
-// current buffer's process.
+// A subprocess is at `run', `stop', `exit' or `signal', a network connection
+// `open' or `closed'. PROCESS may be a process or the name of one; for a name
+// that none has, return nil. Nil means the current buffer's process.
 static Lisp_Object process_status(Lisp_Object x)
 {
     if (is_string(x) && (x = get_process(x)) == nil)
@@ -249,28 +249,29 @@ static Lisp_Object send_signal(Lisp_Object x, Lisp_Object /* only terminals have
 }
 
 // (interrupt-process &optional PROCESS CURRENT-GROUP)
-// Interrupt PROCESS and the programs that it started. Return PROCESS.
-// It may be a process, the name of one or of its buffer; nil means the current buffer's process.
-// CURRENT-GROUP has no effect.
+// Interrupt PROCESS and the programs that it started.
+// Return PROCESS. It may be a process, the name of one or of its buffer; nil
+// means the current buffer's process. CURRENT-GROUP has no effect.
 constexpr auto interrupt_process = send_signal<SIGINT>;
 
 // (kill-process &optional PROCESS CURRENT-GROUP)
-// Kill PROCESS and the programs that it started. The arguments are those of `interrupt-process'.
+// Kill PROCESS and the programs that it started.
+// The arguments are those of `interrupt-process'.
 constexpr auto kill_process = send_signal<SIGKILL>;
 
 // (quit-process &optional PROCESS CURRENT-GROUP)
-// Send the quit signal to PROCESS and the programs that it started. The arguments are those of
-// `interrupt-process'.
+// Send the quit signal to PROCESS and the programs that it started.
+// The arguments are those of `interrupt-process'.
 constexpr auto quit_process = send_signal<SIGQUIT>;
 
 // (stop-process &optional PROCESS CURRENT-GROUP)
-// Stop PROCESS and the programs that it started, until `continue-process'. The arguments are those
-// of `interrupt-process'.
+// Stop PROCESS and the programs that it started, until `continue-process'.
+// The arguments are those of `interrupt-process'.
 constexpr auto stop_process = send_signal<SIGTSTP>;
 
 // (continue-process &optional PROCESS CURRENT-GROUP)
-// Let PROCESS and the programs that it started go on. The arguments are those of
-// `interrupt-process'.
+// Let PROCESS and the programs that it started go on.
+// The arguments are those of `interrupt-process'.
 constexpr auto continue_process = send_signal<SIGCONT>;
 
 static int signal_number_named(const char* name)
@@ -283,7 +284,8 @@ static int signal_number_named(const char* name)
 
 // (signal-process PID SIGNAL)
 // Send SIGNAL to the process that the system knows by the number PID.
-// SIGNAL is a number or a symbol like `SIGHUP'. Return 0, or -1 when that failed.
+// SIGNAL is a number or a symbol like `SIGHUP'. Return 0, or -1 when that
+// failed.
 static Lisp_Object signal_process(Lisp_Object pid, Lisp_Object signal)
 {
     check_integer(pid);
@@ -304,7 +306,8 @@ static void close_connection(process* p)
 
 // (delete-process PROCESS)
 // Kill PROCESS or close the connection, and forget it.
-// It may be a process, the name of one or of its buffer; nil means the current buffer's process.
+// It may be a process, the name of one or of its buffer; nil means the
+// current buffer's process.
 static Lisp_Object delete_process(Lisp_Object x)
 {
     process* p = resolve_process_arg(x);

@@ -100,7 +100,8 @@ static Lisp_Object start_profiling(Lisp_Object interval)
 }
 
 // (stop-profiling)
-// Stop counting which Lisp functions are at work. The counts remain.
+// Stop counting which Lisp functions are at work.
+// The counts remain.
 static Lisp_Object stop_profiling()
 {
     set_profiling_timer(0);
@@ -110,8 +111,9 @@ static Lisp_Object stop_profiling()
 }
 
 // (get-profiling-info)
-// Return what was counted since `start-profiling': a list of pairs (FUNCTION . COUNT).
-// In place of a function there may be a string that tells what else the editor was doing.
+// Return what was counted since `start-profiling': a list of pairs (FUNCTION .
+// COUNT). In place of a function there may be a string that tells what else
+// the editor was doing.
 static Lisp_Object get_profiling_info()
 {
     if (!profiling_table)

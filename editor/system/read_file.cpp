@@ -262,12 +262,13 @@ static void decode_inserted_text(file_read& file)
 }
 
 // (insert-file-contents-internal FILENAME &optional VISIT START END REPLACE)
-// Insert the contents of the file FILENAME after point. Return its absolute name and the number of
-// characters inserted.
-// With VISIT, the buffer visits the file from now on and counts as saved; it does so also when
-// there is no such file, which is an error all the same. START and END tell which part of the file
-// to insert, in bytes from its beginning. With REPLACE, the contents take the place of the
-// accessible text, of which all stays that the file has too at its beginning and its end.
+// Insert the contents of the file FILENAME after point.
+// Return its absolute name and the number of characters inserted. With VISIT,
+// the buffer visits the file from now on and counts as saved; it does so also
+// when there is no such file, which is an error all the same. START and END
+// tell which part of the file to insert, in bytes from its beginning. With
+// REPLACE, the contents take the place of the accessible text, of which all
+// stays that the file has too at its beginning and its end.
 static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Object visit,
                                                  Lisp_Object start, Lisp_Object end,
                                                  Lisp_Object replace)
@@ -325,9 +326,8 @@ constinit primitive reading_primitives[] = {
 
 constinit forwarded_variable reading_variables[] = {
     // Functions that change text after a file was inserted.
-    // Each is called with point before the text and gets its length. It returns the new length, or
-    // nil if that
-    // is the same.
+    // Each is called with point before the text and gets its length. It returns
+    // the new length, or nil if that is the same.
     {"after-insert-file-functions", after_insert_functions},
 };
 

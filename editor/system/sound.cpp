@@ -82,8 +82,9 @@ static int to_int(Lisp_Object number, int otherwise)
 }
 
 // (play-sound SOUND &optional VOLUME DEVICE)
-// Ring the bell of DEVICE as `sound-alist' describes SOUND, a symbol. SOUND can also be a
-// description itself. VOLUME takes precedence over the volume that is described.
+// Ring the bell of DEVICE as `sound-alist' describes SOUND, a symbol.
+// SOUND can also be a description itself. VOLUME takes precedence over the
+// volume that is described.
 static Lisp_Object play_sound(Lisp_Object sound, Lisp_Object volume, Lisp_Object device)
 {
     ::device* d = resolve_device_arg(device);
@@ -115,7 +116,8 @@ static Lisp_Object play_sound(Lisp_Object sound, Lisp_Object volume, Lisp_Object
 }
 
 // (play-sound-file FILE &optional VOLUME DEVICE)
-// Check that the sound file FILE can be read. Nothing here can play it.
+// Check that the sound file FILE can be read.
+// Nothing here can play it.
 static Lisp_Object play_sound_file(Lisp_Object file, Lisp_Object volume, Lisp_Object)
 {
     check_string(file);
@@ -131,8 +133,8 @@ static Lisp_Object play_sound_file(Lisp_Object file, Lisp_Object volume, Lisp_Ob
 
 // (ding &optional ARG SOUND DEVICE)
 // Ring the bell of DEVICE, or let its screen flash if `visible-bell' is non-nil and it can.
-// SOUND, a symbol, names the occasion; see `sound-alist'. Unless ARG is non-nil, a keyboard macro
-// that is running ends.
+// SOUND, a symbol, names the occasion; see `sound-alist'. Unless ARG is
+// non-nil, a keyboard macro that is running ends.
 Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device)
 {
     ::device* d = resolve_device_arg(device);
@@ -144,7 +146,8 @@ Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device)
 }
 
 // (device-sound-enabled-p &optional DEVICE)
-// Return t if DEVICE can play sounds other than its bell. None can.
+// Return t if DEVICE can play sounds other than its bell.
+// None can.
 static Lisp_Object device_sound_enabled_p(Lisp_Object device)
 {
     resolve_device_arg(device);
@@ -159,7 +162,8 @@ static Lisp_Object wait_for_sounds(Lisp_Object)
 }
 
 // (connected-to-nas-p &optional DEVICE)
-// Return t if sounds are played by a server on the network. There is none.
+// Return t if sounds are played by a server on the network.
+// There is none.
 static Lisp_Object connected_to_nas_p(Lisp_Object)
 {
     return nil;
@@ -177,16 +181,17 @@ constinit primitive sound_primitives[] = {
 constinit forwarded_variable sound_variables[] = {
     // How loud the bell is, from 0 to 100, where `sound-alist' does not tell.
     {"bell-volume", bell_volume},
-    // How the bell sounds on which occasion: ((NAME . DESCRIPTION) ...).
-    // A DESCRIPTION is a list of the properties :volume, :pitch, :duration and :sound, the name of
-    // another sound
-    // whose description holds for the rest. (VOLUME . SOUND) is short for :volume and :sound. The
-    // entry
-    // `default' stands for all names without one.
+    // How the bell sounds on which occasion: ((NAME .
+    // DESCRIPTION) ...). A DESCRIPTION is a list of the properties :volume,
+    // :pitch, :duration and :sound, the name of another sound whose description
+    // holds for the rest. (VOLUME . SOUND) is short for :volume and :sound. The
+    // entry `default' stands for all names without one.
     {"sound-alist", sound_alist},
-    // Non-nil means to wait for each sound to end. It has no effect on the bell.
+    // Non-nil means to wait for each sound to end.
+    // It has no effect on the bell.
     {"synchronous-sounds", synchronous_sounds},
-    // Non-nil means to play sounds only on the machine's own screen. It has no effect on the bell.
+    // Non-nil means to play sounds only on the machine's own screen.
+    // It has no effect on the bell.
     {"native-sound-only-on-console", native_sound_only_on_console},
 };
 

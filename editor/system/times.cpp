@@ -87,8 +87,8 @@ static Lisp_Object current_time()
 }
 
 // (current-process-time)
-// Return (USER SYSTEM REAL): the processor time that this program used for itself and in the
-// system, and the time since it started, in seconds.
+// Return (USER SYSTEM REAL), the processor time and the time since the start, in seconds.
+// The processor time is what this program used for itself and in the system.
 static Lisp_Object current_process_time()
 {
     double user, system, real;
@@ -97,15 +97,16 @@ static Lisp_Object current_process_time()
 }
 
 // (format-time-string FORMAT-STRING TIME)
-// Return FORMAT-STRING with its %-sequences replaced by parts of TIME, or of the current time if
-// TIME is nil.
+// Return FORMAT-STRING with its %-sequences replaced by parts of TIME.
+// If TIME is nil, it is the current time.
 //   %Y year, %y without its century, %C century;  %B month, %b abbreviated, %m number;
 //   %d day, %e with a blank for a zero, %j day of the year;  %A weekday, %a abbreviated, %w number;
 //   %U and %W week of the year from Sunday or Monday;
 //   %H hour, %k with a blank for a zero, %I and %l of twelve, %p AM or PM;  %M minute, %S second;
 //   %Z time zone, %s seconds since 1970;  %n newline, %t tab, %% percent sign;
 //   %D is %m/%d/%y, %R %H:%M, %T %H:%M:%S, %r %I:%M:%S %p, %c %a %b %d %H:%M:%S %Z %Y.
-// Numbers are filled up with zeros; `_' behind the % wants blanks, `-' nothing.
+// Numbers are filled up with zeros; `_' behind the % wants blanks, `-'
+// nothing.
 static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)
 {
     check_string(format);
@@ -116,8 +117,9 @@ static Lisp_Object format_time_string(Lisp_Object format, Lisp_Object time)
 }
 
 // (decode-time &optional SPECIFIED-TIME)
-// Return the time as (SEC MINUTE HOUR DAY MONTH YEAR DOW DST ZONE). DOW is the day of the week, 0
-// for Sunday; DST is t in daylight saving time; ZONE is the number of seconds east of Greenwich.
+// Return the time as (SEC MINUTE HOUR DAY MONTH YEAR DOW DST ZONE).
+// DOW is the day of the week, 0 for Sunday; DST is t in daylight saving time;
+// ZONE is the number of seconds east of Greenwich.
 static Lisp_Object decode_time(Lisp_Object specified)
 {
     tm time = local_time(time_argument(specified));
@@ -172,9 +174,10 @@ static time_t seconds_in_zone(tm time, const std::optional<std::string>& rule)
 }
 
 // (encode-time SECOND MINUTE HOUR DAY MONTH YEAR &rest ZONE)
-// Return the time as (HIGH LOW). ZONE is a rule as in the environment variable TZ, or the number of
-// seconds east of Greenwich; without it the time is local. Only the last of more arguments counts,
-// so that a value of `decode-time' can be applied.
+// Return the time as (HIGH LOW).
+// ZONE is a rule as in the environment variable TZ, or the number of seconds
+// east of Greenwich; without it the time is local. Only the last of more
+// arguments counts, so that a value of `decode-time' can be applied.
 static Lisp_Object encode_time(int count, Lisp_Object* args)
 {
     for (int i = 0; i < 6; ++i)
@@ -224,8 +227,8 @@ static Lisp_Object current_time_zone(Lisp_Object specified)
 }
 
 // (set-time-zone-rule TZ)
-// Use the time zone rule TZ, a string as in the environment variable TZ, or with nil the system's
-// rule.
+// Use the time zone rule TZ, a string as in the environment variable TZ.
+// With nil, use the system's rule.
 static Lisp_Object set_time_zone_rule(Lisp_Object rule)
 {
     if (rule != nil)

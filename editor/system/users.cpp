@@ -47,8 +47,8 @@ static Lisp_Object user_login_name(Lisp_Object id)
 }
 
 // (user-real-login-name)
-// Return the name of the user who started the program, also when it runs with another user's
-// rights.
+// Return the name of the user who started the program.
+// That holds also when it runs with another user's rights.
 static Lisp_Object user_real_login_name()
 {
     const char* name = login_name_of(getuid());
@@ -70,8 +70,9 @@ static Lisp_Object user_real_uid()
 }
 
 // (user-full-name &optional USER)
-// Return the full name of USER, a login name or a number, by default yours. It is nil for a user
-// who does not exist. The environment variable NAME takes precedence.
+// Return the full name of USER, a login name or a number, by default yours.
+// It is nil for a user who does not exist. The environment variable NAME
+// takes precedence.
 static Lisp_Object user_full_name(Lisp_Object user)
 {
     if (const char* name = std::getenv("NAME"))

@@ -25,7 +25,8 @@ static int64_t recorded_time(Lisp_Object halves)
 
 // (verify-visited-file-modtime BUFFER)
 // Return t if the file that BUFFER visits was not changed by others since it was read or written.
-// Also return t if BUFFER visits no file, or if it is not known when that was changed.
+// Also return t if BUFFER visits no file, or if it is not known when that was
+// changed.
 Lisp_Object verify_visited_file_modtime(Lisp_Object object)
 {
     if (!is<buffer>(object))
@@ -56,16 +57,16 @@ static Lisp_Object clear_visited_file_modtime()
 }
 
 // (visited-file-modtime)
-// Return when the visited file was last changed, as far as the current buffer knows: (HIGH . LOW).
-// The value is (0 . 0) if that is not known.
+// Return when the visited file was last changed, as far as the current buffer knows: (HIGH .
+// LOW). The value is (0 . 0) if that is not known.
 static Lisp_Object visited_file_modtime()
 {
     return time_to_lisp_pair(current_buffer_record->visited_modtime);
 }
 
 // (set-visited-file-modtime &optional TIME)
-// Say that the visited file was last changed at TIME, (HIGH . LOW) or (HIGH LOW); by default, when
-// it was.
+// Say that the visited file was last changed at TIME, (HIGH .
+// LOW) or (HIGH LOW); by default, when it was.
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;

@@ -24,14 +24,16 @@ static constinit struct {
 } symbols;
 
 // (car-less-than-car A B)
-// Return t if the car of A is less than the car of B. Both cars are numbers.
+// Return t if the car of A is less than the car of B.
+// Both cars are numbers.
 static Lisp_Object car_less_than_car(Lisp_Object a, Lisp_Object b)
 {
     return box_bool(arith_compare(car(a), car(b), comparison::less));
 }
 
 // (cdr-less-than-cdr A B)
-// Return t if the cdr of A is less than the cdr of B. Both cdrs are numbers.
+// Return t if the cdr of A is less than the cdr of B.
+// Both cdrs are numbers.
 static Lisp_Object cdr_less_than_cdr(Lisp_Object a, Lisp_Object b)
 {
     return box_bool(arith_compare(cdr(a), cdr(b), comparison::less));
@@ -201,11 +203,12 @@ static void tell_what_was_written(Lisp_Object filename, Lisp_Object visit, Lisp_
 
 // (write-region-internal START END FILENAME &optional APPEND VISIT LOCKNAME)
 // Write the text between START and END to FILENAME, without adding anything of its own.
-// START may also be a string, which is written then, or nil, for all of the buffer.
-// With APPEND, the text goes behind what the file holds.
-// If VISIT is t, the buffer visits FILENAME from now on and counts as saved; if it is a string, it
-// names the file to visit. Any other value but nil keeps the message about the writing away.
-// LOCKNAME is the name that is locked meanwhile; by default that of the file to visit.
+// START may also be a string, which is written then, or nil, for all of the
+// buffer. With APPEND, the text goes behind what the file holds. If VISIT is
+// t, the buffer visits FILENAME from now on and counts as saved; if it is a
+// string, it names the file to visit. Any other value but nil keeps the
+// message about the writing away. LOCKNAME is the name that is locked
+// meanwhile; by default that of the file to visit.
 Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name)
 {
@@ -285,11 +288,10 @@ constinit primitive writing_primitives[] = {
 
 constinit forwarded_variable writing_variables[] = {
     // Functions that add to what `write-region' writes.
-    // Each is called with the start and the end of the text and returns a list of pairs (POSITION .
-    // STRING),
-    // sorted by POSITION: STRING is written before the character at POSITION. A function may also
-    // make
-    // another buffer current; then all of that one's text is written, and the buffer is killed.
+    // Each is called with the start and the end of the text and returns a list of
+    // pairs (POSITION . STRING), sorted by POSITION: STRING is written before the
+    // character at POSITION. A function may also make another buffer current;
+    // then all of that one's text is written, and the buffer is killed.
     {"write-region-annotate-functions", annotate_functions},
     // While one of `write-region-annotate-functions' runs: what those before it returned.
     {"write-region-annotations-so-far", annotations_so_far},

@@ -90,8 +90,9 @@ class CompiledFiles(FolderTest):
         tool = os.path.join(EDITOR, "tools", "make_documentation.py")
         source = self.write("primitives.cpp", """
 // (car LIST)
-// Return the first
-// element of LIST.
+// Return the first element.
+// An empty
+// LIST has none.
 Lisp_Object car(Lisp_Object list);
 constinit primitive table[] = {
     {"car", car},
@@ -119,12 +120,18 @@ constinit forwarded_variable variables[] = {
                '(print-level option tenth)))""")
         result = run("tquill", "-batch", "-l", program, cwd=os.path.join(self.folder, "build"))
         self.assertEqual(result.stdout.decode("latin-1"),
-                         '("Return the first\nelement of LIST.\n\n(car LIST)" '
+                         '("Return the first element.\nAn empty\nLIST has none.\n\n(car LIST)" '
                          '"Return the rest.\n\n(cdr &optional LIST)" '
                          '"Documentation of count-up." "Do it twice." nil)'
                          '(("*How deep." t) ("*An option." t) ("With ^A, ^_ and ^@: \x01 \x1f \0." nil))\n')
 
-        bare = self.write("bare.cpp", 'constinit primitive table[] = {{"car", car}};\n')
+        bare = self.write("bare.cpp", """
+// (cdr LIST)
+// Return the
+// rest.
+constinit primitive table[] = {{"car", car}, {"cdr", cdr}};
+""")
         result = subprocess.run(["python3", tool, text, bare], capture_output=True, text=True)
-        self.assertEqual((result.returncode, result.stderr),
-                         (1, f"{bare}: no documentation of `car'\n"))
+        self.assertEqual((result.returncode, result.stderr.splitlines()), (1, [
+            f"{bare}: no documentation of `car'",
+            "the documentation of `cdr' does not begin with a line that is a sentence"]))

@@ -90,7 +90,8 @@ static void carry_case_over(buffer* b, Lisp_Object word, int start)
 }
 
 // (expand-abbrev)
-// Replace the abbrev before point by its expansion. Return t if there was one.
+// Replace the abbrev before point by its expansion.
+// Return t if there was one.
 Lisp_Object expand_abbrev()
 {
     buffer* b = current_buffer_record;
@@ -160,13 +161,12 @@ constinit forwarded_variable abbrev_variables[] = {
     {"last-abbrev-text", last_abbrev_text},
     // Where its expansion began.
     {"last-abbrev-location", last_abbrev_location},
-    // Where the next abbrev to expand begins, or nil for the word before point. Expanding it sets
-    // this to nil.
+    // Where the next abbrev to expand begins, or nil for the word before point.
+    // Expanding it sets this to nil.
     {"abbrev-start-location", abbrev_start_location},
     // The buffer that `abbrev-start-location' belongs to.
     {"abbrev-start-location-buffer", abbrev_start_location_buffer},
-    // Non-nil expands an abbrev typed in capitals in capitals, also when it stands for several
-    // words.
+    // Non-nil expands an abbrev typed in capitals in capitals, also when it stands for several words.
     {"abbrev-all-caps", abbrev_all_caps},
     // Functions to call before an abbrev is looked for.
     {"pre-abbrev-expand-hook", pre_abbrev_expand_hook},

@@ -99,7 +99,8 @@ static Lisp_Object decode_buffer(Lisp_Object buffer)
 }
 
 // (get-buffer NAME)
-// Return the buffer named NAME, or nil when there is none. A buffer is returned as it is.
+// Return the buffer named NAME, or nil when there is none.
+// A buffer is returned as it is.
 Lisp_Object get_buffer(Lisp_Object name)
 {
     return is<buffer>(name) ? name : lookup_buffer(name, false);
@@ -143,8 +144,8 @@ Lisp_Object current_buffer()
 }
 
 // (set-buffer BUFFER)
-// Make BUFFER, a buffer or the name of one, the current buffer for the code that follows. Return
-// it. This does not show it in a window.
+// Make BUFFER, a buffer or the name of one, the current buffer for the code that follows.
+// Return it. This does not show it in a window.
 Lisp_Object set_buffer(Lisp_Object object)
 {
     Lisp_Object found = lookup_buffer(object, false);
@@ -188,8 +189,9 @@ static Lisp_Object install_new_buffer(buffer* b, Lisp_Object name)
 }
 
 // (get-buffer-create NAME)
-// Return the buffer named NAME; make one when there is none. A buffer is returned as it is.
-// A buffer whose name begins with a space keeps no undo information.
+// Return the buffer named NAME; make one when there is none.
+// A buffer is returned as it is. A buffer whose name begins with a space
+// keeps no undo information.
 Lisp_Object get_buffer_create(Lisp_Object name)
 {
     Lisp_Object found = get_buffer(name);
@@ -271,7 +273,8 @@ static Lisp_Object buffer_dedicated_frame(Lisp_Object buffer)
 }
 
 // (set-buffer-dedicated-frame BUFFER FRAME)
-// Let BUFFER be shown in FRAME alone, or with nil anywhere. Return FRAME.
+// Let BUFFER be shown in FRAME alone, or with nil anywhere.
+// Return FRAME.
 static Lisp_Object set_buffer_dedicated_frame(Lisp_Object buffer, Lisp_Object frame)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -299,7 +302,8 @@ static void change_file_lock(buffer* b, bool take)
 }
 
 // (set-buffer-modified-p FLAG &optional BUFFER)
-// Say that BUFFER has changes that are not saved, or with FLAG nil that it has none. Return FLAG.
+// Say that BUFFER has changes that are not saved, or with FLAG nil that it has none.
+// Return FLAG.
 Lisp_Object set_buffer_modified_p(Lisp_Object flag, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, false);
@@ -376,9 +380,9 @@ static Lisp_Object get_file_buffer(Lisp_Object name)
 }
 
 // (rename-buffer NEWNAME &optional UNIQUE)
-// Give the current buffer the name NEWNAME. Return the name that it has now.
-// It is an error if another buffer has that name; with UNIQUE non-nil, a similar one is taken
-// instead.
+// Give the current buffer the name NEWNAME.
+// Return the name that it has now. It is an error if another buffer has that
+// name; with UNIQUE non-nil, a similar one is taken instead.
 static Lisp_Object rename_buffer(Lisp_Object name, Lisp_Object unique)
 {
     buffer* b = current_buffer_record;
@@ -414,7 +418,8 @@ static Lisp_Object buffers_of_frame(Lisp_Object frame)
 
 // (buffer-list &optional FRAME)
 // Return a list of all live buffers, those used last in FRAME first.
-// With FRAME t, they stand in the order in which they were made, whatever frame used them.
+// With FRAME t, they stand in the order in which they were made, whatever
+// frame used them.
 static Lisp_Object buffer_list(Lisp_Object frame)
 {
     Lisp_Object result = nil;
@@ -424,9 +429,10 @@ static Lisp_Object buffer_list(Lisp_Object frame)
 }
 
 // (other-buffer &optional BUFFER FRAME VISIBLE-OK)
-// Return the buffer that was used last in FRAME, apart from BUFFER and those whose name begins with
-// a space. Buffers that a window shows are taken only when there are no others, or with VISIBLE-OK
-// non-nil. When there is none at all, return the buffer *scratch*.
+// Return the buffer that was used last in FRAME, apart from BUFFER.
+// Those whose name begins with a space do not count. Buffers that a window
+// shows are taken only when there are no others, or with VISIBLE-OK non-nil.
+// When there is none at all, return the buffer *scratch*.
 Lisp_Object other_buffer(Lisp_Object buffer, Lisp_Object frame, Lisp_Object visible_ok)
 {
     Lisp_Object predicate =
@@ -483,8 +489,9 @@ Lisp_Object record_buffer(Lisp_Object buffer)
 }
 
 // (bury-buffer &optional BUFFER BEFORE)
-// Put BUFFER at the end of the list of buffers, or in front of the buffer BEFORE, so that it is not
-// proposed soon. Without BUFFER, bury the current buffer and show another one in its window.
+// Put BUFFER at the end of the list of buffers, so that it is not proposed soon.
+// With BEFORE, put it in front of that buffer. Without BUFFER, bury the
+// current buffer and show another one in its window.
 static Lisp_Object bury_buffer(Lisp_Object buffer, Lisp_Object before)
 {
     Lisp_Object buried = to_lisp(buffer_from_arg(buffer, true));
@@ -565,8 +572,8 @@ constinit primitive buffer_list_primitives[] = {
 };
 
 constinit forwarded_variable buffer_list_variables[] = {
-    // Non-nil lets `get-file-buffer' find a file under each of its names, by comparing the names
-    // without symbolic links.
+    // Non-nil lets `get-file-buffer' find a file under each of its names.
+    // The names without symbolic links are compared.
     {"find-file-compare-truenames", compare_truenames},
     // Non-nil lets a buffer visit a file under its name without symbolic links.
     {"find-file-use-truenames", use_truenames},

@@ -110,7 +110,8 @@ static constexpr buffer& slots = buffer_local_slot_modes;
 constinit forwarded_variable buffer_slot_variables[] = {
     // The file that this buffer visits, as an absolute name, or nil.
     {"buffer-file-name", in_buffer, &slots.file_name},
-    // The directory that relative file names start from in this buffer. It ends with a slash.
+    // The directory that relative file names start from in this buffer.
+    // It ends with a slash.
     {"default-directory", in_buffer, &slots.directory},
     // Non-nil once the visited file has been backed up.
     {"buffer-backed-up", in_buffer, &slots.backed_up},
@@ -124,8 +125,9 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"major-mode", in_buffer, &slots.major_mode},
     // The name of this buffer's major mode, for the modeline.
     {"mode-name", in_buffer, &slots.mode_name},
-    // What the modeline shows. A string is shown with its %-constructs replaced; a symbol stands
-    // for its value; a list shows its elements, or depends on its first one.
+    // What the modeline shows.
+    // A string is shown with its %-constructs replaced; a symbol stands for its
+    // value; a list shows its elements, or depends on its first one.
     {"modeline-format", in_buffer, &slots.modeline_format},
     // The abbrevs of this buffer's major mode, or nil.
     {"local-abbrev-table", in_buffer, &slots.abbrev_table},
@@ -145,8 +147,8 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"truncate-lines", in_buffer, &slots.truncate_lines, mark_clip_changed_everywhere},
     // Non-nil shows control characters as ^X, nil as backslash and octal digits.
     {"ctl-arrow", in_buffer, &slots.ctl_arrow, mark_clip_changed_everywhere},
-    // An integer N hides lines that are indented by N columns or more; t hides what follows a
-    // carriage return on each line.
+    // An integer N hides lines that are indented by N columns or more.
+    // t hides what follows a carriage return on each line.
     {"selective-display", in_buffer, &slots.selective_display, note_column_change},
     // Non-nil shows an ellipsis where selective display hides text.
     {"selective-display-ellipses", in_buffer, &slots.selective_display_ellipses,
@@ -156,10 +158,11 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // Non-nil expands abbrevs as they are typed.
     {"abbrev-mode", in_buffer, &slots.abbrev_mode},
     // The changes that can be undone in this buffer, newest first; t records none.
-    // An entry is nil between two commands, (START . END) for inserted text, (TEXT . POSITION) for
-    // deleted text, with a negative position when point was at its end, a position where point was,
-    // (t HIGH . LOW) when the buffer was unmodified, an extent that was attached or (EXTENT START
-    // END) for one that was detached.
+    // An entry is nil between two commands, (START . END) for inserted text,
+    // (TEXT . POSITION) for deleted text, with a negative position when point was
+    // at its end, a position where point was, (t HIGH . LOW) when the buffer was
+    // unmodified, an extent that was attached or (EXTENT START END) for one that
+    // was detached.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
@@ -167,8 +170,8 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"point-before-scroll", in_buffer, &slots.point_before_scroll},
     // The visited file's name without symbolic links, or nil.
     {"buffer-file-truename", in_buffer, &slots.file_truename},
-    // Which `invisible' properties hide text: t for any that is non-nil, or a list of values, those
-    // given as (VALUE . t) showing an ellipsis.
+    // Which `invisible' properties hide text; t for any that is non-nil.
+    // Otherwise it is a list of values, those given as (VALUE . t)
     {"buffer-invisibility-spec", in_buffer, &slots.invisibility_spec, mark_clip_changed_everywhere},
     // The text of the modeline as it was last shown.
     {"generated-modeline-string", value_kind::const_current_buffer,
@@ -236,9 +239,9 @@ void reset_buffer_local_slots(buffer* b, bool all)
 }
 
 // (kill-all-local-variables)
-// Give the current buffer the default values of all variables again, but for those that belong to
-// the visited file and those whose symbol has a `permanent-local' property. Every major mode begins
-// with this.
+// Give the current buffer the default values of all variables again.
+// Those that belong to the visited file and those whose symbol has a
+// `permanent-local' property stay. Every major mode begins with this.
 static Lisp_Object kill_all_local_variables()
 {
     run_hook_symbol(symbols.change_major_mode_hook);
@@ -339,8 +342,7 @@ constinit primitive buffer_slot_primitives[] = {
 };
 
 constinit forwarded_variable buffer_slot_hooks[] = {
-    // Functions to call before the current buffer's local variables are killed for a new major
-    // mode.
+    // Functions to call before the current buffer's local variables are killed for a new major mode.
     {"change-major-mode-hook", change_major_mode_hook},
 };
 

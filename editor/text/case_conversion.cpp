@@ -76,16 +76,16 @@ Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
 }
 
 // (capitalize OBJ &optional BUFFER)
-// Return the string OBJ with an upper-case letter at the start of each word and lower case in the
-// rest, or the character OBJ in upper case.
+// Return OBJ, a string or character, with an upper-case letter at the start of each word.
+// The rest of a string is in lower case.
 static Lisp_Object capitalize(Lisp_Object object, Lisp_Object buffer)
 {
     return convert_object(object, buffer, case_mode::capitalize);
 }
 
 // (upcase-initials OBJ &optional BUFFER)
-// Return the string OBJ with an upper-case letter at the start of each word and the rest unchanged,
-// or the character OBJ in upper case.
+// Return OBJ, a string or character, with an upper-case letter at the start of each word.
+// The rest of a string is unchanged.
 Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer)
 {
     return convert_object(object, buffer, case_mode::initials);
@@ -127,7 +127,8 @@ static Lisp_Object capitalize_region(Lisp_Object start, Lisp_Object end, Lisp_Ob
 }
 
 // (upcase-initials-region START END &optional BUFFER)
-// Give each word of the region an upper-case first letter. The rest stays as it is.
+// Give each word of the region an upper-case first letter.
+// The rest stays as it is.
 Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     return convert_region(start, end, buffer, case_mode::initials);

@@ -38,8 +38,9 @@ static bool is_case_table(Lisp_Object object)
 }
 
 // (case-table-p OBJECT)
-// Return t if OBJECT is a case table: a list (DOWN UP CANONICAL EQUIVALENCE) of strings of 256
-// bytes, of which all but the first may be nil.
+// Return t if OBJECT is a case table.
+// That is a list (DOWN UP CANONICAL EQUIVALENCE) of strings of 256 bytes, of
+// which all but the first may be nil.
 static Lisp_Object case_table_p(Lisp_Object object)
 {
     return box_bool(is_case_table(object));
@@ -119,15 +120,16 @@ static Lisp_Object complete_and_install(Lisp_Object table, bool standard)
 }
 
 // (set-case-table TABLE)
-// Make TABLE the case table of the current buffer. Return TABLE.
-// The parts that it lacks are made from the others.
+// Make TABLE the case table of the current buffer.
+// Return TABLE. The parts that it lacks are made from the others.
 static Lisp_Object set_case_table(Lisp_Object table)
 {
     return complete_and_install(table, false);
 }
 
 // (set-standard-case-table TABLE)
-// Make TABLE the case table of new buffers. Return TABLE.
+// Make TABLE the case table of new buffers.
+// Return TABLE.
 static Lisp_Object set_standard_case_table(Lisp_Object table)
 {
     return complete_and_install(table, true);

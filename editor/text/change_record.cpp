@@ -287,17 +287,20 @@ constinit forwarded_variable change_variables[] = {
     // Functions to call before each change of text, with the start and the end of what will change.
     // While they run, changes of text call no such functions.
     {"before-change-functions", before_change_functions},
-    // Functions to call after each change of text, with the start and the end of the new text and
-    // the length of the old. While they run, changes of text call no such functions.
+    // Functions to call after each change of text.
+    // They get the start and the end of the new text and the length of the old.
+    // While they run, changes of text call no such functions.
     {"after-change-functions", after_change_functions},
-    // A function to call before each change of text. Use `before-change-functions' instead.
+    // A function to call before each change of text.
+    // Use `before-change-functions' instead.
     {"before-change-function", before_change_function},
-    // A function to call after each change of text. Use `after-change-functions' instead.
+    // A function to call after each change of text.
+    // Use `after-change-functions' instead.
     {"after-change-function", after_change_function},
     // Functions to call before the first change of a buffer that was not modified.
     {"first-change-hook", first_change_hook},
-    // Non-nil allows changes of read-only text. A list allows them only for extents whose
-    // `read-only' property is in it.
+    // Non-nil allows changes of read-only text.
+    // A list allows them only for extents whose `read-only' property is in it.
     {"inhibit-read-only", inhibit_read_only},
 };
 

@@ -127,8 +127,9 @@ static int leave_invisible_text(buffer* b)
 }
 
 // (indent-to COLUMN &optional MINIMUM BUFFER)
-// Insert spaces, and tabs if `indent-tabs-mode' is non-nil, from point up to COLUMN, but at least
-// MINIMUM columns. Return the column reached.
+// Insert spaces from point up to COLUMN, but at least MINIMUM columns.
+// If `indent-tabs-mode' is non-nil, insert tabs too. Return the column
+// reached.
 Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -158,8 +159,9 @@ Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffe
 }
 
 // (move-to-column COLUMN &optional FORCE BUFFER)
-// Move point to COLUMN of its line, or to the end of a shorter one. Return the column reached.
-// With FORCE non-nil, a tab that spans COLUMN becomes spaces and a short line is indented up to it.
+// Move point to COLUMN of its line, or to the end of a shorter one.
+// Return the column reached. With FORCE non-nil, a tab that spans COLUMN
+// becomes spaces and a short line is indented up to it.
 static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

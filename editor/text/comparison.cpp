@@ -33,10 +33,11 @@ static int common_length(const buffer* first, int first_from, const buffer* seco
 }
 
 // (compare-buffer-substrings BUFFER1 START1 END1 BUFFER2 START2 END2)
-// Compare two parts of buffers: nil stands for the current buffer and for the ends of what is
-// accessible. Return 0 if they are equal, else N where N - 1 characters are equal at their start,
-// negative if the first part is the lesser. Case is ignored if `case-fold-search' is non-nil in the
-// current buffer.
+// Compare two parts of buffers.
+// nil stands for the current buffer and for the ends of what is accessible.
+// Return 0 if they are equal, else N where N - 1 characters are equal at
+// their start, negative if the first part is the lesser. Case is ignored if
+// `case-fold-search' is non-nil in the current buffer.
 static Lisp_Object compare_buffer_substrings(Lisp_Object buffer_1, Lisp_Object start_1,
                                              Lisp_Object end_1, Lisp_Object buffer_2,
                                              Lisp_Object start_2, Lisp_Object end_2)
@@ -59,8 +60,8 @@ static Lisp_Object compare_buffer_substrings(Lisp_Object buffer_1, Lisp_Object s
 }
 
 // (char-equal C1 C2 &optional BUFFER)
-// Return t if the characters C1 and C2 are equal. Case is ignored if `case-fold-search' is non-nil
-// in BUFFER.
+// Return t if the characters C1 and C2 are equal.
+// Case is ignored if `case-fold-search' is non-nil in BUFFER.
 static Lisp_Object char_equal(Lisp_Object first, Lisp_Object second, Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -75,10 +76,11 @@ static Lisp_Object char_equal(Lisp_Object first, Lisp_Object second, Lisp_Object
 }
 
 // (format STRING &rest OBJECTS)
-// Return STRING with its %-sequences replaced by the OBJECTS: %s as `princ' prints them, %S as
-// `prin1', %c a character, %d, %o, %x and %X an integer, %e, %f and %g a number, %% a percent sign.
-// A sequence may hold the number of its object as N$, the flags -, +, space, 0 and #, a width and a
-// precision.
+// Return STRING with its %-sequences replaced by the OBJECTS.
+// %s is an object as `princ' prints it, %S as `prin1', %c a character, %d,
+// %o, %x and %X an integer, %e, %f and %g a number, %% a percent sign. A
+// sequence may hold the number of its object as N$, the flags -, +, space, 0
+// and #, a width and a precision.
 static Lisp_Object format(int count, Lisp_Object* args)
 {
     check_string(args[0]);

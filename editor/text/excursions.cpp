@@ -48,8 +48,8 @@ void push_saved_excursion()
 }
 
 // (save-excursion &rest BODY)
-// Evaluate the forms of BODY; then bring back the current buffer, its point and its mark. Return
-// the value of the last form.
+// Evaluate the forms of BODY; then bring back the current buffer, its point and its mark.
+// Return the value of the last form.
 static Lisp_Object save_excursion(Lisp_Object body)
 {
     int depth = binding_depth();
@@ -83,7 +83,8 @@ void widen_buffer(buffer* b, bool quiet)
 }
 
 // (narrow-to-region START END &optional BUFFER)
-// Make only the text between START and END accessible. Editing and motion leave the rest alone.
+// Make only the text between START and END accessible.
+// Editing and motion leave the rest alone.
 static Lisp_Object narrow_to_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -132,8 +133,8 @@ void push_saved_restriction()
 }
 
 // (save-restriction &rest BODY)
-// Evaluate the forms of BODY; then bring back the narrowing of the buffer that was current. Return
-// the value of the last form.
+// Evaluate the forms of BODY; then bring back the narrowing of the buffer that was current.
+// Return the value of the last form.
 static Lisp_Object save_restriction(Lisp_Object body)
 {
     int depth = binding_depth();

@@ -226,9 +226,10 @@ static Lisp_Object scan_balanced_expressions(buffer* b, Lisp_Object from, Lisp_O
 }
 
 // (scan-lists FROM COUNT DEPTH &optional BUFFER NOERROR)
-// Return the position behind COUNT lists after FROM, or before -COUNT lists; nil when there are
-// fewer. DEPTH is taken as the depth in parentheses at FROM: 1 scans out of a list, -1 down into
-// one. With NOERROR non-nil, return nil where parentheses do not match.
+// Return the position behind COUNT lists after FROM, or nil when there are fewer.
+// A negative COUNT counts the lists before FROM. DEPTH is taken as the depth
+// in parentheses at FROM: 1 scans out of a list, -1 down into one. With
+// NOERROR non-nil, return nil where parentheses do not match.
 static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object depth,
                               Lisp_Object buffer, Lisp_Object no_error)
 {
@@ -237,9 +238,10 @@ static Lisp_Object scan_lists(Lisp_Object from, Lisp_Object count, Lisp_Object d
 }
 
 // (scan-sexps FROM COUNT &optional BUFFER NOERROR)
-// Return the position behind COUNT expressions after FROM, or before -COUNT expressions; nil when
-// there are fewer. Expressions are words, symbols, strings and lists. With NOERROR non-nil, return
-// nil where parentheses do not match.
+// Return the position behind COUNT expressions after FROM, or nil when there are fewer.
+// A negative COUNT counts the expressions before FROM. Expressions are words,
+// symbols, strings and lists. With NOERROR non-nil, return nil where
+// parentheses do not match.
 static Lisp_Object scan_sexps(Lisp_Object from, Lisp_Object count, Lisp_Object buffer,
                               Lisp_Object no_error)
 {

@@ -94,7 +94,8 @@ static Lisp_Object neighbour(Lisp_Object x, int step)
 
 // (next-extent EXTENT-OR-OBJECT)
 // Return the extent behind an extent, or the first one of a buffer or string; nil if there is none.
-// Extents are ordered by their starts; of those that start together, the longer ones come first.
+// Extents are ordered by their starts; of those that start together, the
+// longer ones come first.
 static Lisp_Object next_extent(Lisp_Object x)
 {
     return neighbour(x, 1);
@@ -119,8 +120,9 @@ static Lisp_Object next_extent_change(Lisp_Object position, Lisp_Object object)
 }
 
 // (previous-extent-change POS &optional OBJECT)
-// Return the last position before POS where an extent of OBJECT begins or ends, or OBJECT's
-// beginning. OBJECT is a buffer or string; nil means the current buffer.
+// Return the last position before POS where an extent of OBJECT begins or ends.
+// Without one it is OBJECT's beginning. OBJECT is a buffer or string; nil
+// means the current buffer.
 static Lisp_Object previous_extent_change(Lisp_Object position, Lisp_Object object)
 {
     object = buffer_or_string_from_arg(object);
@@ -161,8 +163,9 @@ static void change_parent(extent* e, extent* parent)
 }
 
 // (set-extent-parent EXTENT PARENT)
-// Let EXTENT show the properties of the extent PARENT in place of its own, and changes of its
-// properties change PARENT. With PARENT nil, EXTENT has its own properties again.
+// Let EXTENT show the properties of the extent PARENT in place of its own.
+// Changes of its properties change PARENT. With PARENT nil, EXTENT has its
+// own properties again.
 static Lisp_Object set_extent_parent(Lisp_Object extent, Lisp_Object parent)
 {
     ::extent* e = extent_from_arg(extent);
@@ -186,9 +189,9 @@ static extent* new_extent_of(Lisp_Object object)
 }
 
 // (make-extent FROM TO &optional BUFFER-OR-STRING)
-// Return a new extent that covers the text between FROM and TO of BUFFER-OR-STRING; nil means the
-// current buffer. With FROM and TO nil the extent is detached; it then belongs to BUFFER-OR-STRING,
-// or to nothing.
+// Return a new extent that covers the text between FROM and TO of BUFFER-OR-STRING.
+// nil means the current buffer. With FROM and TO nil the extent is detached;
+// it then belongs to BUFFER-OR-STRING, or to nothing.
 static Lisp_Object make_extent(Lisp_Object from, Lisp_Object to, Lisp_Object object)
 {
     if (from == nil && to == nil)
@@ -202,8 +205,8 @@ static Lisp_Object make_extent(Lisp_Object from, Lisp_Object to, Lisp_Object obj
 }
 
 // (copy-extent EXTENT &optional BUFFER-OR-STRING)
-// Return a detached extent that has the properties of EXTENT and belongs to BUFFER-OR-STRING; nil
-// means to the same buffer or string.
+// Return a detached extent that has the properties of EXTENT.
+// It belongs to BUFFER-OR-STRING; nil means to the same buffer or string.
 static Lisp_Object copy_extent(Lisp_Object extent, Lisp_Object object)
 {
     ::extent* e = extent_from_arg(extent);
@@ -222,7 +225,8 @@ void destroy_extent(extent* e)
 }
 
 // (delete-extent EXTENT)
-// Remove EXTENT from its buffer or string for good. It can not be used any more.
+// Remove EXTENT from its buffer or string for good.
+// It can not be used any more.
 static Lisp_Object delete_extent(Lisp_Object extent)
 {
     check_extent(extent);
@@ -239,8 +243,8 @@ void detach_extent_recording(extent* e)
 }
 
 // (detach-extent EXTENT)
-// Remove EXTENT from the text that it covers. `set-extent-endpoints' can put it back. Return
-// EXTENT.
+// Remove EXTENT from the text that it covers.
+// `set-extent-endpoints' can put it back. Return EXTENT.
 static Lisp_Object detach_extent_primitive(Lisp_Object extent)
 {
     detach_extent_recording(extent_from_arg(extent));
@@ -248,8 +252,9 @@ static Lisp_Object detach_extent_primitive(Lisp_Object extent)
 }
 
 // (set-extent-endpoints EXTENT START END &optional BUFFER-OR-STRING)
-// Let EXTENT cover the text between START and END of BUFFER-OR-STRING; nil means of the one that it
-// belongs to, or else of the current buffer. With START and END nil, detach it. Return EXTENT.
+// Let EXTENT cover the text between START and END of BUFFER-OR-STRING.
+// nil means the one that it belongs to, or else the current buffer. With
+// START and END nil, detach it. Return EXTENT.
 static Lisp_Object set_extent_endpoints(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                         Lisp_Object object)
 {
@@ -332,17 +337,21 @@ static Lisp_Object run_mapping(mapping map, Wanted wanted, Done done)
 }
 
 // (map-extents FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
-// Call FUNCTION with each extent that touches the text between FROM and TO of OBJECT, and with
-// MAPARG, until it returns non-nil. Return its last value. OBJECT is a buffer or string (nil: the
-// current buffer), or an extent: then only extents behind it, in the order of `next-extent', are
-// visited, and FROM and TO default to where it starts and ends. With PROPERTY, only extents that
-// have it are visited, or, with VALUE, that have this value of it.
+// Call FUNCTION with each extent that touches the text between FROM and TO of OBJECT.
+// It gets MAPARG too, and ends the search by returning non-nil. Return its
+// last value. OBJECT is a buffer or string (nil: the current buffer), or an
+// extent: then only extents behind it, in the order of `next-extent', are
+// visited, and FROM and TO default to where it starts and ends. With
+// PROPERTY, only extents that have it are visited, or, with VALUE, that have
+// this value of it.
 //
-// FUNCTION may change the text and the extents. Extents that it adds are not visited.
+// FUNCTION may change the text and the extents. Extents that it adds are not
+// visited.
 //
-// An extent includes a position where it begins or ends if text inserted there would become part of
-// it, and empty ones always do. The range includes FROM but not TO, unless both are the same.
-// FLAGS, a symbol or a list of symbols, change this:
+// An extent includes a position where it begins or ends if text inserted
+// there would become part of it, and empty ones always do. The range includes
+// FROM but not TO, unless both are the same. FLAGS, a symbol or a list of
+// symbols, change this:
 //  end-closed                the range includes TO; t means the same.
 //  start-open                the range does not include FROM.
 //  all-extents-closed        extents include where they begin and end;
@@ -364,7 +373,8 @@ static Lisp_Object map_extents_primitive(Lisp_Object function, Lisp_Object objec
 }
 
 // (map-extent-children FUNCTION &optional OBJECT FROM TO MAPARG FLAGS PROPERTY VALUE)
-// Like `map-extents', but leave out extents that start before FROM or inside of the one visited
+// Like `map-extents', but leave out extents within others.
+// Those are left out that start before FROM or inside of the one visited
 // last.
 static Lisp_Object map_extent_children(Lisp_Object function, Lisp_Object object, Lisp_Object from,
                                        Lisp_Object to, Lisp_Object argument, Lisp_Object flags,
@@ -396,11 +406,13 @@ static bool has_text_at(Lisp_Object object, int position, at_side side)
 }
 
 // (extent-at POS &optional OBJECT PROPERTY BEFORE AT-FLAG)
-// Return the innermost extent of OBJECT at POS, or nil. OBJECT is a buffer or string; nil means the
-// current buffer. With PROPERTY, only extents that have it count. With the extent BEFORE, only
-// those count that come before it in the order of `next-extent'. AT-FLAG tells what "at" means:
-// `after' (the default): covering the character behind POS; `before': covering the one before it;
-// `at': covering POS, or beginning or ending there.
+// Return the innermost extent of OBJECT at POS, or nil.
+// OBJECT is a buffer or string; nil means the current buffer. With PROPERTY,
+// only extents that have it count. With the extent BEFORE, only those count
+// that come before it in the order of `next-extent'. AT-FLAG tells what "at"
+// means: `after' (the default): covering the character behind POS; `before':
+// covering the one before it; `at': covering POS, or beginning or ending
+// there.
 static Lisp_Object extent_at(Lisp_Object position, Lisp_Object object, Lisp_Object property,
                              Lisp_Object before, Lisp_Object at_flag)
 {
@@ -439,8 +451,8 @@ static void highlight(Lisp_Object extent, bool on)
 }
 
 // (force-highlight-extent EXTENT &optional HIGHLIGHT-P)
-// With HIGHLIGHT-P, show EXTENT in its mouse face, and no other extent. Without, or with EXTENT
-// nil, show none in its mouse face.
+// With HIGHLIGHT-P, show EXTENT in its mouse face, and no other extent.
+// Without, or with EXTENT nil, show none in its mouse face.
 static Lisp_Object force_highlight_extent(Lisp_Object extent, Lisp_Object highlight_p)
 {
     if (extent != nil)
@@ -497,7 +509,8 @@ void register_symbols_extents()
 }
 
 constinit forwarded_variable extent_variables[] = {
-    // The priority of the mouse face of the extent that is highlighted. See `set-extent-priority'.
+    // The priority of the mouse face of the extent that is highlighted.
+    // See `set-extent-priority'.
     {"mouse-highlight-priority", mouse_highlight_priority},
 };
 

@@ -322,7 +322,8 @@ Lisp_Object extent_property_list(extent* e)
 }
 
 // (extent-property EXTENT PROPERTY &optional DEFAULT)
-// Return EXTENT's value for PROPERTY, or DEFAULT if it has none. See `set-extent-property'.
+// Return EXTENT's value for PROPERTY, or DEFAULT if it has none.
+// See `set-extent-property'.
 static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lisp_Object fallback)
 {
     ::extent* e = extent_from_arg(extent);
@@ -331,7 +332,8 @@ static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lis
 }
 
 // (set-extent-property EXTENT PROPERTY VALUE)
-// Change a property of EXTENT. PROPERTY may be any symbol; these have a meaning:
+// Change a property of EXTENT.
+// PROPERTY may be any symbol; these have a meaning:
 //  detached           t removes EXTENT from its buffer or string.
 //  destroyed          t deletes EXTENT.
 //  priority           of two faces for the same text, that of the higher priority wins.
@@ -348,13 +350,12 @@ static Lisp_Object extent_property(Lisp_Object extent, Lisp_Object property, Lis
 //  mouse-face         the same while the mouse is over it.
 //  highlight          makes `highlight' the mouse face.
 //  begin-glyph        a glyph to show where EXTENT begins; `end-glyph', where it ends.
-//  begin-glyph-layout where to show it: `text', `whitespace', `inside-margin' or `outside-margin';
-//                     `end-glyph-layout', for the other one. `glyph-layout' is the first of the
-//                     two.
+//  begin-glyph-layout where to show it: `text', `whitespace', `inside-margin'
+//                     or `outside-margin'; `end-glyph-layout', for the other one.
+//                     `glyph-layout' is the first of the two.
 //  keymap             a keymap for keys and mouse buttons there.
-//  copy-function      called with EXTENT and the positions of its text when that is copied;
-//  returning
-//                     nil forbids to copy EXTENT.
+//  copy-function      called with EXTENT and the positions of its text when
+//                     that is copied; returning nil forbids to copy EXTENT.
 //  paste-function     the same when the text is inserted into a buffer.
 // Return VALUE.
 static Lisp_Object set_extent_property(Lisp_Object extent, Lisp_Object property, Lisp_Object value)
@@ -383,7 +384,8 @@ static Lisp_Object extent_face(Lisp_Object extent)
 }
 
 // (set-extent-face EXTENT FACE)
-// Display EXTENT's text in FACE: a face, its name, a list of these, or nil. Return FACE.
+// Display EXTENT's text in FACE: a face, its name, a list of these, or nil.
+// Return FACE.
 static Lisp_Object set_extent_face(Lisp_Object extent, Lisp_Object face)
 {
     store_face(extent_from_arg(extent), face);
@@ -391,8 +393,8 @@ static Lisp_Object set_extent_face(Lisp_Object extent, Lisp_Object face)
 }
 
 // (extent-mouse-face EXTENT)
-// Return the name of the face that EXTENT's text gets while the mouse is over it, a list of names,
-// or nil.
+// Return the name of the face that EXTENT's text gets while the mouse is over it.
+// The result may be a list of names, or nil.
 static Lisp_Object extent_mouse_face(Lisp_Object extent)
 {
     check_extent(extent);
@@ -400,8 +402,8 @@ static Lisp_Object extent_mouse_face(Lisp_Object extent)
 }
 
 // (set-extent-mouse-face EXTENT FACE)
-// Display EXTENT's text in FACE while the mouse is over it. FACE is as for `set-extent-face', which
-// see.
+// Display EXTENT's text in FACE while the mouse is over it.
+// FACE is as for `set-extent-face', which see.
 static Lisp_Object set_extent_mouse_face(Lisp_Object extent, Lisp_Object face)
 {
     check_extent(extent);
@@ -410,8 +412,9 @@ static Lisp_Object set_extent_mouse_face(Lisp_Object extent, Lisp_Object face)
 }
 
 // (set-extent-begin-glyph EXTENT GLYPH &optional LAYOUT)
-// Show GLYPH where EXTENT begins; nil shows none. LAYOUT is `text' (the default), `whitespace',
-// `inside-margin' or `outside-margin'. Return GLYPH.
+// Show GLYPH where EXTENT begins; nil shows none.
+// LAYOUT is `text' (the default), `whitespace', `inside-margin' or
+// `outside-margin'. Return GLYPH.
 static Lisp_Object set_extent_begin_glyph(Lisp_Object extent, Lisp_Object glyph, Lisp_Object layout)
 {
     store_extent_glyph(extent, extent_side::begin, glyph, layout);
@@ -419,8 +422,8 @@ static Lisp_Object set_extent_begin_glyph(Lisp_Object extent, Lisp_Object glyph,
 }
 
 // (set-extent-end-glyph EXTENT GLYPH &optional LAYOUT)
-// Show GLYPH where EXTENT ends; nil shows none. LAYOUT is as for `set-extent-begin-glyph', which
-// see.
+// Show GLYPH where EXTENT ends; nil shows none.
+// LAYOUT is as for `set-extent-begin-glyph', which see.
 static Lisp_Object set_extent_end_glyph(Lisp_Object extent, Lisp_Object glyph, Lisp_Object layout)
 {
     store_extent_glyph(extent, extent_side::end, glyph, layout);
@@ -442,8 +445,8 @@ static Lisp_Object extent_end_glyph(Lisp_Object extent)
 }
 
 // (set-extent-begin-glyph-layout EXTENT LAYOUT)
-// Change where the glyph at EXTENT's beginning is shown. LAYOUT is as for `set-extent-begin-glyph',
-// which see. Return LAYOUT.
+// Change where the glyph at EXTENT's beginning is shown.
+// LAYOUT is as for `set-extent-begin-glyph', which see. Return LAYOUT.
 static Lisp_Object set_extent_begin_glyph_layout(Lisp_Object extent, Lisp_Object layout)
 {
     change_layout(extent_from_arg(extent), extent_side::begin, layout);
@@ -451,8 +454,8 @@ static Lisp_Object set_extent_begin_glyph_layout(Lisp_Object extent, Lisp_Object
 }
 
 // (set-extent-end-glyph-layout EXTENT LAYOUT)
-// Change where the glyph at EXTENT's end is shown. LAYOUT is as for `set-extent-begin-glyph', which
-// see. Return LAYOUT.
+// Change where the glyph at EXTENT's end is shown.
+// LAYOUT is as for `set-extent-begin-glyph', which see. Return LAYOUT.
 static Lisp_Object set_extent_end_glyph_layout(Lisp_Object extent, Lisp_Object layout)
 {
     change_layout(extent_from_arg(extent), extent_side::end, layout);
@@ -474,8 +477,8 @@ static Lisp_Object extent_end_glyph_layout(Lisp_Object extent)
 }
 
 // (set-extent-priority EXTENT PRIORITY)
-// Let EXTENT's faces win over those of extents with a priority lower than the integer PRIORITY, on
-// text that both cover. Return PRIORITY.
+// Let EXTENT's faces win over those of extents with a priority below the integer PRIORITY.
+// That concerns text that both cover. Return PRIORITY.
 static Lisp_Object set_extent_priority(Lisp_Object extent, Lisp_Object priority)
 {
     store_priority(extent_from_arg(extent), priority);

@@ -10,6 +10,7 @@
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/characters.hpp"
+#include "text/excursions.hpp"
 #include "text/positions.hpp"
 #include "text/start_up_steps.hpp"
 
@@ -72,7 +73,8 @@ static Lisp_Object insert(int count, Lisp_Object* args)
 }
 
 // (insert-before-markers &rest ARGS)
-// Insert the ARGS, strings or characters, at point. Markers there move behind them like point does.
+// Insert the ARGS, strings or characters, at point.
+// Markers there move behind them like point does.
 static Lisp_Object insert_before_markers(int count, Lisp_Object* args)
 {
     for (int i = 0; i < count; ++i)
@@ -131,8 +133,8 @@ static Lisp_Object insert_buffer_substring(Lisp_Object buffer, Lisp_Object start
 // ---- Extraction and deletion
 
 // (buffer-substring &optional START END BUFFER)
-// Return the text of BUFFER between START and END, by default all that is accessible, as a string
-// with its text properties.
+// Return the text of BUFFER between START and END as a string with its text properties.
+// By default that is all that is accessible.
 static Lisp_Object buffer_substring(Lisp_Object start, Lisp_Object end, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

@@ -110,10 +110,11 @@ static void release_buffer(buffer* b)
 }
 
 // (kill-buffer BUFFER)
-// Kill BUFFER, a buffer or the name of one; nil means the current buffer. Return t if it is gone.
-// If it visits a file and has changes that are not saved, ask first. The functions in
-// `kill-buffer-query-functions' are called with the buffer current; if one returns nil, the buffer
-// is not killed. Otherwise `kill-buffer-hook' runs next.
+// Kill BUFFER, a buffer or the name of one; nil means the current buffer.
+// Return t if it is gone. If it visits a file and has changes that are not
+// saved, ask first. The functions in `kill-buffer-query-functions' are called
+// with the buffer current; if one returns nil, the buffer is not killed.
+// Otherwise `kill-buffer-hook' runs next.
 static Lisp_Object kill_buffer(Lisp_Object object)
 {
     Lisp_Object buffer = buffer_to_kill(object);
@@ -147,8 +148,8 @@ constinit primitive kill_buffer_primitives[] = {
 };
 
 constinit forwarded_variable kill_buffer_variables[] = {
-    // Functions to call, without arguments, before a buffer is killed, which is current then. If
-    // one returns nil, the buffer is not killed.
+    // Functions to call, without arguments, before a buffer is killed, which is current then.
+    // If one returns nil, the buffer is not killed.
     {"kill-buffer-query-functions", query_functions},
     // Non-nil deletes a buffer's auto-save file when the buffer is killed.
     {"delete-auto-save-files", delete_auto_save_files},

@@ -194,8 +194,9 @@ static Lisp_Object copy_into(Lisp_Object (*make)(), Lisp_Object source, Lisp_Obj
 }
 
 // (copy-marker MARKER-OR-INTEGER &optional TYPE)
-// Return a new marker that points where MARKER-OR-INTEGER does, an integer meaning a position in
-// the current buffer. With TYPE non-nil, text inserted at the marker goes before it.
+// Return a new marker that points where MARKER-OR-INTEGER does.
+// An integer means a position in the current buffer. With TYPE non-nil, text
+// inserted at the marker goes before it.
 Lisp_Object copy_marker(Lisp_Object source, Lisp_Object insertion_type)
 {
     return copy_into(make_marker, source, insertion_type);
@@ -214,7 +215,8 @@ static Lisp_Object marker_insertion_type(Lisp_Object m)
 }
 
 // (set-marker-insertion-type MARKER TYPE)
-// With TYPE non-nil, let text inserted at MARKER go before it; with nil, behind it. Return TYPE.
+// With TYPE non-nil, let text inserted at MARKER go before it; with nil, behind it.
+// Return TYPE.
 static Lisp_Object set_marker_insertion_type(Lisp_Object m, Lisp_Object type)
 {
     set_advancing(marker_argument(m), type != nil);

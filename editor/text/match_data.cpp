@@ -82,8 +82,9 @@ static match_span register_argument(Lisp_Object number)
 }
 
 // (match-beginning SUBEXP)
-// Return where the text begins that the last search matched with parenthesized expression SUBEXP,
-// or nil if it did not match. 0 means the whole match.
+// Return where the text that the last search matched with SUBEXP begins, or nil.
+// SUBEXP is the number of a parenthesized expression. 0 means the whole
+// match.
 static Lisp_Object match_beginning(Lisp_Object subexp)
 {
     match_span span = register_argument(subexp);
@@ -91,8 +92,9 @@ static Lisp_Object match_beginning(Lisp_Object subexp)
 }
 
 // (match-end SUBEXP)
-// Return where the text ends that the last search matched with parenthesized expression SUBEXP, or
-// nil if it did not match. 0 means the whole match.
+// Return where the text that the last search matched with SUBEXP ends, or nil.
+// SUBEXP is the number of a parenthesized expression. 0 means the whole
+// match.
 static Lisp_Object match_end(Lisp_Object subexp)
 {
     match_span span = register_argument(subexp);
@@ -107,8 +109,10 @@ static Lisp_Object position_to_lisp(int position)
 }
 
 // (match-data)
-// Return a list of what the last search matched: its start and end, then those of its parenthesized
-// expressions, nil for one that did not match. After a search in a buffer these are markers.
+// Return a list of the places that the last search matched.
+// They are its start and end, then those of its parenthesized expressions,
+// nil for one that did not match. After a search in a buffer these are
+// markers.
 static Lisp_Object match_data()
 {
     if (last_searched_object == nil)

@@ -45,14 +45,16 @@ static Lisp_Object forward_char(Lisp_Object count, Lisp_Object buffer)
 }
 
 // (backward-char &optional COUNT BUFFER)
-// Move point COUNT characters backward, or -COUNT forward. See `forward-char'.
+// Move point COUNT characters backward, or -COUNT forward.
+// See `forward-char'.
 static Lisp_Object backward_char(Lisp_Object count, Lisp_Object buffer)
 {
     return move_by_characters(buffer_from_arg(buffer, true), -count_argument(count));
 }
 
 // (delete-char COUNT &optional KILLFLAG)
-// Delete COUNT characters after point, or -COUNT before it. With KILLFLAG non-nil, kill them.
+// Delete COUNT characters after point, or -COUNT before it.
+// With KILLFLAG non-nil, kill them.
 static Lisp_Object delete_char(Lisp_Object count_or_nil, Lisp_Object kill)
 {
     int count = count_argument(count_or_nil);
@@ -71,7 +73,8 @@ static Lisp_Object delete_char(Lisp_Object count_or_nil, Lisp_Object kill)
 }
 
 // (delete-backward-char COUNT &optional KILLFLAG)
-// Delete COUNT characters before point, or -COUNT after it. With KILLFLAG non-nil, kill them.
+// Delete COUNT characters before point, or -COUNT after it.
+// With KILLFLAG non-nil, kill them.
 static Lisp_Object delete_backward_char(Lisp_Object count, Lisp_Object kill)
 {
     return delete_char(box_int(-count_argument(count)), kill);
@@ -97,9 +100,10 @@ static line_motion move_over_lines(buffer* b, int from, int count)
 }
 
 // (forward-line &optional COUNT BUFFER)
-// Move point to the beginning of the line COUNT lines below, or -COUNT above. With COUNT 0, move to
-// the beginning of this line. Return the number of lines that were missing, negative if they were
-// missing above. The end of a last line without newline counts as the beginning of a line.
+// Move point to the beginning of the line COUNT lines below, or -COUNT above.
+// With COUNT 0, move to the beginning of this line. Return the number of
+// lines that were missing, negative if they were missing above. The end of a
+// last line without newline counts as the beginning of a line.
 static Lisp_Object forward_line(Lisp_Object count_or_nil, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);

@@ -262,14 +262,16 @@ static Lisp_Object state_to_lisp(const parse_state& state)
 }
 
 // (parse-partial-sexp FROM TO &optional TARGETDEPTH STOPBEFORE OLDSTATE COMMENTSTOP BUFFER)
-// Read the text from FROM to TO, move point to where the reading stopped, and return the state
-// there:
+// Read the text from FROM to TO and return the syntactic state there.
+// Point moves to where the reading stopped. The state is
 //   (DEPTH LIST-START LAST-START STRING-END IN-COMMENT QUOTED MINIMUM-DEPTH COMMENT-STYLE)
-// DEPTH is the depth in parentheses, LIST-START the start of the innermost list and LAST-START that
-// of the last complete expression, or nil. STRING-END is the character that ends the string it is
-// in, or nil. QUOTED is t behind an escape character, COMMENT-STYLE in a comment of the second
-// style. Reading stops at depth TARGETDEPTH, with STOPBEFORE at the start of an expression, with
-// COMMENTSTOP at the start of a comment. It begins in the state OLDSTATE, a value of this function.
+// DEPTH is the depth in parentheses, LIST-START the start of the innermost
+// list and LAST-START that of the last complete expression, or nil.
+// STRING-END is the character that ends the string it is in, or nil. QUOTED
+// is t behind an escape character, COMMENT-STYLE in a comment of the second
+// style. Reading stops at depth TARGETDEPTH, with STOPBEFORE at the start of
+// an expression, with COMMENTSTOP at the start of a comment. It begins in the
+// state OLDSTATE, a value of this function.
 static Lisp_Object parse_partial_sexp(Lisp_Object from, Lisp_Object to, Lisp_Object target_depth,
                                       Lisp_Object stop_before, Lisp_Object old_state,
                                       Lisp_Object comment_stop, Lisp_Object buffer)

@@ -31,8 +31,8 @@ static Lisp_Object point(Lisp_Object buffer)
 }
 
 // (point-marker &optional DONT-COPY-P BUFFER)
-// Return a new marker at point of BUFFER, or with DONT-COPY-P non-nil the marker that always stays
-// at point.
+// Return a new marker at point of BUFFER.
+// With DONT-COPY-P non-nil, return the marker that always stays at point.
 static Lisp_Object point_marker(Lisp_Object dont_copy, Lisp_Object buffer)
 {
     Lisp_Object marker = buffer_from_arg(buffer, true)->point_marker;
@@ -40,8 +40,8 @@ static Lisp_Object point_marker(Lisp_Object dont_copy, Lisp_Object buffer)
 }
 
 // (goto-char POSITION &optional BUFFER)
-// Move point to POSITION, an integer or a marker, but not out of the accessible region. Return
-// POSITION.
+// Move point to POSITION, an integer or a marker, but not out of the accessible region.
+// Return POSITION.
 Lisp_Object goto_char(Lisp_Object position, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -78,8 +78,8 @@ static Lisp_Object region_end(Lisp_Object buffer)
 
 // (mark-marker &optional INACTIVE-P BUFFER)
 // Return the mark of BUFFER, a marker that moves with it.
-// While `zquill-regions' is on and the region is not active, return nil unless INACTIVE-P is
-// non-nil.
+// While `zquill-regions' is on and the region is not active, return nil
+// unless INACTIVE-P is non-nil.
 static Lisp_Object mark_marker(Lisp_Object inactive, Lisp_Object buffer)
 {
     const ::buffer* b = buffer_from_arg(buffer, true);
@@ -260,8 +260,8 @@ constinit primitive point_primitives[] = {
 };
 
 constinit forwarded_variable point_variables[] = {
-    // Non-nil highlights the region while it is active, and lets commands on the region refuse to
-    // work on one that is not.
+    // Non-nil highlights the region while it is active.
+    // Commands on the region may then refuse to work on one that is not.
     {"zquill-regions", zquill_regions},
     // Non-nil while the region is active.
     {"zquill-region-active-p", zquill_region_active_p},

@@ -10,6 +10,7 @@
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/characters.hpp"
+#include "text/excursions.hpp"
 #include "text/positions.hpp"
 #include "text/scan_runs.hpp"
 #include "text/start_up_steps.hpp"
@@ -55,7 +56,8 @@ static Lisp_Object restore_file_name(Lisp_Object saved)
 
 // (subst-char-in-region START END FROMCHAR TOCHAR &optional NOUNDO)
 // Replace every FROMCHAR between START and END by TOCHAR.
-// With NOUNDO non-nil, record nothing for undo and leave the buffer as modified as it was.
+// With NOUNDO non-nil, record nothing for undo and leave the buffer as
+// modified as it was.
 static Lisp_Object subst_char_in_region(Lisp_Object start, Lisp_Object end, Lisp_Object old_char,
                                         Lisp_Object new_char, Lisp_Object no_undo)
 {
@@ -88,8 +90,8 @@ static Lisp_Object subst_char_in_region(Lisp_Object start, Lisp_Object end, Lisp
 }
 
 // (translate-region START END TABLE)
-// Replace each character between START and END by the one at its index in the string TABLE; those
-// beyond its end stay. Return the number of characters changed.
+// Replace each character between START and END by the one at its index in the string TABLE.
+// Those beyond its end stay. Return the number of characters changed.
 static Lisp_Object translate_region(Lisp_Object start, Lisp_Object end, Lisp_Object table)
 {
     buffer* b = current_buffer_record;
@@ -112,8 +114,8 @@ static Lisp_Object translate_region(Lisp_Object start, Lisp_Object end, Lisp_Obj
 }
 
 // (transpose-regions START1 END1 START2 END2 &optional LEAVE-MARKERS)
-// Exchange the text between START1 and END1 with the one between START2 and END2, which comes after
-// it.
+// Exchange the text between START1 and END1 with the one between START2 and END2.
+// The second one has to come after the first.
 static Lisp_Object transpose_regions(Lisp_Object start_1, Lisp_Object end_1, Lisp_Object start_2,
                                      Lisp_Object end_2, Lisp_Object)
 {

@@ -184,13 +184,15 @@ static matched_text last_match(Lisp_Object string, Lisp_Object string_buffer)
 
 // (replace-match NEWTEXT &optional FIXEDCASE LITERAL STRING STRBUFFER)
 // Replace the text that the last search matched by NEWTEXT, and leave point behind it.
-// Unless FIXEDCASE is non-nil, NEWTEXT gets capital letters as the replaced text had them: all, or
-// the first of each word. Unless LITERAL is non-nil, these have a meaning in NEWTEXT:
+// Unless FIXEDCASE is non-nil, NEWTEXT gets capital letters as the replaced
+// text had them: all, or the first of each word. Unless LITERAL is non-nil,
+// these have a meaning in NEWTEXT:
 //   \& the whole match; \N what the Nth \(...\) matched; \\ a backslash;
 //   \u, \l the next character in upper or lower case;
 //   \U, \L all that follows in upper or lower case, up to \E.
-// If the last search was in a string, STRING must be that string; the result is a copy with the
-// match replaced. Case and syntax are then those of STRBUFFER.
+// If the last search was in a string, STRING must be that string; the result
+// is a copy with the match replaced. Case and syntax are then those of
+// STRBUFFER.
 static Lisp_Object replace_match(Lisp_Object new_text, Lisp_Object fixed_case, Lisp_Object literal,
                                  Lisp_Object string, Lisp_Object string_buffer)
 {

@@ -115,15 +115,16 @@ static Lisp_Object looking_at_either(Lisp_Object regexp, Lisp_Object buffer, mat
 }
 
 // (looking-at REGEXP &optional BUFFER)
-// Return t if the text after point matches REGEXP. This changes the match data.
+// Return t if the text after point matches REGEXP.
+// This changes the match data.
 static Lisp_Object looking_at(Lisp_Object regexp, Lisp_Object buffer)
 {
     return looking_at_either(regexp, buffer, match_choice::first);
 }
 
 // (posix-looking-at REGEXP &optional BUFFER)
-// Return t if the text after point matches REGEXP, finding the longest match. This changes the
-// match data.
+// Return t if the text after point matches REGEXP, finding the longest match.
+// This changes the match data.
 static Lisp_Object posix_looking_at(Lisp_Object regexp, Lisp_Object buffer)
 {
     return looking_at_either(regexp, buffer, match_choice::longest);
@@ -156,9 +157,10 @@ static Lisp_Object string_match_either(Lisp_Object regexp, Lisp_Object string, L
 }
 
 // (string-match REGEXP STRING &optional START BUFFER)
-// Return the index in STRING where the first match of REGEXP begins, or nil. The search begins at
-// index START, a negative one counting from the end. This changes the match data. The case table,
-// `case-fold-search' and the syntax table are those of BUFFER.
+// Return the index in STRING where the first match of REGEXP begins, or nil.
+// The search begins at index START, a negative one counting from the end.
+// This changes the match data. The case table, `case-fold-search' and the
+// syntax table are those of BUFFER.
 Lisp_Object string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object start,
                          Lisp_Object buffer)
 {
@@ -166,8 +168,8 @@ Lisp_Object string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object sta
 }
 
 // (posix-string-match REGEXP STRING &optional START BUFFER)
-// Return the index in STRING where the first match of REGEXP begins, or nil. This is
-// `string-match', but that it finds the longest match there.
+// Return the index in STRING where the first match of REGEXP begins, or nil.
+// This is `string-match', but that it finds the longest match there.
 static Lisp_Object posix_string_match(Lisp_Object regexp, Lisp_Object string, Lisp_Object start,
                                       Lisp_Object buffer)
 {
@@ -345,10 +347,12 @@ static Lisp_Object search_command(Lisp_Object string, Lisp_Object bound, Lisp_Ob
 }
 
 // (search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for STRING. Set point to the end of what was found, and return that.
-// A match must not extend beyond BOUND. When nothing is found, signal an error; if NOERROR is t,
-// return nil instead, and if it is neither nil nor t, also move to the bound. COUNT means that many
-// occurrences; a negative one searches backward. This changes the match data.
+// Search forward from point for STRING.
+// Set point to the end of what was found, and return that. A match must not
+// extend beyond BOUND. When nothing is found, signal an error; if NOERROR is
+// t, return nil instead, and if it is neither nil nor t, also move to the
+// bound. COUNT means that many occurrences; a negative one searches backward.
+// This changes the match data.
 static Lisp_Object search_forward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
                                   Lisp_Object count, Lisp_Object buffer)
 {
@@ -356,8 +360,9 @@ static Lisp_Object search_forward(Lisp_Object string, Lisp_Object bound, Lisp_Ob
 }
 
 // (search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for STRING. Set point to the beginning of what was found, and return
-// that. For the other arguments see `search-forward'.
+// Search backward from point for STRING.
+// Set point to the beginning of what was found, and return that. For the
+// other arguments see `search-forward'.
 static Lisp_Object search_backward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
                                    Lisp_Object count, Lisp_Object buffer)
 {
@@ -365,9 +370,9 @@ static Lisp_Object search_backward(Lisp_Object string, Lisp_Object bound, Lisp_O
 }
 
 // (word-search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for the words of STRING, whatever punctuation is between them. Set
-// point to the end of what was found, and return that. For the other arguments see
-// `search-forward'.
+// Search forward from point for the words of STRING, whatever punctuation is between them.
+// Set point to the end of what was found, and return that. For the other
+// arguments see `search-forward'.
 static Lisp_Object word_search_forward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
                                        Lisp_Object count, Lisp_Object buffer)
 {
@@ -375,9 +380,9 @@ static Lisp_Object word_search_forward(Lisp_Object string, Lisp_Object bound, Li
 }
 
 // (word-search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for the words of STRING, whatever punctuation is between them. Set
-// point to the beginning of what was found, and return that. For the other arguments see
-// `search-forward'.
+// Search backward from point for the words of STRING, whatever punctuation is between them.
+// Set point to the beginning of what was found, and return that. For the
+// other arguments see `search-forward'.
 static Lisp_Object word_search_backward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
                                         Lisp_Object count, Lisp_Object buffer)
 {
@@ -385,8 +390,9 @@ static Lisp_Object word_search_backward(Lisp_Object string, Lisp_Object bound, L
 }
 
 // (re-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for a match of REGEXP. Set point to its end, and return that.
-// For the other arguments see `search-forward'.
+// Search forward from point for a match of REGEXP.
+// Set point to its end, and return that. For the other arguments see
+// `search-forward'.
 static Lisp_Object re_search_forward(Lisp_Object regexp, Lisp_Object bound, Lisp_Object no_error,
                                      Lisp_Object count, Lisp_Object buffer)
 {
@@ -394,9 +400,10 @@ static Lisp_Object re_search_forward(Lisp_Object regexp, Lisp_Object bound, Lisp
 }
 
 // (re-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for a match of REGEXP: for the nearest place where one begins that
-// does not extend beyond point. Set point to its beginning, and return that. For the other
-// arguments see `search-forward'.
+// Search backward from point for a match of REGEXP.
+// That is the nearest place where one begins that does not extend beyond
+// point. Set point to its beginning, and return that. For the other arguments
+// see `search-forward'.
 static Lisp_Object re_search_backward(Lisp_Object regexp, Lisp_Object bound, Lisp_Object no_error,
                                       Lisp_Object count, Lisp_Object buffer)
 {
@@ -404,8 +411,9 @@ static Lisp_Object re_search_backward(Lisp_Object regexp, Lisp_Object bound, Lis
 }
 
 // (posix-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for a match of REGEXP, the longest one at its place. Set point to its
-// end, and return that. For the other arguments see `search-forward'.
+// Search forward from point for a match of REGEXP, the longest one at its place.
+// Set point to its end, and return that. For the other arguments see
+// `search-forward'.
 static Lisp_Object posix_search_forward(Lisp_Object regexp, Lisp_Object bound, Lisp_Object no_error,
                                         Lisp_Object count, Lisp_Object buffer)
 {
@@ -413,8 +421,9 @@ static Lisp_Object posix_search_forward(Lisp_Object regexp, Lisp_Object bound, L
 }
 
 // (posix-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for a match of REGEXP, the longest one at its place. Set point to its
-// beginning, and return that. For the other arguments see `search-forward'.
+// Search backward from point for a match of REGEXP, the longest one at its place.
+// Set point to its beginning, and return that. For the other arguments see
+// `search-forward'.
 static Lisp_Object posix_search_backward(Lisp_Object regexp, Lisp_Object bound,
                                          Lisp_Object no_error, Lisp_Object count,
                                          Lisp_Object buffer)

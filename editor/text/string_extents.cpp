@@ -128,10 +128,11 @@ static extent* insert_extent_internal(extent* e, int from, int to, Lisp_Object o
 
 // (insert-extent EXTENT &optional START END NO-HOOKS BUFFER-OR-STRING)
 // Put EXTENT over the text between START and END of BUFFER-OR-STRING; nil means the current buffer.
-// If EXTENT is attached there and touches that text, it grows; if it is detached, it is attached;
-// otherwise a copy of it is. The extent's `paste-function', called with the extent, START and END,
-// may refuse this by returning nil, unless NO-HOOKS is non-nil. Return the extent, or nil if it was
-// refused.
+// If EXTENT is attached there and touches that text, it grows; if it is
+// detached, it is attached; otherwise a copy of it is. The extent's
+// `paste-function', called with the extent, START and END, may refuse this by
+// returning nil, unless NO-HOOKS is non-nil. Return the extent, or nil if it
+// was refused.
 static Lisp_Object insert_extent(Lisp_Object extent, Lisp_Object start, Lisp_Object end,
                                  Lisp_Object no_hooks, Lisp_Object object)
 {

@@ -76,7 +76,8 @@ static Lisp_Object copy_syntax_table(Lisp_Object table)
 }
 
 // (set-syntax-table TABLE &optional BUFFER)
-// Make TABLE the syntax table of BUFFER. Return TABLE.
+// Make TABLE the syntax table of BUFFER.
+// Return TABLE.
 static Lisp_Object set_syntax_table(Lisp_Object table, Lisp_Object buffer)
 {
     ::buffer* b = buffer_from_arg(buffer, true);
@@ -98,8 +99,8 @@ static syntax_entry entry_from_args(Lisp_Object character, Lisp_Object table)
 }
 
 // (char-syntax CHAR &optional TABLE)
-// Return the character that stands for the syntax class of CHAR in TABLE, by default in the syntax
-// table of the current buffer.
+// Return the character that stands for the syntax class of CHAR in TABLE.
+// TABLE is by default the syntax table of the current buffer.
 static Lisp_Object char_syntax(Lisp_Object character, Lisp_Object table)
 {
     return box_char(syntax_designators[int(entry_from_args(character, table).kind())]);

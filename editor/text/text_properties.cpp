@@ -92,9 +92,10 @@ static Lisp_Object look_up(Lisp_Object position, Lisp_Object property, Lisp_Obje
 }
 
 // (get-text-property POS PROP &optional OBJECT AT-FLAG)
-// Return the value of the text property PROP at POS in OBJECT, a buffer or string; nil means the
-// current buffer. Extents that were not made by `put-text-property' and its like do not count.
-// AT-FLAG is as for `extent-at', which see.
+// Return the value of the text property PROP at POS in OBJECT.
+// OBJECT is a buffer or string; nil means the current buffer. Extents that
+// were not made by `put-text-property' and its like do not count. AT-FLAG is
+// as for `extent-at', which see.
 static Lisp_Object get_text_property(Lisp_Object position, Lisp_Object property, Lisp_Object object,
                                      Lisp_Object at_flag)
 {
@@ -102,8 +103,9 @@ static Lisp_Object get_text_property(Lisp_Object position, Lisp_Object property,
 }
 
 // (get-char-property POS PROP &optional OBJECT AT-FLAG)
-// Return the value of PROP at POS in OBJECT, from the innermost extent there that has it, or else
-// from `default-text-properties'. OBJECT and AT-FLAG are as for `get-text-property', which see.
+// Return the value of PROP at POS in OBJECT, from the innermost extent there that has it.
+// Without one, it comes from `default-text-properties'. OBJECT and AT-FLAG
+// are as for `get-text-property', which see.
 static Lisp_Object get_char_property(Lisp_Object position, Lisp_Object property, Lisp_Object object,
                                      Lisp_Object at_flag)
 {
@@ -298,10 +300,11 @@ static Lisp_Object put_property(Lisp_Object start, Lisp_Object end, Lisp_Object 
 }
 
 // (put-text-property START END PROP VALUE &optional OBJECT)
-// Give the text between START and END of OBJECT the value VALUE of the text property PROP, nil
-// removing it. OBJECT is a buffer or string; nil means the current buffer. Return PROP. The
-// properties with a meaning for extents (see `set-extent-property') have it for text too. Text
-// properties are copied along with the text.
+// Give the text between START and END of OBJECT the value VALUE of the text property PROP.
+// A VALUE of nil removes it. OBJECT is a buffer or string; nil means the
+// current buffer. Return PROP. The properties with a meaning for extents (see
+// `set-extent-property') have it for text too. Text properties are copied
+// along with the text.
 static Lisp_Object put_text_property(Lisp_Object start, Lisp_Object end, Lisp_Object property,
                                      Lisp_Object value, Lisp_Object object)
 {
@@ -339,7 +342,8 @@ static Lisp_Object put_properties(Lisp_Object start, Lisp_Object end, Lisp_Objec
 
 // (add-text-properties START END PROPS &optional OBJECT)
 // Give the text between START and END of OBJECT each text property of the property list PROPS.
-// OBJECT is as for `put-text-property', which see. Return t if that changed anything.
+// OBJECT is as for `put-text-property', which see. Return t if that changed
+// anything.
 static Lisp_Object add_text_properties(Lisp_Object start, Lisp_Object end, Lisp_Object properties,
                                        Lisp_Object object)
 {
@@ -355,9 +359,10 @@ static Lisp_Object add_nonduplicable_text_properties(Lisp_Object start, Lisp_Obj
 }
 
 // (remove-text-properties START END PROPS &optional OBJECT)
-// Remove the text properties that are named in the property list PROPS, whose values do not matter,
-// from the text between START and END of OBJECT. OBJECT is as for `put-text-property', which see.
-// Return t if that changed anything.
+// Remove text properties from the text between START and END of OBJECT.
+// They are named in the property list PROPS, whose values do not matter.
+// OBJECT is as for `put-text-property', which see. Return t if that changed
+// anything.
 static Lisp_Object remove_text_properties(Lisp_Object start, Lisp_Object end,
                                           Lisp_Object properties, Lisp_Object object)
 {
@@ -365,9 +370,10 @@ static Lisp_Object remove_text_properties(Lisp_Object start, Lisp_Object end,
 }
 
 // (text-prop-extent-paste-function EXTENT FROM TO)
-// The `paste-function' of text properties: give the text between FROM and TO the text property of
-// EXTENT, so that it joins the runs around it. Return nil, since EXTENT itself need not be copied
-// then.
+// The `paste-function' of text properties.
+// It gives the text between FROM and TO the text property of EXTENT, so that
+// it joins the runs around it. Return nil, since EXTENT itself need not be
+// copied then.
 static Lisp_Object text_prop_extent_paste_function(Lisp_Object extent, Lisp_Object from,
                                                    Lisp_Object to)
 {
@@ -380,9 +386,10 @@ static Lisp_Object text_prop_extent_paste_function(Lisp_Object extent, Lisp_Obje
 // ---- Where a property changes
 
 // (next-single-property-change POS PROP &optional OBJECT LIMIT)
-// Return the next position behind POS where the value of PROP in OBJECT, a buffer or string (nil:
-// the current buffer), is another one. If it stays the same up to LIMIT, return LIMIT; without
-// LIMIT, if it does up to the end, return nil.
+// Return the next position behind POS where the value of PROP in OBJECT is another one.
+// OBJECT is a buffer or string; nil means the current buffer. If it stays the
+// same up to LIMIT, return LIMIT; without LIMIT, if it does up to the end,
+// return nil.
 static Lisp_Object next_single_property_change(Lisp_Object position, Lisp_Object property,
                                                Lisp_Object object, Lisp_Object limit)
 {
@@ -398,8 +405,9 @@ static Lisp_Object next_single_property_change(Lisp_Object position, Lisp_Object
 }
 
 // (previous-single-property-change POS PROP &optional OBJECT LIMIT)
-// Return the last position before POS where the value of PROP changes: between the characters on
-// both sides of it. OBJECT and LIMIT are as for `next-single-property-change', which see.
+// Return the last position before POS where the value of PROP changes.
+// It lies between two characters with different values. OBJECT and LIMIT are
+// as for `next-single-property-change', which see.
 static Lisp_Object previous_single_property_change(Lisp_Object position, Lisp_Object property,
                                                    Lisp_Object object, Lisp_Object limit)
 {
@@ -434,9 +442,8 @@ void define_text_property_primitives()
 }
 
 constinit forwarded_variable text_property_variables[] = {
-    // A property list for the characters where no extent has the property that `get-char-property'
-    // looks
-    // for.
+    // A property list for characters where no extent has a property.
+    // `get-char-property' looks there last.
     {"default-text-properties", default_text_properties},
 };
 

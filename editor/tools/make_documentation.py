@@ -8,7 +8,8 @@ the file OUTPUT, where the editor finds it by position. In C++ it is written
     // Sentences.
 
 above the function of a primitive or above its row in a table, and as plain sentences above the row of a
-variable. What has no documentation is an error.
+variable. What has no documentation is an error, and so is a first line that is not a sentence of its
+own: lists of functions show only that line.
 """
 
 import re
@@ -18,6 +19,7 @@ TABLE = re.compile(r"(primitive|forwarded_variable) \w+\[\] = \{(.*?)\};", re.DO
 COMMENT = re.compile(r"(?:^ *//.*\n)+", re.MULTILINE)
 ROW = re.compile(r'((?:^ *//.*\n)*) *\{"([^"]+)",', re.MULTILINE)
 LISP_TEXT = re.compile(rb"^#@(\d+) ", re.MULTILINE)
+SENTENCE_END = re.compile(rb"[.:!?]['\")]*(\n|$)")
 LISP_DEFINITION = re.compile(rb"\n\((?:fset '|(defvar|defconst) )((?:\\.|[^\s()\\])+)", re.DOTALL)
 
 
@@ -76,18 +78,21 @@ def main():
     output, *paths = sys.argv[1:]
     sources = {path: open(path, encoding="utf-8").read() for path in paths if path.endswith(".cpp")}
     functions = function_texts(sources.values())
-    entries, missing = [], []
+    entries, mistakes = [], []
     for path, source in sources.items():
         for kind, name, text in read_tables(source, functions):
             if text:
                 entries.append((kind, name.encode(), escaped(text)))
             else:
-                missing.append(f"{path}: no documentation of `{name}'")
+                mistakes.append(f"{path}: no documentation of `{name}'")
     for path in paths:
         if path not in sources:
             entries += read_compiled(path)
-    if missing:
-        sys.exit("\n".join(missing))
+    for kind, name, text in entries:
+        if not SENTENCE_END.search(text.split(b"\n")[0]):
+            mistakes.append(f"the documentation of `{name.decode()}' does not begin with a line that is a sentence")
+    if mistakes:
+        sys.exit("\n".join(mistakes))
     with open(output, "wb") as file:
         for kind, name, text in entries:
             file.write(b"\x1f" + kind.encode() + name + b"\n" + text)

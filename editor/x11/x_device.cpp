@@ -365,8 +365,8 @@ static void x_device_mark(device* d, mark_function mark)
 // ---- Questions about the display
 
 // (x-debug-mode ARG &optional DEVICE)
-// With ARG non-nil, have each request to the server of DEVICE answered before the next one is sent,
-// so that errors are reported where they arise. Return ARG.
+// With ARG non-nil, make the server of DEVICE answer each request before the next one is sent.
+// Errors are then reported where they arise. Return ARG.
 static Lisp_Object x_debug_mode(Lisp_Object arg, Lisp_Object device)
 {
     XSynchronize(resolve_x_display(device), arg != nil);
@@ -382,8 +382,9 @@ static Lisp_Object default_x_device_of_editor()
 }
 
 // (x-display-visual-class &optional DEVICE)
-// Return how the screen of DEVICE shows colours: `static-gray', `gray-scale', `static-color',
-// `pseudo-color', `true-color' or `direct-color'.
+// Return how the screen of DEVICE shows colours.
+// It is `static-gray', `gray-scale', `static-color', `pseudo-color',
+// `true-color' or `direct-color'.
 static Lisp_Object x_display_visual_class(Lisp_Object device)
 {
     constexpr const char* names[] = {"static-gray",  "gray-scale", "static-color",
@@ -403,8 +404,8 @@ static Lisp_Object x_server_vendor(Lisp_Object device)
 }
 
 // (x-server-version &optional DEVICE)
-// Return a list of the two protocol numbers and the vendor's release number of the X server of
-// DEVICE.
+// Return the version of the X server of DEVICE.
+// It is a list of the two protocol numbers and the vendor's release number.
 static Lisp_Object x_server_version(Lisp_Object device)
 {
     Display* display = resolve_x_display(device);
@@ -461,8 +462,8 @@ static Cursor cursor_of_glyph(Lisp_Object glyph, device* d)
 
 // (x-grab-pointer &optional DEVICE CURSOR IGNORE-KEYBOARD)
 // Give all events of the pointer to the selected frame of DEVICE, and keep the pointer in it.
-// CURSOR is a pointer glyph to show meanwhile. Keys wait until the grab ends, unless
-// IGNORE-KEYBOARD is non-nil. Return t if the server agreed.
+// CURSOR is a pointer glyph to show meanwhile. Keys wait until the grab ends,
+// unless IGNORE-KEYBOARD is non-nil. Return t if the server agreed.
 static Lisp_Object x_grab_pointer(Lisp_Object device, Lisp_Object cursor,
                                   Lisp_Object ignore_keyboard)
 {
@@ -489,7 +490,8 @@ static Lisp_Object x_ungrab_pointer(Lisp_Object device)
 }
 
 // (x-grab-keyboard &optional DEVICE)
-// Give all keys typed on DEVICE to its selected frame. Return t if the server agreed.
+// Give all keys typed on DEVICE to its selected frame.
+// Return t if the server agreed.
 static Lisp_Object x_grab_keyboard(Lisp_Object device)
 {
     ::device* d = resolve_x_device(device);
@@ -561,10 +563,11 @@ void x_device_set_methods()
 }
 
 constinit forwarded_variable x_device_variables[] = {
-    // The class that X resources for this program have. It counts when a display is opened.
+    // The class that X resources for this program have.
+    // It counts when a display is opened.
     {"x-quill-application-class", x_quill_application_class},
-    // Command-line arguments for the X toolkit, the program's name first. When a display is opened,
-    // the toolkit takes away those that it knows.
+    // Command-line arguments for the X toolkit, the program's name first.
+    // When a display is opened, the toolkit takes away those that it knows.
     {"x-initial-argv-list", x_initial_argv_list},
 };
 

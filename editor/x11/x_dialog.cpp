@@ -168,9 +168,10 @@ static void x_dialog_selection_callback(Widget widget, int id, void* call_data)
 
 // (popup-dialog-box DBOX-DESC)
 // Show a question with buttons over the selected frame.
-// DBOX-DESC is a list: the question, a string, and one vector for each button, of the form that
-// items of menus have. A nil among them divides those on the left from those on the right. The
-// first vector may describe a text field, with `:style text'.
+// DBOX-DESC is a list: the question, a string, and one vector for each
+// button, of the form that items of menus have. A nil among them divides
+// those on the left from those on the right. The first vector may describe a
+// text field, with `:style text'.
 static Lisp_Object popup_dialog_box(Lisp_Object description)
 {
     const frame* f = resolve_x_frame(nil);

@@ -285,8 +285,7 @@ void x_objects_set_methods()
 }
 
 constinit forwarded_variable x_font_variables[] = {
-    // Non-nil means take a font that lacks some characters for one whose characters differ in
-    // width.
+    // Non-nil means take a font that lacks some characters for one whose characters differ in width.
     {"x-handle-non-fully-specified-fonts", x_handle_non_fully_specified_fonts},
 };
 

@@ -316,11 +316,13 @@ void x_glyphs_create_image_formats()
 
 constinit forwarded_variable x_image_variables[] = {
     // What the names of colours in XPM pictures stand for: a list of elements (NAME FORM).
-    // FORM is evaluated when the picture is read. Its value is a colour specifier, the name of a
-    // colour, or nil, which leaves the picture's own colour.
+    // FORM is evaluated when the picture is read. Its value is a colour
+    // specifier, the name of a colour, or nil, which leaves the picture's own
+    // colour.
     {"xpm-color-symbols", xpm_color_symbols},
     // The directories where files of pictures are looked for.
-    // When it is nil, it is set from the X resource `bitmapFilePath' at the first search.
+    // When it is nil, it is set from the X resource `bitmapFilePath' at the first
+    // search.
     {"x-bitmap-file-path", x_bitmap_file_path},
 };
 

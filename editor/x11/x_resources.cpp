@@ -241,10 +241,11 @@ static bool is_value_type(Lisp_Object type)
 
 // (x-get-resource NAME CLASS TYPE &optional LOCALE DEVICE NOERROR)
 // Return the X resource NAME of class CLASS, or nil when it is not set.
-// TYPE says what its value is to be: `string', `integer', `natnum', or `boolean', for which the
-// result is the list (t) or (nil). LOCALE is `global', or a buffer, frame or device whose own
-// resource is meant. When the value is not of that TYPE, it is an error; with NOERROR t the result
-// is nil, with any other NOERROR there is a warning too.
+// TYPE says what its value is to be: `string', `integer', `natnum', or
+// `boolean', for which the result is the list (t) or (nil). LOCALE is
+// `global', or a buffer, frame or device whose own resource is meant. When
+// the value is not of that TYPE, it is an error; with NOERROR t the result is
+// nil, with any other NOERROR there is a warning too.
 static Lisp_Object x_get_resource(Lisp_Object name, Lisp_Object name_class, Lisp_Object type,
                                   Lisp_Object locale, Lisp_Object device, Lisp_Object no_error)
 {
@@ -280,8 +281,9 @@ static Lisp_Object x_get_resource(Lisp_Object name, Lisp_Object name_class, Lisp
 }
 
 // (x-get-resource-prefix LOCALE &optional DEVICE)
-// Return (NAMES . CLASSES), the strings that the names and classes of LOCALE's X resources begin
-// with; nil when there is no X device.
+// Return (NAMES .
+// CLASSES), the strings that the names and classes of LOCALE's X resources
+// begin with; nil when there is no X device.
 static Lisp_Object x_get_resource_prefix(Lisp_Object locale, Lisp_Object device)
 {
     x_resource_path path = x_locale_resource_path(locale, device);

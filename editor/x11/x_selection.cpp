@@ -314,8 +314,9 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
 }
 
 // (x-disown-selection-internal SELECTION &optional TIMESTAMP)
-// No longer offer the selection SELECTION. Return t if it was ours.
-// TIMESTAMP is the time of the server, (HIGH . LOW); by default that of the last key or button.
+// No longer offer the selection SELECTION.
+// Return t if it was ours. TIMESTAMP is the time of the server, (HIGH . LOW);
+// by default that of the last key or button.
 static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Object timestamp)
 {
     const device* d = resolve_x_device(nil);
@@ -372,19 +373,18 @@ constinit primitive x_selection_primitives[] = {
 };
 
 constinit forwarded_variable x_selection_variables[] = {
-    // What other programs get that ask for a selection: an alist of (TARGET . FUNCTION).
-    // TARGET is a symbol, the form that is asked for. FUNCTION is called with the selection, TARGET
-    // and
-    // the selection's value. It returns a string, symbol or integer, a vector of symbols or
-    // integers,
-    // an integer of 32 bits as (HIGH . LOW), or one of these behind its type, (TYPE . VALUE); or
-    // nil,
-    // when it cannot be had in that form.
+    // What other programs get that ask for a selection: an alist of (TARGET .
+    // FUNCTION). TARGET is a symbol, the form that is asked for. FUNCTION is
+    // called with the selection, TARGET and the selection's value. It returns a
+    // string, symbol or integer, a vector of symbols or integers, an integer of
+    // 32 bits as (HIGH . LOW), or one of these behind its type, (TYPE . VALUE);
+    // or nil, when it cannot be had in that form.
     {"selection-converter-alist", selection_converter_alist},
     // Functions to call when another program has taken a selection, with the selection.
     {"x-lost-selection-hooks", x_lost_selection_hooks},
     // Functions to call when another program has asked for a selection.
-    // Their arguments are the selection, the form that was asked for, and t if it was sent.
+    // Their arguments are the selection, the form that was asked for, and t if it
+    // was sent.
     {"x-sent-selection-hooks", x_sent_selection_hooks},
     // How many seconds to wait for an answer from another program that has a selection.
     // 0 or less means to wait until there is one.
