@@ -1,14 +1,30 @@
 # What a folder's CMakeLists.txt calls to join the collection.
 
-# collection_program(NAME "one line for people" SOURCES file... [LIBRARIES library...])
-# Builds build/bin/NAME and installs it. The target is called NAME-program, since CMake keeps
-# some names (install) for itself. The folder's test/test_*.py run in CTest by themselves.
+# add_folder(FOLDER)
+# Adds a folder of the tree to the build once. A folder that needs another one calls it too, so that
+# it can be built alone.
+function(add_folder folder)
+    get_property(added GLOBAL PROPERTY added_folders)
+    if(NOT folder IN_LIST added)
+        set_property(GLOBAL APPEND PROPERTY added_folders ${folder})
+        add_subdirectory(${CMAKE_SOURCE_DIR}/${folder} ${CMAKE_BINARY_DIR}/${folder})
+    endif()
+endfunction()
+
+# collection_program(NAME "one line for people" SOURCES file... [LIBRARIES library...]
+#                    [DESTINATION directory])
+# Builds build/bin/NAME and installs it, in DESTINATION if it does not belong into the PATH. The target
+# is called NAME-program, since CMake keeps some names (install) for itself. The folder's
+# test/test_*.py run in CTest by themselves.
 function(collection_program name summary)
-    cmake_parse_arguments(PARSE_ARGV 2 arg "" "" "SOURCES;LIBRARIES")
+    cmake_parse_arguments(PARSE_ARGV 2 arg "" "DESTINATION" "SOURCES;LIBRARIES")
+    if(NOT arg_DESTINATION)
+        set(arg_DESTINATION ${CMAKE_INSTALL_BINDIR})
+    endif()
     add_executable(${name}-program ${arg_SOURCES})
     set_target_properties(${name}-program PROPERTIES OUTPUT_NAME ${name})
     target_link_libraries(${name}-program PRIVATE ${arg_LIBRARIES})
-    install(TARGETS ${name}-program DESTINATION ${CMAKE_INSTALL_BINDIR})
+    install(TARGETS ${name}-program DESTINATION ${arg_DESTINATION})
     set_property(GLOBAL APPEND_STRING PROPERTY program_list "${name}\t${summary}\n")
     python_tests()
 endfunction()

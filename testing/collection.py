@@ -37,5 +37,5 @@ class FolderTest(unittest.TestCase):
     def write(self, name, contents):
         """Make a file of bytes or text; returns its path."""
         with open(self.path(name), "wb") as file:
-            file.write(contents if isinstance(contents, bytes) else contents.encode())
+            file.write(contents.encode() if isinstance(contents, str) else contents)
         return self.path(name)

@@ -4,22 +4,31 @@
 # that all of them were there, so that this takes no time later.
 install_packages() {
     cmp -s packages.txt build/packages.installed && return
+    mkdir -p build
     missing=
     for package in $(sed 's/#.*//' packages.txt | awk 'NF {print $1}'); do
         dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q ' installed$' ||
             missing="$missing $package"
     done
     if [ -n "$missing" ]; then
-        echo "Installing Debian packages:$missing" >&2
         as_root=
-        [ "$(id -u)" -eq 0 ] || as_root=sudo
-        $as_root apt-get update -qq >&2 &&
-            $as_root env DEBIAN_FRONTEND=noninteractive \
-                apt-get install -y -qq --no-install-recommends $missing >&2 || {
+        if [ "$(id -u)" -ne 0 ]; then
+            command -v sudo >/dev/null || {
+                echo "Run this once as root, or install sudo" >&2
+                exit 1
+            }
+            as_root=sudo
+        fi
+        echo "Fetching $(echo "$missing" | wc -w) Debian packages, up to 750 MB; the first time takes minutes ..." >&2
+        {
+            $as_root apt-get update &&
+                $as_root env DEBIAN_FRONTEND=noninteractive \
+                    apt-get install -y --no-install-recommends $missing
+        } >build/packages.log 2>&1 || {
+            cat build/packages.log >&2
             echo "These packages could not be installed:$missing" >&2
             exit 1
         }
     fi
-    mkdir -p build
     cp packages.txt build/packages.installed
 }

@@ -4,10 +4,9 @@ import os
 import shutil
 import struct
 import subprocess
-import tempfile
 import unittest
 
-from collection import BIN, program, run
+from collection import BIN, FolderTest, program, run
 
 LIBRARY = os.path.join(BIN, "../share/tessel/lisp")
 
@@ -32,18 +31,7 @@ def file_without_bss():
     return header + names + table
 
 
-class Dumping(unittest.TestCase):
-    def setUp(self):
-        self.folder = tempfile.TemporaryDirectory()
-        self.addCleanup(self.folder.cleanup)
-
-    def path(self, name, content=None):
-        path = os.path.join(self.folder.name, name)
-        if content is not None:
-            with open(path, "wb") as file:
-                file.write(content)
-        return path
-
+class Dumping(FolderTest):
     def dump(self, source="nil", **options):
         """Lets the undumped editor write "program", as the build does, from the file SOURCE."""
         target = self.path("program")
@@ -53,7 +41,7 @@ class Dumping(unittest.TestCase):
             (setq purify-flag t)
             (load "{LIBRARY}/preload.el")"""
         result = subprocess.run([program("tquill-tty"), "-batch", "-l",
-                                 self.path("build.el", text.encode()), target],
+                                 self.write("build.el", text), target],
                                 capture_output=True, timeout=60, check=False, **options)
         return target, result
 
@@ -86,7 +74,7 @@ class Dumping(unittest.TestCase):
         self.assertEqual(result.stdout.strip(), b"/dev/null" * 7)
 
     def test_a_file_without_bss(self):
-        other = self.path("other", file_without_bss())
+        other = self.write("other", file_without_bss())
         _, result = self.dump(f'"{other}"')
         self.assertEqual(result.returncode, 1)
         self.assertIn(f"Can't find .bss in {other}".encode(), result.stderr)

@@ -6,19 +6,17 @@ import subprocess
 import tempfile
 import unittest
 
-from collection import program
+from collection import FolderTest, program
 from screen import Terminal
 
 TESTS = os.path.dirname(os.path.abspath(__file__))
 SHOW = '(prin1 (list data-directory doc-directory load-path (documentation (quote car))))'
 
 
-class OnTerminal(unittest.TestCase):
+class OnTerminal(FolderTest):
     def start(self, *arguments, **options):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
         self.terminal = Terminal([program("tessel-tty"), "-q", *arguments], rows=16,
-                                 environment={"HOME": folder.name, "DISPLAY": "", "SHELL": "/bin/sh"}, **options)
+                                 environment={"HOME": self.folder, "DISPLAY": "", "SHELL": "/bin/sh"}, **options)
         self.addCleanup(self.terminal.close)
 
     def expect(self, text):

@@ -1,25 +1,17 @@
 """Starting and ending the editor: options, exit statuses, signals."""
 
-import os
 import signal
 import subprocess
-import tempfile
 import time
 import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 
 
-class StartUp(unittest.TestCase):
-    def setUp(self):
-        self.folder = tempfile.TemporaryDirectory()
-        self.addCleanup(self.folder.cleanup)
-
+class StartUp(FolderTest):
     def lisp(self, text, *arguments, before=()):
         """Run TEXT as a file in batch mode."""
-        path = os.path.join(self.folder.name, "file.el")
-        with open(path, "w") as file:
-            file.write("(setq purify-flag nil)\n" + text)
+        path = self.write("file.el", "(setq purify-flag nil)\n" + text)
         return run("tquill", *before, "-l", path, "-batch", *arguments)
 
     def test_status(self):
@@ -48,11 +40,9 @@ class StartUp(unittest.TestCase):
 
     def test_signals(self):
         for number, report in [(signal.SIGTERM, False), (signal.SIGHUP, True)]:
-            path = os.path.join(self.folder.name, "loop.el")
-            with open(path, "w") as file:
-                # The fatal signals are handled once the Lisp world stands.
-                file.write("(setq purify-flag nil)\n(defun spin () (princ 1) (while t))\n"
-                           "(setq top-level '(spin))\n(run-quill-from-tquill \"-batch\")")
+            # The fatal signals are handled once the Lisp world stands.
+            path = self.write("loop.el", "(setq purify-flag nil)\n(defun spin () (princ 1) (while t))\n"
+                              "(setq top-level '(spin))\n(run-quill-from-tquill \"-batch\")")
             process = subprocess.Popen([program("tquill"), "-batch", "-l", path],
                                        stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
             time.sleep(0.5)

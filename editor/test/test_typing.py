@@ -6,11 +6,10 @@ The commands of a test write notes to standard error; the test types and waits f
 import os
 import pty
 import select
-import tempfile
 import time
 import unittest
 
-from collection import program
+from collection import FolderTest, program
 
 COMMANDS = r"""
 (defun note (value)
@@ -26,19 +25,18 @@ COMMANDS = r"""
 """
 
 
-class Typing(unittest.TestCase):
+class Typing(FolderTest):
     def start(self, lisp=""):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        path = os.path.join(folder.name, "start.el")
-        with open(path, "w") as file:
-            file.write(COMMANDS + lisp + "\n(note 'ready)")
+        path = self.write("start.el", COMMANDS + lisp + "\n(note 'ready)")
         self.notes, notes_end = os.pipe()
         self.pid, self.terminal = pty.fork()
         if self.pid == 0:
             os.dup2(notes_end, 2)
-            os.execve(program("tessel-tty"), ["tessel-tty", "-q", "-l", path],
-                      dict(os.environ, TERM="xterm"))
+            try:
+                os.execve(program("tessel-tty"), ["tessel-tty", "-q", "-l", path],
+                          dict(os.environ, TERM="xterm"))
+            finally:  # there is no program
+                os._exit(127)
         os.close(notes_end)
         self.addCleanup(self.stop)
         self.text = b""

@@ -57,6 +57,7 @@ class Menus(Widgets):
         self.screen.point(210, 250)  # behind the title, a double line and the first item
         self.screen.click(1)
         self.expect("nil")
+        self.eval("""(list-fonts "-")""")  # an answer of the server: it has let go of the pointer
         self.screen.point(200, 200)
         self.screen.click(3)
         self.wait_for("(popup-up-p)", "t")

@@ -4,7 +4,7 @@ import subprocess
 import tempfile
 import unittest
 
-from collection import run
+from collection import FolderTest, run
 
 # "data" begins with eight bytes that stand nowhere else in the file.
 DATA = bytes.fromhex("34120a0f 5aa5c33c")
@@ -65,27 +65,23 @@ def coff(executable=False, strings=b"a_name_beyond_eight\0", string_offset=4):
             struct.pack("<I", 4 + len(strings)) + strings)
 
 
-class Dabber(unittest.TestCase):
+def build(options):
+    with tempfile.NamedTemporaryFile() as output:
+        subprocess.run(["gcc", *options, "-x", "assembler", "-", "-o", output.name], check=True,
+                       input=SOURCE.encode())
+        with open(output.name, "rb") as file:
+            return file.read()
+
+
+class Dabber(FolderTest):
     @classmethod
     def setUpClass(cls):
-        folder = tempfile.TemporaryDirectory()
-        cls.addClassCleanup(folder.cleanup)
-        cls.folder = folder.name
-        cls.files = {}
-        source = os.path.join(cls.folder, "source.s")
-        with open(source, "w") as file:
-            file.write(SOURCE)
-        for name, options in [("object", ["-c"]), ("object32", ["-c", "-m32"]),
-                              ("program", ["-nostdlib", "-static", "-no-pie"]),
-                              ("program32", ["-nostdlib", "-static", "-no-pie", "-m32"])]:
-            output = os.path.join(cls.folder, name)
-            subprocess.run(["gcc", *options, source, "-o", output], check=True)
-            with open(output, "rb") as file:
-                cls.files[name] = file.read()
+        program = ["-nostdlib", "-static", "-no-pie"]
+        cls.files = {"object": build(["-c"]), "object32": build(["-c", "-m32"]),
+                     "program": build(program), "program32": build([*program, "-m32"])}
 
     def write(self, image):
-        with open(os.path.join(self.folder, "file"), "wb") as file:
-            file.write(image)
+        super().write("file", image)
 
     def read(self):
         with open(os.path.join(self.folder, "file"), "rb") as file:

@@ -1,27 +1,17 @@
 import os
 import shutil
 import stat
-import tempfile
 import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 
 NOBODY = 65534
 
 
-class Install(unittest.TestCase):
+class Install(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
+        super().setUp()
         self.write("new", "new")
-
-    def path(self, name):
-        return os.path.join(self.folder, name)
-
-    def write(self, name, text):
-        with open(self.path(name), "w") as file:
-            file.write(text)
 
     def read(self, name):
         with open(self.path(name)) as file:

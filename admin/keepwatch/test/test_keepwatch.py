@@ -5,10 +5,9 @@ import re
 import stat
 import subprocess
 import sys
-import tempfile
 import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 
 # Holds what its first argument says, tells that it is ready, and waits for its input to end.
 HOLDER = """
@@ -26,14 +25,11 @@ def keepwatch(*arguments, **options):
     return result.stdout.decode().splitlines(), result
 
 
-class Case(unittest.TestCase):
+class Case(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory(prefix="keepwatch ")
-        self.addCleanup(folder.cleanup)
-        self.folder = os.path.realpath(folder.name)
-
-    def path(self, name):
-        return os.path.join(self.folder, name)
+        super().setUp()
+        self.folder = self.path("with a blank")
+        os.mkdir(self.folder)
 
     def hold(self, code):
         """Starts a process that runs the code; it ends with the test."""
@@ -49,6 +45,9 @@ class Case(unittest.TestCase):
 class OneProcess(Case):
     def test_each_descriptor_is_decoded(self):
         pid = self.hold("""
+import resource  # a fresh login may open 1024 files only
+most = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+resource.setrlimit(resource.RLIMIT_NOFILE, (most, most))
 kept = []  # closing a file would give up its locks
 def at(number, file):
     kept.append(file)

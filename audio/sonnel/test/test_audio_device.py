@@ -6,14 +6,15 @@ import unittest
 from collection import BIN, run
 from mpeg_audio import SINGLE, STEREO, Format, frame
 
-FAKE = os.path.join(os.path.dirname(BIN), "unit-tests", "fake-dsp.so")
+# LD_PRELOAD takes no path with a blank, so the program runs where the library is.
+LIBRARIES = os.path.join(os.path.dirname(BIN), "unit-tests")
 NO_SOUND = {"ALSA_CONFIG_PATH": "/dev/null"}
 
 
 class AudioDevice(unittest.TestCase):
     def play(self, data, **environment):
-        return run("sonnel", "-", input=data, env={
-            **os.environ, "LD_PRELOAD": FAKE, "ASAN_OPTIONS": "verify_asan_link_order=0",
+        return run("sonnel", "-", input=data, cwd=LIBRARIES, env={
+            **os.environ, "LD_PRELOAD": "./fake-dsp.so", "ASAN_OPTIONS": "verify_asan_link_order=0",
             **environment})
 
     def test_dsp(self):

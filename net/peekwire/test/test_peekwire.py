@@ -6,7 +6,7 @@ import tempfile
 import time
 import unittest
 
-from collection import program, run
+from collection import FolderTest, program, run
 from packets import HOST, decode, ethernet, ip_frame, saved, tcp, udp, udp_frame
 
 USAGE = (b"Version 3.0.4\nUsage: peekwire [-deflnOpqtvx] [-c count] [-i interface]\n"
@@ -14,18 +14,10 @@ USAGE = (b"Version 3.0.4\nUsage: peekwire [-deflnOpqtvx] [-c count] [-i interfac
 FRAMES = [udp_frame(5000, port, b"abc") for port in (6000, 7000, 6000)]
 
 
-class SavedFiles(unittest.TestCase):
+class SavedFiles(FolderTest):
     def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
+        super().setUp()
         self.file = self.write("packets", saved(FRAMES))
-
-    def write(self, name, content):
-        path = os.path.join(self.folder, name)
-        with open(path, "wb") as file:
-            file.write(content)
-        return path
 
     def ports(self, *arguments):
         result = run("peekwire", "-nt", "-r", self.file, *arguments)

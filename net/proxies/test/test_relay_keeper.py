@@ -85,6 +85,7 @@ class RelayKeeper(unittest.TestCase):
         self.launch("192.0.2.1")
         master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
         os.kill(int(master), signal.SIGKILL)
+        os.waitpid(int(master), 0)  # this test is the first process here, and so the orphans' parent
         # The socket file that was left makes this launcher's own master end soon.
         self.assertTrue(self.launch("192.0.2.1")[0])
         wait_until(lambda: not os.path.exists(MASTER))

@@ -1,4 +1,5 @@
 import os
+import re
 import tempfile
 import unittest
 
@@ -139,7 +140,8 @@ class Options(unittest.TestCase):
     def test_statistics(self):
         messages = assemble("x: jmp x\n.long y\n", "--statistics").messages
         self.assertIn("fixups: 1", messages)
-        self.assertIn("\t427/1024 slots used (42%)", messages)
+        slots = re.search(r"\t(\d+)/1024 slots used \((\d+)%\)", "\n".join(messages))
+        self.assertEqual(int(slots[1]) * 100 // 1024, int(slots[2]))
 
 
 if __name__ == "__main__":

@@ -1,9 +1,7 @@
-import os
 import struct
-import tempfile
 import unittest
 
-from collection import run
+from collection import FolderTest, run
 
 
 def section(path, name):
@@ -20,17 +18,10 @@ def section(path, name):
     raise KeyError(name)
 
 
-class Macros(unittest.TestCase):
-    def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-        self.object = os.path.join(self.folder, "out.o")
-
+class Macros(FolderTest):
     def assemble(self, source, *options):
         """Assembles SOURCE; returns the messages without their heading, and the status."""
-        with open(os.path.join(self.folder, "in.s"), "w") as file:
-            file.write(source)
+        self.write("in.s", source)
         result = run("koda", *options, "-o", "out.o", "in.s", cwd=self.folder)
         return result.stderr.decode().partition("messages:\n")[2], result.returncode
 
@@ -56,11 +47,11 @@ class Macros(unittest.TestCase):
                 (".ifeqs \"a\",\"a\"\n.byte 1\n.endif\n.ifnes \"a\", \"a\"\n.byte 2\n.endif", "01")]:
             with self.subTest(source):
                 self.assertEqual(self.assemble(f".data\n{source}\n"), ("", 0))
-                self.assertEqual(section(self.object, ".data").hex(), expected)
+                self.assertEqual(section(self.path("out.o"), ".data").hex(), expected)
 
     def test_label_names_a_macro(self):
         self.assertEqual(self.assemble(".data\nm: .macro a\n.byte \\a\n.endm\nm 5\n"), ("", 0))
-        self.assertEqual(section(self.object, ".data"), b"\5")
+        self.assertEqual(section(self.path("out.o"), ".data"), b"\5")
 
     def test_errors(self):
         for source, messages in [
@@ -90,24 +81,3 @@ class Macros(unittest.TestCase):
                 self.assertEqual(status, 1)
                 if messages:
                     self.assertEqual(text.splitlines(), ["in.s:" + message for message in messages])
-
-    def test_preprocessed_table(self):
-        with open(os.path.join(self.folder, "table.s"), "w") as file:
-            file.write("""\
-size    .EQU    H'10            ! of the table
-        .MACRO  square n
-        .DB     \\n*\\n
-        .ENDM
-        .data
-i       .ASSIGNA 0
-        .AWHILE \\&i LT size
-        square  \\&i
-i       .ASSIGNA \\&i+1
-        .AENDW
-        .SDATAZ "end"
-        .END
-""")
-        result = run("premac", "table.s", cwd=self.folder)
-        self.assertEqual((result.stderr, result.returncode), (b"", 0))
-        self.assertEqual(self.assemble(result.stdout.decode()), ("", 0))
-        self.assertEqual(section(self.object, ".data"), bytes(n * n for n in range(16)) + b"end\0")

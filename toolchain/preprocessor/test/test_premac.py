@@ -1,8 +1,7 @@
 import os
-import tempfile
 import unittest
 
-from collection import run
+from collection import FolderTest, run
 
 
 def lines(text):
@@ -11,16 +10,7 @@ def lines(text):
     return "".join(row.lstrip(" ") + "\n" for row in rows).replace("|", "\t")
 
 
-class Premac(unittest.TestCase):
-    def setUp(self):
-        folder = tempfile.TemporaryDirectory()
-        self.addCleanup(folder.cleanup)
-        self.folder = folder.name
-
-    def write(self, name, text):
-        with open(os.path.join(self.folder, name), "w") as file:
-            file.write(text)
-
+class Premac(FolderTest):
     def premac(self, source, *options):
         """The output, the messages and the status for SOURCE."""
         self.write("in.s", source)
@@ -208,3 +198,24 @@ class Premac(unittest.TestCase):
         result = run("premac", "none.s")
         self.assertTrue(result.stderr.endswith(b": Can't open input file `none.s'.\n"))
         self.assertEqual(result.returncode, 1)
+
+    def test_a_table_is_assembled(self):
+        text, messages, status = self.premac("""\
+size    .EQU    H'10            ! of the table
+        .MACRO  square n
+        .DB     \\n*\\n
+        .ENDM
+        .data
+i       .ASSIGNA 0
+        .AWHILE \\&i LT size
+        square  \\&i
+i       .ASSIGNA \\&i+1
+        .AENDW
+        .SDATAZ "end"
+        .END
+""")
+        self.assertEqual((messages, status), ("", 0))
+        result = run("koda", "-o", "out.o", "-", input=text.encode(), cwd=self.folder)
+        self.assertEqual((result.stderr, result.returncode), (b"", 0))
+        with open(self.path("out.o"), "rb") as file:
+            self.assertIn(bytes(n * n for n in range(16)) + b"end\0", file.read())
