@@ -1,3 +1,7 @@
+// The table of commands: their names, arguments, help and what they call. Work that takes more than a
+// few lines is in files of its own. The command loop and the one-command mode both run what they read
+// through this table; a command's reply is collected and printed by it, not by the command.
+
 #include "commands.hpp"
 
 #include "custom_parameters.hpp"

@@ -1,3 +1,7 @@
+// Reads the values of options into the lists that select processes and files: addresses, ports,
+// descriptors, ids, users. Each function tells what is wrong itself and returns 1 then, so that one
+// run shows all mistakes of a command line.
+
 #include "option_values.hpp"
 
 #include "messages.hpp"

@@ -1,3 +1,7 @@
+// Walks the records of processes, descriptors and files as a kernel keeps them in its memory. /proc has
+// no such records: platform/kernel_image.cpp writes what /proc tells into an image of them first. So one
+// walk serves the running system and memory that was saved to a file, and a pass sees one moment.
+
 #include "scan.hpp"
 
 #include "cached_paths.hpp"

@@ -112,7 +112,7 @@ class Terminals(FolderTest):
                                   check=True).stdout
         self.start("/bin/sh", "-i", shown="$")
         before = modes()
-        self.sent_for(f"{program('tessel-tty')} -q\n".encode(), "(Lisp Interaction)")
+        self.sent_for(f"'{program('tessel-tty')}' -q\n".encode(), "(Lisp Interaction)")
         self.sent_for(b"text", "text")
         self.assertNotEqual(modes(), before)
         self.sent_for(b"\x1a", "Stopped")

@@ -1,3 +1,7 @@
+// Selections as they travel: Lisp values to and from the typed data of window properties, and the pieces
+// in which large ones are sent. The properties may belong to windows of other programs, which can vanish
+// at any time.
+
 #include "x11/x_selection_data.hpp"
 
 #include "console/event_source.hpp"

@@ -1,3 +1,6 @@
+// The command line: one table of options, from which the scan and the help text are made. Many options
+// only set a field; files, libraries and scripts act at once, in their order, since their place counts.
+
 #include "options.hpp"
 
 #include "emulation.hpp"

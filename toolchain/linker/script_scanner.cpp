@@ -1,3 +1,7 @@
+// The tokens of linker scripts, MRI scripts and --defsym. What counts as a name depends on the state
+// that the grammar is in: "a*b" is one file pattern, but an expression elsewhere. So the grammar looks
+// one token ahead at most, and gives that one back when it changes the state.
+
 #include "script_scanner.hpp"
 
 #include "messages.hpp"

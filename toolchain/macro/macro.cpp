@@ -1,3 +1,7 @@
+// Macro bodies are read whole, line by line, up to the directive that closes them; a call copies its
+// actual arguments into the formals and expands the body by one pass over its text. Names are compared
+// in lower case, and quotes and brackets around an argument keep their separators from counting.
+
 #include "macro.hpp"
 
 #include <algorithm>
