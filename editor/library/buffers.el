@@ -1,5 +1,9 @@
 ;;; buffers.el --- choosing and listing buffers
 
+(defun buffer-string (&optional buffer)
+  "Return the text of BUFFER, the current one when it is nil; when narrowed, only the visible part."
+  (buffer-substring nil nil buffer))
+
 (defun switch-to-buffer (buffer &optional no-record)
   "Show BUFFER in the selected window; make it when it is the name of none. Nil means another buffer.
 With NO-RECORD, do not count it as used."

@@ -8,7 +8,7 @@
       load-path (list (file-name-directory load-file-name)))
 
 (mapcar '(lambda (file) (load file nil t))
-        '("messages" "control" "lists" "backquote" "matching" "files" "byte-compile-file"))
+        '("messages" "control" "lists" "backquote" "files" "byte-compile-file"))
 
 (mapatoms (lambda (symbol)
             (when (and (fboundp symbol) (memq (car-safe (symbol-function symbol)) '(lambda macro)))

@@ -35,6 +35,14 @@ RESULT, or nil."
           (list 'setq variable nil)
           (car (cdr (cdr header))))))
 
+(defmacro save-match-data (&rest body)
+  "Evaluate BODY; what the last search found stays as it was before. Return the value of BODY."
+  (let ((saved (make-symbol "saved")))
+    (list 'let (list (list saved '(match-data)))
+          (list 'unwind-protect
+                (cons 'progn body)
+                (list 'store-match-data saved)))))
+
 (defmacro eval-when-compile (&rest body)
   "Evaluate BODY when the file is compiled; the value stands in the compiled code as a constant.
 In a file that is not compiled this is `progn'."

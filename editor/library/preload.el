@@ -13,8 +13,6 @@
           "lists"
           "backquote"
           "hooks"
-          "matching"
-          "text"
           "syntax"
           "readers"
           "files"
@@ -30,6 +28,8 @@
           "replace"
           "help"
           "modes"
+          "lisp-mode"
+          "filling"
           "keys"
           "frames"
           "specifiers"
@@ -38,7 +38,6 @@
           "font-lock"
           "c-mode"
           "terminals"
-          "autoloads"
           "debugger"
           "start-up"))
 (if (valid-console-type-p 'x)

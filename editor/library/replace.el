@@ -1,5 +1,13 @@
 ;;; replace.el --- replacing, and listing what matches
 
+(defun match-string (group &optional string)
+  "Return the text that the GROUPth pair of parentheses of the last search matched; 0 is the whole match.
+Return nil when it matched nothing. STRING must be the one searched when that was `string-match'."
+  (if (match-beginning group)
+      (if string
+          (substring string (match-beginning group) (match-end group))
+        (buffer-substring (match-beginning group) (match-end group)))))
+
 (defvar query-replace-history nil
   "Texts that were entered for replacing, the newest first.")
 
