@@ -46,7 +46,12 @@ out. With a prefix argument, search for a regular expression."
           (setq event (next-command-event)
                 character (event-to-character event))
           (let ((new (isearch-step (car states) start regexp event character ring)))
-            (cond ((consp new) (push new states))
+            (cond ((consp new)
+                   ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.
+                   (if (and (not (nth 2 new))
+                            (or (nth 2 (car states)) (string= (car new) (car (car states)))))
+                       (ding))
+                   (push new states))
                   ((eq new 'back) (if (cdr states) (pop states) (ding)))
                   ((eq new 'quit)
                    (if (nth 2 (car states))

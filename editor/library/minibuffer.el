@@ -157,7 +157,7 @@ grew, or `stuck'."
   "Complete the text in the minibuffer; when it can't grow, show what it may become."
   (interactive)
   (let ((result (minibuffer-try-completion)))
-    (cond ((null result) (minibuffer-note " [No match]"))
+    (cond ((null result) (minibuffer-failure "[No match]"))
           ((eq result 'exact)
            (if (eq last-command this-command)
                (minibuffer-completion-help)
@@ -171,7 +171,7 @@ grew, or `stuck'."
   (interactive)
   (let* ((text (buffer-string))
          (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
-    (cond ((null completion) (minibuffer-note " [No match]"))
+    (cond ((null completion) (minibuffer-failure "[No match]"))
           ((or (eq completion t) (string= completion text))
            ;; A blank or hyphen that the names have here is as good as typed.
            (let ((longer (or (completion-after text " ") (completion-after text "-"))))
@@ -194,9 +194,14 @@ grew, or `stuck'."
       (throw 'exit nil)
     (let ((result (minibuffer-try-completion)))
       (cond ((memq result '(unique exact)) (throw 'exit nil))
-            ((null result) (minibuffer-note " [No match]"))
+            ((null result) (minibuffer-failure "[No match]"))
             ((minibuffer-complete-p) (minibuffer-note " [Confirm]"))
             (t (minibuffer-completion-help))))))
+
+(defun minibuffer-failure (text)
+  "Ring the bell, which ends a keyboard macro, and show TEXT as `minibuffer-note' does."
+  (ding)
+  (minibuffer-note (concat " " text)))
 
 (defun minibuffer-note (text)
   "Show TEXT behind the minibuffer's text until a key is typed, at most for two seconds."
@@ -215,7 +220,7 @@ grew, or `stuck'."
   (interactive)
   (let ((names (all-completions (buffer-string) minibuffer-completion-table minibuffer-completion-predicate)))
     (if (null names)
-        (minibuffer-note " [No completions]")
+        (minibuffer-failure "[No completions]")
       (with-output-to-temp-buffer "*Completions*"
         (display-completion-list (sort names 'string<))))))
 

@@ -62,6 +62,13 @@
        ("|baab" (replace-regexp "a*" "-") "-b-b-|")
        ("|x1\ny\nx2\n" (delete-matching-lines "^x") "|y\n"))
 
+(check "a search that fails ends a keyboard macro" '(error "z#z#z#")
+       (save-excursion
+         (switch-to-buffer "macro")
+         (insert "zzz")
+         (goto-char 1)
+         (prog1 (list (condition-case e (execute-kbd-macro "\C-sz\r#" 0) (error (car e))) (buffer-string))
+           (kill-buffer "macro"))))
 (check "filling" "one two three four\nfive six seven eight|\n"
        (after-edit "one two three| four five\nsix seven eight\n"
                    '(progn (setq fill-column 20) (fill-paragraph) (goto-char (1- (point-max))))
