@@ -68,5 +68,5 @@ int main(int argc, char** argv)
 {
     std::vector<start_up_step> undumped = with_x_steps(undumped_steps);
     std::vector<start_up_step> last = with_x_steps(last_steps);
-    run_editor({first_steps, undumped, dumped_steps, last}, argc, argv);
+    run_editor({first_steps, undumped, dumped_steps, last, true}, argc, argv);
 }

@@ -199,7 +199,7 @@ static bool rewrite_display_option(command_line& line, int position)
     return true;
 }
 
-command_line handle_early_options(int argc, char** argv)
+command_line handle_early_options(int argc, char** argv, bool knows_displays)
 {
     command_line line{argc, argv, 0};
     const char* terminal = nullptr;
@@ -233,7 +233,7 @@ command_line handle_early_options(int argc, char** argv)
             noninteractive = true;
 
     initial_console_type = noninteractive ? "stream" : "tty";
-    if (!noninteractive && !wants_terminal) {
+    if (knows_displays && !noninteractive && !wants_terminal) {
         const char* display = std::getenv("DISPLAY");
         display_arg_given = rewrite_display_option(line, next);
         if (display_arg_given || (display && *display))

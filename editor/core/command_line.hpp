@@ -7,5 +7,6 @@ struct command_line {
     int consumed; // words that were dealt with, behind the program's name
 };
 
-// What "-t", "-nw" and "-batch" ask for is done, and the console type chosen.
-command_line handle_early_options(int argc, char** argv);
+// What "-t", "-nw" and "-batch" ask for is done, and the console type chosen. A program that knows no
+// displays leaves their options to Lisp.
+command_line handle_early_options(int argc, char** argv, bool knows_displays);

@@ -29,6 +29,7 @@ struct start_up_table {
     std::span<const start_up_step> undumped; // builds the Lisp world
     std::span<const start_up_step> dumped;   // finds it in place
     std::span<const start_up_step> last;     // at every start
+    bool knows_displays = false;             // of a window system
 };
 [[noreturn]] void run_editor(const start_up_table& table, int argc, char** argv);
 

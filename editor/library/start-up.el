@@ -13,7 +13,8 @@
     (0 command-line-debug-init "-debug-init" "--debug-init")
     (1 command-line-user "-u" "-user" "--user")
     (1 command-line-insert "-insert" "--insert")
-    (0 ignore-option "-nl" "--no-shared-memory"))
+    (0 ignore-option "-nl" "--no-shared-memory")
+    (1 ignore-option "-d" "-display" "--display")) ; on terminals; else `open-x-display' has taken it
   "The options that Lisp code carries out: (ARGUMENTS FUNCTION NAMES...).
 ARGUMENTS is the number of words that belong to the option; FUNCTION is called with them.")
 
