@@ -350,16 +350,9 @@ static void select_another_console(const console* c)
         select_console(next);
 }
 
-void remove_console(console* c, bool force, bool skip_only_frame_check, bool from_io_error)
+static void remove_console_with_devices(console* c, bool from_io_error)
 {
-    if (!c->live())
-        return;
     Lisp_Object console = to_lisp(c);
-    gc_protect guard(console);
-    if (!skip_only_frame_check && !frames_remain_without(c) &&
-        !may_remove_last_frames(force, from_io_error))
-        return;
-
     Lisp_Object devices = copy_sequence(c->device_list);
     gc_protect devices_guard(devices);
     for (; c->live() && is_cons(devices); devices = cdr_of(devices))
@@ -378,6 +371,21 @@ void remove_console(console* c, bool force, bool skip_only_frame_check, bool fro
     console_list_value = delq_unchecked(console, console_list_value);
     clear_marked_everywhere();
     c->ops = &dead_console_type;
+}
+
+void remove_console(console* c, bool force, bool skip_only_frame_check, bool from_io_error)
+{
+    if (!c->live())
+        return;
+    Lisp_Object console = to_lisp(c);
+    gc_protect guard(console);
+    if (!skip_only_frame_check && !frames_remain_without(c) &&
+        !may_remove_last_frames(force, from_io_error))
+        return;
+    int depth = binding_depth();
+    begin_no_quit_check(); // without its devices it would be of no use
+    remove_console_with_devices(c, from_io_error);
+    unwind_to_depth(depth);
 }
 
 Lisp_Object console_io_error_delete(Lisp_Object console)

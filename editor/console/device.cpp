@@ -585,17 +585,10 @@ void delete_frames_without_minibuffer(device* d, bool from_io_error)
         delete_frame_core(f, true, true, from_io_error);
 }
 
-void remove_device(device* d, bool force, bool from_console, bool from_io_error)
+static void remove_device_with_frames(device* d, bool from_io_error)
 {
-    if (!d->live())
-        return;
-    Lisp_Object device = to_lisp(d), console = d->console;
-    gc_protect guard(device, console);
-    ::console* c = as<::console>(console);
-    if (!from_console && (cdr(c->device_list) == nil || find_frame_off_device(d) == nil)) {
-        remove_console(c, force, false, from_io_error);
-        return;
-    }
+    Lisp_Object device = to_lisp(d);
+    console* c = as<console>(d->console);
     device_restore_modes(d);
     if (!delete_frames(d, from_io_error))
         return;
@@ -610,6 +603,23 @@ void remove_device(device* d, bool force, bool from_console, bool from_io_error)
         c->selected_device = car(c->device_list);
     clear_marked_everywhere();
     d->ops = &dead_console_type;
+}
+
+void remove_device(device* d, bool force, bool from_console, bool from_io_error)
+{
+    if (!d->live())
+        return;
+    Lisp_Object device = to_lisp(d), console = d->console;
+    gc_protect guard(device, console);
+    ::console* c = as<::console>(console);
+    if (!from_console && (cdr(c->device_list) == nil || find_frame_off_device(d) == nil)) {
+        remove_console(c, force, false, from_io_error);
+        return;
+    }
+    int depth = binding_depth();
+    begin_no_quit_check(); // without its frames it would be of no use
+    remove_device_with_frames(d, from_io_error);
+    unwind_to_depth(depth);
 }
 
 Lisp_Object device_io_error_delete(Lisp_Object device)

@@ -7,6 +7,7 @@
 #include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/quit.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
 #include "display/redisplay.hpp"
@@ -541,6 +542,9 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     if (!run_deletion_hooks(f))
         return;
 
+    // A frame that is deleted in part could be neither drawn nor deleted again.
+    int depth = binding_depth();
+    begin_no_quit_check();
     bool minibuffer_selected = selected_window_or_nil() == minibuffer_window_global;
     for (Lisp_Object* focus : {&d->focus_frame, &d->focus_selected_frame, &d->focus_given_frame})
         if (*focus == frame)
@@ -561,6 +565,7 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     replace_console_frames(as<console>(d->console), frame);
     for_each_field(f, [](Lisp_Object& field) { field = nil; });
     f->type_ops = &dead_console_type;
+    unwind_to_depth(depth);
 }
 
 // (delete-frame &optional FRAME FORCE)

@@ -104,9 +104,10 @@ Lisp_Object delete_window(Lisp_Object window, Lisp_Object force);
 void make_window_caches(window* w);
 void bury_window(window* w); // one that is in no tree any more
 void free_window_caches(window* w);
-void release_window_buffer(window* w);    // before it shows another one
-int window_point_position(window* w);     // by its marker, within the accessible region
-void mark_window_tree_deleted(window* w); // with its later siblings and all their descendants
+void release_window_buffer(window* w);     // before it shows another one
+int window_point_position(window* w);      // by its marker, within the accessible region
+void mark_window_tree_deleted(window* w);  // with its later siblings and all their descendants
+void forget_deleted_last_window(frame* f); // toolbars and menus need one that is there
 void window_cached_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void window_modeline_spec_changed(Lisp_Object specifier, window* w, Lisp_Object old_value);
 void reset_window_ticks(window* w);           // as if redisplay had never looked at its text

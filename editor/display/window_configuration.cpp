@@ -322,9 +322,22 @@ static void restore_window(const window_configuration* c, const saved_window_ent
         show_something_live(w);
 }
 
+// The frame may have got a minibuffer of its own since. True: it takes a line of the saved windows.
+static bool keep_new_minibuffer(frame* f)
+{
+    window* minibuffer = f->has_minibuffer ? as<window>(f->minibuf_win) : nullptr;
+    if (!minibuffer || !minibuffer->flags.configuration_mark)
+        return false;
+    minibuffer->flags.configuration_mark = false;
+    minibuffer->prev_sibling = f->root_win;
+    as<window>(f->root_win)->next_sibling = f->minibuf_win;
+    return true;
+}
+
 static void select_saved_window(const window_configuration* c, frame* f, Lisp_Object next_current)
 {
-    Lisp_Object wanted = c->selected;
+    // It is gone when it was too small for the frame's present size.
+    Lisp_Object wanted = as<window>(c->selected)->live() ? c->selected : frame_first_leaf(f);
     if (selected_frame() != to_lisp(f)) {
         set_frame_selected_window_raw(f, wanted);
         return;
@@ -340,7 +353,7 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
     set_buffer(next_current != nil ? next_current : as<window>(f->selected_win)->shown_buffer);
 }
 
-// What is still marked is in no tree any more.
+// Those that are still marked are in no tree any more.
 static void bury_left_windows(const window_configuration* old)
 {
     for (const saved_window_entry* e = old->entries; e < old->entries + old->count; ++e) {
@@ -352,6 +365,15 @@ static void bury_left_windows(const window_configuration* old)
             recompute_window_specifier_caches(w);
         }
     }
+}
+
+static Lisp_Object end_restoration(Lisp_Object both) // (RESTORED . OLD)
+{
+    const window_configuration* c = as<window_configuration>(car_of(both));
+    restore_variables(c);
+    bury_left_windows(as<window_configuration>(cdr_of(both)));
+    forget_deleted_last_window(c->of_frame());
+    return nil;
 }
 
 // (set-window-configuration CONFIGURATION)
@@ -380,16 +402,15 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     int rows = f->rows, cols = f->cols;
     if (rows != c->frame_rows || cols != c->frame_cols)
         request_frame_size(f, c->frame_rows, c->frame_cols, false);
-    window_min_height = window_min_width = 1;
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
     f->shadow_dirty = true;
-    if (rows != f->rows || cols != f->cols)
+    push_unwind_handler(end_restoration, cons(configuration, old));
+    window_min_height = window_min_width = 1;
+    if (keep_new_minibuffer(f) || rows != f->rows || cols != f->cols)
         request_frame_size(f, rows, cols, false);
     select_saved_window(c, f, next_current);
-    restore_variables(c);
-    bury_left_windows(as<window_configuration>(old));
     return unwind_to_depth(depth);
 }
 

@@ -187,6 +187,12 @@ static void forget_buffer(window* w)
     unlink_marker(as<marker>(w->scrollbar_point_mark));
 }
 
+void forget_deleted_last_window(frame* f)
+{
+    if (!as<window>(f->last_nonmini_win)->live())
+        f->last_nonmini_win = frame_first_leaf(f);
+}
+
 static void select_successor(window* w)
 {
     frame* f = frame_of(w);
@@ -274,6 +280,7 @@ Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
         if (child != nil)
             mark_window_tree_deleted(as<::window>(child));
     bury_window(w);
+    forget_deleted_last_window(f);
     mark_tree_changed(f);
     return nil;
 }

@@ -121,6 +121,24 @@ class Frames(OnDisplay):
         self.screen.ask_to_close(self.window("other"))
         self.wait_for("(list (frame-live-p other) (length (device-frame-list)))", "(nil 1)")
 
+    def test_a_deletion_is_carried_through(self):
+        self.start()
+        self.eval("""(progn
+          (setq old (selected-frame) other (make-frame) delete-frame-hook '((lambda (f) (setq quit-flag t))))
+          (define-key global-map 'f5 '(lambda () (interactive) (delete-frame other))))""")
+        self.screen.key("F5")
+        self.expect("(quit)")
+        self.check("(list (frame-live-p other) (equal (device-frame-list) (list old)) (sit-for 0))", "(nil t t)")
+
+    def test_a_minibuffer_that_came_after_the_snapshot_stays(self):
+        self.start()
+        self.eval("""(setq other (make-frame (list 'minibuffer (minibuffer-window)))
+                            saved (current-window-configuration other))""")
+        self.eval("(progn (set-frame-properties other '(minibuffer t)) (set-window-configuration saved))")
+        self.check("""(progn (set-frame-size other 60 20)
+                             (= (nth 3 (window-pixel-edges (frame-root-window other)))
+                                (nth 1 (window-pixel-edges (minibuffer-window other)))))""", "t")
+
 
 class Input(OnDisplay):
     def test_keys(self):

@@ -287,6 +287,16 @@
                  (progn (save-window-excursion (select-window new) (goto-char 1))
                         (window-point new))))))
 
+(check "a frame that has become smaller: the windows that still fit come back, and one of them is selected"
+       '(t (vertical 4 5) 4)
+       (on-frame 59
+         (let ((below (split-window nil 5)) (saved (current-window-configuration)))
+           (set-frame-size nil 80 10)
+           (set-window-configuration saved)
+           (list (eq (selected-window) below)
+                 (progn (split-window) (frame-tree))
+                 window-min-height))))
+
 (check "snapshots are equal as long as nothing has changed"
        '(t nil)
        (on-frame 20
