@@ -12,6 +12,7 @@
 #include "display/frame.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/printer.hpp"
+#include "system/terminal_modes.hpp"
 
 static Lisp_Object terminal_console, terminal_device, terminal_frame;
 static Lisp_Object stdio_name;
@@ -48,9 +49,10 @@ static stream_console_data open_streams(Lisp_Object connection)
     if (is_stdio_connection(connection))
         return {stdin, stdout, stderr};
     check_string(connection);
-    FILE* file = os_fopen(as_string(connection).data, "r+");
-    if (!file)
+    int descriptor = open_terminal(as_string(connection).data);
+    if (descriptor < 0)
         signal_error_formatted("Unable to open tty %s", as_string(connection).data);
+    FILE* file = fdopen(descriptor, "r+");
     return {file, file, file};
 }
 

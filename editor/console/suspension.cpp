@@ -2,6 +2,7 @@
 
 #include "console/console_parts.hpp"
 #include "console/device_modes.hpp"
+#include "console/event_source.hpp"
 #include "console/tty_console.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
@@ -70,6 +71,7 @@ static Lisp_Object suspend_console(Lisp_Object console)
     if (!is_tty_console(c))
         return nil;
     show_frames(c, false);
+    unwatch_console_input(c); // the other program's from now on
     console_restore_modes(c);
     if (is_integer(tty_data(c)->controlling_process))
         kill(unbox_int(tty_data(c)->controlling_process), SIGTSTP);
@@ -84,6 +86,7 @@ static Lisp_Object resume_console(Lisp_Object console)
     if (!is_tty_console(c))
         return nil;
     console_enter_editor_modes(c);
+    watch_console_input(c);
     show_frames(c, true);
     return nil;
 }
@@ -120,11 +123,9 @@ static Lisp_Object set_input_mode(Lisp_Object, Lisp_Object flow, Lisp_Object met
         c->quit_char = unbox_int(quit) & (mode == tty_meta_mode::none ? 0177 : 0377);
     }
     if (is_tty_console(c)) {
-        console_restore_modes(c);
         tty_data(c)->flow_control = flow != nil;
         tty_data(c)->meta_mode = mode;
-        console_enter_editor_modes(c);
-        console_redraw(c);
+        tty_update_editor_modes(c);
     }
     return nil;
 }

@@ -31,6 +31,10 @@ static constinit struct {
         no_early_backtrace{"suppress-early-error-handler-backtrace"}, tty{"tty"};
 } symbols;
 
+// The editor was stopped and goes on. Unless it had given the terminal back itself, the shell has
+// changed its modes and screen.
+static volatile sig_atomic_t was_continued;
+
 // ---- Consoles
 
 static Lisp_Object wanted_terminal_type(Lisp_Object props)
@@ -77,7 +81,7 @@ static void open_console(console* c, Lisp_Object props)
     int descriptor = -1;
     if (!is_stdio) {
         const char* name = as_string(c->connection).data;
-        descriptor = os_open(name, O_RDWR | O_NOCTTY | O_CLOEXEC);
+        descriptor = open_terminal(name);
         if (descriptor < 0)
             signal_error_formatted("Unable to open tty %s", name);
     }
@@ -119,13 +123,23 @@ static void mark_console(console* c, mark_function mark)
 
 // ---- Modes
 
+void tty_update_editor_modes(const console* c)
+{
+    const tty_console_data* tty = tty_data(c);
+    if (tty->has_saved_modes)
+        set_editor_terminal_modes(tty->infd, tty->saved_modes,
+                                  {tty->is_controlling_terminal ? c->quit_char : -1,
+                                   tty->flow_control, tty->meta_mode != tty_meta_mode::none});
+}
+
 void tty_enter_editor_modes(const console* c)
 {
     tty_console_data* tty = tty_data(c);
-    editor_terminal_modes wanted{tty->is_controlling_terminal ? c->quit_char : -1,
-                                 tty->flow_control, tty->meta_mode != tty_meta_mode::none};
-    tty->has_saved_modes = set_editor_terminal_modes(tty->infd, wanted, &tty->saved_modes);
+    tty->has_saved_modes = read_terminal_modes(tty->infd, &tty->saved_modes);
+    tty_update_editor_modes(c);
     tty_send_init_strings(c);
+    if (tty->is_controlling_terminal)
+        was_continued = 0;
 }
 
 void tty_restore_modes(const console* c)
@@ -179,17 +193,32 @@ static void apply_window_size(device* d)
         request_frame_size(as<frame>(car_of(f)), rows, columns, true);
 }
 
-static void apply_window_sizes()
+static void take_terminal_again()
 {
+    const console* c = as<console>(controlling_terminal_console);
+    if (!tty_data(c)->has_saved_modes)
+        return;
+    tty_update_editor_modes(c);
+    tty_send_init_strings(c);
+    console_redraw(c);
+}
+
+static void apply_signals()
+{
+    if (was_continued && controlling_console_is_live())
+        take_terminal_again();
+    was_continued = 0;
     for_each_device([](device* d) {
         if (d->ops == &tty_console_type)
             apply_window_size(d);
     });
 }
 
-static void note_window_size_change(int)
+static void note_signal(int number)
 {
     int saved_errno = errno;
+    if (number == SIGCONT)
+        was_continued = 1;
     async_device_change_count = async_device_change_count + 1;
     poke_signal_event_pipe();
     errno = saved_errno;
@@ -197,8 +226,10 @@ static void note_window_size_change(int)
 
 void tty_device_init_signals()
 {
-    if (initialized && !noninteractive)
-        install_signal_handler(SIGWINCH, note_window_size_change);
+    if (!initialized || noninteractive)
+        return;
+    install_signal_handler(SIGWINCH, note_signal);
+    install_signal_handler(SIGCONT, note_signal);
 }
 
 static int width_in_columns(device* d)
@@ -221,7 +252,7 @@ constinit console_type_ops tty_console_type{
     .console_conn_canon_op = stream_connection_canonical,
     .device_conn_canon_op = stream_connection_canonical,
     .device_open_op = open_device,
-    .device_async_change_op = apply_window_sizes,
+    .device_async_change_op = apply_signals,
     .device_pixel_width_op = width_in_columns,
     .device_pixel_height_op = height_in_rows,
     .frame_plist_variable = &default_tty_frame_plist,

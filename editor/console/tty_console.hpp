@@ -59,6 +59,7 @@ inline tty_console_data* tty_data(const console* c)
 }
 
 void tty_enter_editor_modes(const console* c);
+void tty_update_editor_modes(const console* c); // when others are wanted, or were set by somebody
 void tty_restore_modes(const console* c);
 
 // ---- The terminal database (tty_capabilities.cpp)

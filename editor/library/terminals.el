@@ -33,22 +33,13 @@
     (define-key global-map (vector (list byte)) 'self-insert-command)
     (setq byte (1+ byte))))
 
-(defun utf-8-locale-p ()
-  "Say whether the environment asks for UTF-8."
-  (let (locale)
-    (dolist (name '("LANG" "LC_CTYPE" "LC_ALL"))
-      (let ((value (getenv name)))
-        (if (and value (not (string= value ""))) (setq locale value))))
-    (and locale (string-match "utf-?8" (downcase locale)) t)))
-
 (defun init-post-tty-win (console)
   "Make the keys of CONSOLE known. The editor calls this when a terminal has its first frame."
   (dolist (entry terminal-keys)
     (define-key function-key-map (car entry) (vector (cdr entry))))
-  ;; There letters outside of ASCII are made of bytes above 127; as Meta characters they would be commands.
-  (if (utf-8-locale-p)
-      (let ((modes (current-input-mode console)))
-        (set-input-mode nil (nth 1 modes) 0 (nth 3 modes) console))))
+  ;; Terminals send the Meta key as ESC. A byte above 127 is part of a letter, whatever their database says.
+  (let ((modes (current-input-mode console)))
+    (set-input-mode nil (nth 1 modes) 0 (nth 3 modes) console)))
 
 (defun display-warning-buffer ()
   "Show the buffer with the warnings, if there is one."

@@ -1,7 +1,10 @@
 #include "system/terminal_modes.hpp"
 
+#include "core/services.hpp"
+
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <iterator>
 #include <sys/ioctl.h>
 #include <unistd.h>
@@ -10,6 +13,21 @@ static bool same_modes(const termios& a, const termios& b)
 {
     return a.c_iflag == b.c_iflag && a.c_oflag == b.c_oflag && a.c_cflag == b.c_cflag &&
            a.c_lflag == b.c_lflag && std::memcmp(a.c_cc, b.c_cc, sizeof a.c_cc) == 0;
+}
+
+// Whatever else has this name must not be written to: it may be somebody's file.
+int open_terminal(const char* name)
+{
+    int descriptor = os_open(name, O_RDWR | O_NOCTTY | O_CLOEXEC);
+    if (descriptor < 0 || isatty(descriptor))
+        return descriptor;
+    os_close(descriptor);
+    return -1;
+}
+
+bool read_terminal_modes(int descriptor, termios* modes)
+{
+    return tcgetattr(descriptor, modes) == 0;
 }
 
 // A driver may take over only some of the modes at a time.
@@ -27,11 +45,10 @@ void restore_terminal_modes(int descriptor, const termios& modes)
     }
 }
 
-bool set_editor_terminal_modes(int descriptor, const editor_terminal_modes& wanted, termios* found)
+void set_editor_terminal_modes(int descriptor, const termios& found,
+                               const editor_terminal_modes& wanted)
 {
-    if (tcgetattr(descriptor, found) < 0)
-        return false;
-    termios modes = *found;
+    termios modes = found;
     modes.c_iflag = (modes.c_iflag | IGNBRK) & ~tcflag_t(ICRNL | ISTRIP | IXON);
     if (wanted.flow_control)
         modes.c_iflag = (modes.c_iflag | IXON) & ~tcflag_t(IXANY);
@@ -50,7 +67,6 @@ bool set_editor_terminal_modes(int descriptor, const editor_terminal_modes& want
     restore_terminal_modes(descriptor, modes);
     if (!wanted.flow_control)
         tcflow(descriptor, TCOON); // or a C-s typed earlier would hold up everything
-    return true;
 }
 
 bool terminal_has_eight_bits(int descriptor)

@@ -9,8 +9,11 @@ struct editor_terminal_modes {
     bool eight_bits;
 };
 
-// FOUND gets the modes for restore_terminal_modes. False: the descriptor is no terminal any more.
-bool set_editor_terminal_modes(int descriptor, const editor_terminal_modes& wanted, termios* found);
+int open_terminal(const char* name);                      // -1: there is no terminal of this name
+bool read_terminal_modes(int descriptor, termios* modes); // false: it is no terminal any more
+// FOUND are the modes that the user's programs have left.
+void set_editor_terminal_modes(int descriptor, const termios& found,
+                               const editor_terminal_modes& wanted);
 void restore_terminal_modes(int descriptor, const termios& modes);
 
 bool terminal_has_eight_bits(int descriptor);

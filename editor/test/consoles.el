@@ -2,7 +2,7 @@
 
 (fset 'file-truename 'expand-file-name)
 (fset 'init-device-faces '(lambda (device) nil))
-(defconst other-file "/dev/null")
+(defconst other-terminal "/dev/ptmx") ; the near end of a new one each time
 
 (check "kinds of consoles" '(t nil (stream tty))
        (list (valid-console-type-p 'tty) (valid-console-type-p 'dead)
@@ -28,13 +28,18 @@
                '((make-device 'typewriter nil) (make-device 'stream 5) (console-name 5) (device-name 5)
                  (console-tty-terminal-type) (set-device-class nil 'mono))))
 
+(check "what is no terminal is left alone" '((error "Unable to open tty letter") "Dear Sir")
+       (in-folder
+         (put-file "letter" "Dear Sir")
+         (list (condition-case e (make-device 'stream "letter") (error e)) (file-text "letter"))))
+
 (check "a stream has one frame, which nobody sees, and no size"
        '(80 24 nil nil 38400 (error "Only one frame allowed on stream devices"))
        (list (frame-property terminal-frame 'height) (frame-property terminal-frame 'width) (frame-visible-p (selected-frame)) (device-pixel-width)
              (device-baud-rate) (condition-case e (make-frame nil terminal-device) (error e))))
 
 (defun open-other ()
-  (let ((device (make-device 'stream other-file)))
+  (let ((device (make-device 'stream other-terminal)))
     (make-frame nil device)
     device))
 

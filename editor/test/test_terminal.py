@@ -2,6 +2,7 @@
 
 import os
 import pty
+import signal
 import subprocess
 import unittest
 
@@ -16,7 +17,8 @@ POOR = r"""poor|a poor terminal, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH,
 class Terminals(FolderTest):
     def setUp(self):
         super().setUp()
-        self.environment = {"HOME": self.folder, "DISPLAY": "", "PS1": "$ "}
+        # The display is of no interest here.
+        self.environment = {"HOME": self.folder, "DISPLAY": ":0", "PS1": "$ "}
 
     def start(self, *command, lisp="", shown="C-x C-c ends", **environment):
         path = self.write("start.el", lisp)
@@ -73,6 +75,15 @@ class Terminals(FolderTest):
         self.sent_for(b"=", "100 12")
         self.assertIn("(Lisp", self.terminal.screen.line(10))
 
+    def test_letters_need_no_locale(self):
+        letter = os.path.join(self.folder, "letter")
+        self.start(program("tessel-tty"), "-q", "-d", ":0", letter, shown="(New file)",
+                   LANG="", LC_ALL="", LC_CTYPE="")
+        self.sent_for("xcafé!\r\x1b<é".encode(), "xcaf")
+        self.sent_for(b"\x18\x13", "Wrote")
+        with open(letter, encoding="utf-8") as file:
+            self.assertEqual(file.read(), "éxcafé!\n")
+
     def test_a_poor_terminal(self):
         subprocess.run(["tic", "-x", "-o", self.folder, self.write("poor.ti", POOR)], check=True)
         self.start(TERM="poor", TERMINFO=self.folder, lisp="""
@@ -119,7 +130,13 @@ class Terminals(FolderTest):
         self.assertEqual(modes(), before)
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
-        self.assertNotEqual(modes(), before)
+        ours = modes()
+        self.assertNotEqual(ours, before)
+        os.killpg(os.tcgetpgrp(self.terminal.descriptor), signal.SIGSTOP)  # the editor knows nothing of it
+        self.expect("Stopped")
+        self.terminal.screen.clear()
+        self.sent_for(b"fg\n", "text")
+        self.assertEqual(modes(), ours)
         self.sent_for(b"\x18\x03", "$")
         self.sent_for(b"echo status $?\n", "status 0")
         self.assertEqual(modes(), before)
