@@ -6,11 +6,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <dirent.h>
 #include <memory>
 #include <string_view>
 #include <sys/stat.h>
+#include <unordered_map>
 
 namespace {
 
@@ -52,33 +52,40 @@ void report_bad_word(const char* kind, const std::string& word, int result)
                  word.c_str());
 }
 
-// The number in NAME when that is PREFIX, digits and a tilde, else 0.
-long backup_number_of(std::string_view name, std::string_view prefix)
+struct numbered_name {
+    std::string file;
+    long number; // 0 when the name is no backup's
+};
+
+// "file.~7~"
+numbered_name take_apart(const std::string& name)
 {
     constexpr size_t most_digits = 18; // what always fits
-    if (!name.starts_with(prefix) || !name.ends_with('~'))
-        return 0;
-    const std::string digits(name.substr(prefix.size(), name.size() - prefix.size() - 1));
+    const size_t mark = name.rfind(".~", name.size() - std::min<size_t>(name.size(), 2));
+    if (mark == name.npos || !name.ends_with('~') || name.size() < mark + 4)
+        return {"", 0};
+    const std::string digits = name.substr(mark + 2, name.size() - mark - 3);
     if (digits.size() > most_digits || digits.find_first_not_of("0123456789") != digits.npos)
-        return 0;
-    return std::strtol(digits.c_str(), nullptr, 10);
+        return {"", 0};
+    return {name.substr(0, mark), std::strtol(digits.c_str(), nullptr, 10)};
 }
 
-long highest_backup_number(const std::string& prefix, const std::string& directory)
+// The highest backup numbers of all files in a directory. It is read once for all that are installed
+// there.
+long highest_backup_number(const std::string& file, const std::string& directory)
 {
-    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(directory.c_str()), closedir);
-    long highest = 0;
-    if (entries == nullptr)
-        return highest;
-    while (const dirent* entry = readdir(entries.get()))
-        if (std::strlen(entry->d_name) > prefix.size())
-            highest = std::max(highest, backup_number_of(entry->d_name, prefix));
-    return highest;
-}
-
-std::string numbered_backup_name(const std::string& file, long number)
-{
-    return file + ".~" + std::to_string(number) + "~";
+    static std::unordered_map<std::string, long> highest;
+    static std::string known_directory;
+    if (known_directory != directory) {
+        known_directory = directory;
+        highest.clear();
+        const std::unique_ptr<DIR, int (*)(DIR*)> entries(opendir(directory.c_str()), closedir);
+        while (const dirent* entry = entries != nullptr ? readdir(entries.get()) : nullptr)
+            if (const numbered_name found = take_apart(entry->d_name); found.number > 0)
+                highest[found.file] = std::max(highest[found.file], found.number);
+    }
+    const auto known = highest.find(file);
+    return known == highest.end() ? 0 : known->second;
 }
 
 } // namespace
@@ -95,20 +102,19 @@ backup_kind backup_kind_from_word(const std::string& word)
     return version_control_words[row].kind;
 }
 
-std::string backup_name_for(const std::string& file, backup_kind kind, const std::string& suffix)
+backup_name backup_name_for(const std::string& file, backup_kind kind, const std::string& suffix)
 {
-    if (kind == backup_kind::simple)
-        return file + suffix;
     std::string path = file;
-    const std::string prefix = last_component(path) + ".~";
-    long number = highest_backup_number(prefix, directory_part(path));
-    if (kind == backup_kind::numbered_if_existing && number == 0)
-        return file + suffix;
-    // A directory that can be written but not read hides its backups: never take one's place.
+    long number = kind == backup_kind::simple
+                      ? 0
+                      : highest_backup_number(last_component(path), directory_part(path));
+    if (kind != backup_kind::numbered && number == 0)
+        return {file + suffix, false};
+    // Others may have made backups meanwhile, and a directory that cannot be read hides its own.
     std::string name;
     struct stat status;
     do
-        name = numbered_backup_name(file, ++number);
+        name = file + ".~" + std::to_string(++number) + "~";
     while (lstat(name.c_str(), &status) == 0);
-    return name;
+    return {name, true};
 }

@@ -9,4 +9,9 @@ enum class backup_kind { none, simple, numbered_if_existing, numbered };
 // An unknown or ambiguous word ends the program.
 backup_kind backup_kind_from_word(const std::string& word);
 
-std::string backup_name_for(const std::string& file, backup_kind kind, const std::string& suffix);
+struct backup_name {
+    std::string path;
+    bool is_numbered; // such a backup never takes another one's place
+};
+
+backup_name backup_name_for(const std::string& file, backup_kind kind, const std::string& suffix);

@@ -1,12 +1,19 @@
+// A copy is complete, stripped, and has its owner and mode before it takes its name: whoever looks at
+// the destination finds the old file or the new one. Nothing is done to it by name afterwards, since
+// somebody else may have put a link there.
+
 #include "copy.hpp"
 
 #include "messages.hpp"
 #include "paths.hpp"
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <filesystem>
+#include <random>
 #include <spawn.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -14,18 +21,33 @@
 
 namespace {
 
-// A descriptor, and the name of a temporary file that goes with it unless it was cleared.
 struct open_file {
     int descriptor;
-    std::string temporary_name = {};
 
+    explicit open_file(int descriptor) : descriptor(descriptor) {}
+    open_file(const open_file&) = delete;
+    open_file& operator=(const open_file&) = delete;
     ~open_file()
     {
         if (descriptor >= 0)
             close(descriptor);
-        if (!temporary_name.empty())
-            unlink(temporary_name.c_str());
     }
+};
+
+// Signals wait until the end of a block that must not be left half done.
+class held_signals {
+public:
+    held_signals()
+    {
+        sigset_t all;
+        sigfillset(&all);
+        sigprocmask(SIG_BLOCK, &all, &before);
+    }
+    ~held_signals() { sigprocmask(SIG_SETMASK, &before, nullptr); }
+    held_signals(const held_signals&) = delete;
+    held_signals& operator=(const held_signals&) = delete;
+
+    sigset_t before;
 };
 
 int system_error(const std::string& path)
@@ -67,18 +89,194 @@ int copy_data(int from, const std::string& source, int to, const std::string& de
     return count < 0 ? system_error(source) : 0;
 }
 
-// Where the directory lets no file be made or replaced, its file is written anew.
-int overwrite(int copy, const std::string& destination)
+// --- The copy ---
+
+// A file that is to take the destination's place. It has a name only where the file system knows no
+// files without one.
+class fresh_file {
+public:
+    explicit fresh_file(const std::string& destination)
+        : folder(directory_part(destination)),
+          file(access("/proc/self/fd", X_OK) != 0
+                   ? -1
+                   : open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600))
+    {
+        if (file.descriptor >= 0)
+            return;
+        name = folder + "/.installXXXXXX";
+        file.descriptor = mkostemp(name.data(), O_CLOEXEC);
+        if (file.descriptor < 0)
+            name.clear();
+    }
+    ~fresh_file()
+    {
+        if (!name.empty())
+            unlink(name.c_str());
+    }
+
+    // Whether it has a name now.
+    bool take_name()
+    {
+        std::random_device random;
+        const std::string self = "/proc/self/fd/" + std::to_string(file.descriptor);
+        while (name.empty()) {
+            const std::string wanted = folder + "/.install" + std::to_string(random());
+            if (linkat(AT_FDCWD, self.c_str(), AT_FDCWD, wanted.c_str(), AT_SYMLINK_FOLLOW) == 0)
+                name = wanted;
+            else if (errno != EEXIST)
+                return false;
+        }
+        return true;
+    }
+
+    std::string folder, name;
+    open_file file;
+};
+
+// False when the program could not be started; what it makes of the file is its own affair.
+bool run_strip(std::string path, const sigset_t& signals)
 {
-    open_file output{open(destination.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600)};
-    if (output.descriptor < 0 || lseek(copy, 0, SEEK_SET) < 0)
-        return system_error(destination);
-    return copy_data(copy, destination, output.descriptor, destination);
+    char command[] = "strip";
+    char* const arguments[] = {command, path.data(), nullptr};
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK);
+    posix_spawnattr_setsigmask(&attributes, &signals);
+    pid_t child;
+    const int error = posix_spawnp(&child, command, nullptr, &attributes, arguments, environ);
+    posix_spawnattr_destroy(&attributes);
+    if (error == EAGAIN || error == ENOMEM)
+        report_error(0, error, gettext("fork system call failed"));
+    else if (error != 0)
+        report_error(0, 0, gettext("cannot run strip"));
+    else
+        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR)
+            continue;
+    return error == 0;
 }
 
-// CREATED tells whether the destination is a new file, which belongs to this process already.
-int copy_contents(const std::string& source, const std::string& destination,
-                  const copy_settings& settings, bool& created)
+// Strips an open file, through a copy in a directory that nobody else can enter: the program takes a
+// name, and puts another file in its place. STARTED tells whether it ran.
+int strip_file(int file, const std::string& destination, bool& started)
+{
+    const held_signals signals;
+    std::string folder = P_tmpdir "/installXXXXXX", path = destination;
+    if (mkdtemp(folder.data()) == nullptr)
+        return system_error(folder);
+    path = folder + "/" + last_component(path);
+    int result = 1;
+    const open_file copy{open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)};
+    if (copy.descriptor < 0 || lseek(file, 0, SEEK_SET) < 0)
+        system_error(path);
+    else if (copy_data(file, destination, copy.descriptor, path) == 0) {
+        started = run_strip(path, signals.before);
+        const open_file stripped{open(path.c_str(), O_RDONLY | O_CLOEXEC)};
+        if (stripped.descriptor < 0 || lseek(file, 0, SEEK_SET) < 0 || ftruncate(file, 0) != 0)
+            system_error(path);
+        else
+            result = copy_data(stripped.descriptor, path, file, destination);
+    }
+    std::error_code problem;
+    std::filesystem::remove_all(folder, problem);
+    return result;
+}
+
+int apply_owner_and_mode(int file, const std::string& path, const copy_settings& settings,
+                         bool owned)
+{
+    int error = 0;
+    if (!owned && fchown(file, settings.owner, settings.group) != 0)
+        error = errno;
+    if (fchmod(file, settings.mode) != 0)
+        error = errno;
+    if (error == 0)
+        return 0;
+    report_error(0, error, "%s", path.c_str());
+    return 1;
+}
+
+// --- Its place ---
+
+// Where the directory lets no file be replaced, its file is written anew. The room for it is taken
+// first: with a full disk the old text stays.
+int overwrite(int copy, const std::string& destination, int flags, const copy_settings& settings)
+{
+    const held_signals until_done;
+    const open_file output{open(destination.c_str(), O_WRONLY | O_CLOEXEC | flags)};
+    struct stat before, now;
+    if (output.descriptor < 0 || fstat(output.descriptor, &before) != 0 || fstat(copy, &now) != 0 ||
+        lseek(copy, 0, SEEK_SET) < 0)
+        return system_error(destination);
+    if (now.st_size > 0 && fallocate(output.descriptor, FALLOC_FL_KEEP_SIZE, 0, now.st_size) != 0 &&
+        errno != EOPNOTSUPP && errno != ENOSYS) {
+        system_error(destination);
+        // Gives back what was taken beyond the end.
+        return ftruncate(output.descriptor, before.st_size), 1;
+    }
+    if (copy_data(copy, destination, output.descriptor, destination) != 0)
+        return 1;
+    if (ftruncate(output.descriptor, now.st_size) != 0)
+        return system_error(destination);
+    return apply_owner_and_mode(output.descriptor, destination, settings, false);
+}
+
+// Gives the file that was replaced its backup's name. Other installations may take the same number.
+bool keep_backup(const std::string& old, const std::string& destination,
+                 const copy_settings& settings)
+{
+    for (;;) {
+        const backup_name name = backup_name_for(destination, settings.backups, settings.suffix);
+        const char *from = old.c_str(), *to = name.path.c_str();
+        if (name.is_numbered && renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0)
+            return true;
+        if (name.is_numbered && errno == EEXIST)
+            continue;
+        return rename(from, to) == 0;
+    }
+}
+
+// The old file and the new one change places, so that there is one at every moment.
+bool replace_with_backup(const std::string& fresh, const std::string& destination,
+                         const copy_settings& settings)
+{
+    const char *name = fresh.c_str(), *place = destination.c_str();
+    if (renameat2(AT_FDCWD, name, AT_FDCWD, place, RENAME_EXCHANGE) == 0) {
+        if (keep_backup(fresh, destination, settings))
+            return true;
+        const int reason = errno;
+        rename(name, place);
+        errno = reason;
+        return false;
+    }
+    // Not every file system can do that.
+    return (errno == ENOENT || ((errno == EINVAL || errno == ENOSYS) &&
+                                keep_backup(destination, destination, settings))) &&
+           rename(name, place) == 0;
+}
+
+int put_into_place(fresh_file& copy, const std::string& destination, bool replaces,
+                   const copy_settings& settings)
+{
+    const held_signals until_done;
+    if (!copy.take_name())
+        return system_error(destination);
+    if (replaces && settings.backups != backup_kind::none) {
+        if (replace_with_backup(copy.name, destination, settings))
+            return 0;
+        report_error(0, errno, gettext("cannot backup `%s'"), destination.c_str());
+        return 1;
+    }
+    if (rename(copy.name.c_str(), destination.c_str()) == 0)
+        return 0;
+    // A file system may be mounted on the file, or the file be another user's in a directory like
+    // /tmp. Neither is a link.
+    if (!replaces || (errno != EBUSY && errno != EPERM && errno != EACCES))
+        return system_error(destination);
+    return overwrite(copy.file.descriptor, destination, O_NOFOLLOW, settings);
+}
+
+int install_file(const std::string& source, const std::string& destination,
+                 const copy_settings& settings, bool& stripped)
 {
     struct stat from, to;
     if (stat(source.c_str(), &from) != 0)
@@ -101,60 +299,25 @@ int copy_contents(const std::string& source, const std::string& destination,
     const open_file input{open(source.c_str(), O_RDONLY | O_CLOEXEC)};
     if (input.descriptor < 0)
         return system_error(source);
-    std::string name = directory_part(destination) + "/.installXXXXXX";
-    open_file copy{mkostemp(name.data(), O_CLOEXEC)};
-    if (copy.descriptor >= 0)
-        copy.temporary_name = name;
-    else if (replaces)
-        copy.descriptor = open(P_tmpdir, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
-    if (copy.descriptor < 0)
-        return system_error(destination);
-    if (copy_data(input.descriptor, source, copy.descriptor, destination) != 0)
-        return 1;
-
-    if (replaces && settings.backups != backup_kind::none) {
-        const std::string backup = backup_name_for(destination, settings.backups, settings.suffix);
-        if (rename(destination.c_str(), backup.c_str()) != 0 && errno != ENOENT) {
+    fresh_file copy(destination);
+    const bool has_place = copy.file.descriptor >= 0;
+    if (!has_place && replaces) {
+        if (settings.backups != backup_kind::none) {
             report_error(0, errno, gettext("cannot backup `%s'"), destination.c_str());
             return 1;
         }
+        copy.file.descriptor = open(P_tmpdir, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
     }
-    created = !copy.temporary_name.empty() && rename(name.c_str(), destination.c_str()) == 0;
-    if (!created)
-        return overwrite(copy.descriptor, destination);
-    copy.temporary_name.clear();
-    return 0;
-}
-
-int apply_owner_and_mode(const std::string& path, const copy_settings& settings, bool owned)
-{
-    int error = 0;
-    if (!owned && chown(path.c_str(), settings.owner, settings.group) != 0)
-        error = errno;
-    if (chmod(path.c_str(), settings.mode) != 0)
-        error = errno;
-    if (error == 0)
-        return 0;
-    report_error(0, error, "%s", path.c_str());
-    return 1;
-}
-
-// False when the program could not be started; what it makes of the file is its own affair.
-bool run_strip(const std::string& path)
-{
-    std::string operand = path.starts_with('-') ? "./" + path : path;
-    char command[] = "strip";
-    char* const arguments[] = {command, operand.data(), nullptr};
-    pid_t child;
-    const int error = posix_spawnp(&child, command, nullptr, nullptr, arguments, environ);
-    if (error == EAGAIN || error == ENOMEM)
-        report_error(0, error, gettext("fork system call failed"));
-    else if (error != 0)
-        report_error(0, 0, gettext("cannot run strip"));
-    else
-        while (waitpid(child, nullptr, 0) < 0 && errno == EINTR)
-            continue;
-    return error == 0;
+    const int file = copy.file.descriptor;
+    if (file < 0)
+        return system_error(destination);
+    if (copy_data(input.descriptor, source, file, destination) != 0 ||
+        (settings.strip && strip_file(file, destination, stripped) != 0))
+        return 1;
+    if (!has_place)
+        return overwrite(file, destination, 0, settings);
+    const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
+    return put_into_place(copy, destination, replaces, settings) | result;
 }
 
 } // namespace
@@ -162,12 +325,8 @@ bool run_strip(const std::string& path)
 int copy_to_destination(const std::string& source, const std::string& destination,
                         const copy_settings& settings)
 {
-    bool created;
-    if (copy_contents(source, destination, settings, created) != 0)
-        return 1;
-    const bool stripped = !settings.strip || run_strip(destination);
-    const int result =
-        apply_owner_and_mode(destination, settings, created && !settings.owner_given);
+    bool stripped = true;
+    const int result = install_file(source, destination, settings, stripped);
     if (!stripped)
         std::exit(EXIT_FAILURE);
     return result;

@@ -1,33 +1,80 @@
+// Every directory is opened from the one above it, and gets its owner and mode through that opening:
+// by its name, whoever may write above it could have put a link to another one in its place.
+
 #include "directories.hpp"
 
 #include "messages.hpp"
-#include "paths.hpp"
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace {
 
-enum class outcome { made, existed, failed };
+struct directory {
+    int descriptor;
+    std::string path;
+    bool is_new = false;
 
-// Other installations may be making the same directory at this moment.
-outcome make_directory(const std::string& path, mode_t mode)
+    directory(int descriptor, std::string path, bool is_new)
+        : descriptor(descriptor), path(std::move(path)), is_new(is_new)
+    {
+    }
+    directory(directory&& other) noexcept
+        : descriptor(std::exchange(other.descriptor, -1)), path(std::move(other.path)),
+          is_new(other.is_new)
+    {
+    }
+    ~directory()
+    {
+        if (descriptor >= 0)
+            close(descriptor);
+    }
+};
+
+constexpr int as_directory = O_PATH | O_DIRECTORY | O_CLOEXEC;
+
+// A link may be there for a good reason. But one that another user made could lead anywhere: it is
+// followed only to a directory of his own.
+int enter(int above, const char* name)
 {
-    if (is_directory(path))
-        return outcome::existed;
-    if (mkdir(path.c_str(), mode) == 0)
-        return outcome::made;
-    const int error = errno;
-    if (error == EEXIST && is_directory(path))
-        return outcome::existed;
-    if (error == EEXIST)
-        report_error(0, 0, gettext("`%s' exists but is not a directory"), path.c_str());
-    else
-        report_error(0, error, gettext("cannot create directory `%s'"), path.c_str());
-    return outcome::failed;
+    const int found = openat(above, name, as_directory | O_NOFOLLOW);
+    if (found >= 0 || errno != ENOTDIR)
+        return found;
+    const directory link{openat(above, name, O_PATH | O_NOFOLLOW | O_CLOEXEC), name, false};
+    char text[PATH_MAX];
+    struct stat link_status, status;
+    const ssize_t length = readlinkat(link.descriptor, "", text, sizeof text - 1);
+    if (length < 0 || fstat(link.descriptor, &link_status) != 0) {
+        errno = ENOTDIR;
+        return -1;
+    }
+    text[length] = '\0';
+    const int target = openat(above, text, as_directory);
+    if (target < 0 || link_status.st_uid == 0 || link_status.st_uid == geteuid() ||
+        (fstat(target, &status) == 0 && status.st_uid == link_status.st_uid))
+        return target;
+    close(target);
+    errno = ELOOP;
+    return -1;
+}
+
+// PATH is NAME below ABOVE. Other installations may be making the same directory at this moment.
+directory make_directory(int above, const char* name, const std::string& path, mode_t mode)
+{
+    int found = enter(above, name);
+    if (found >= 0 || errno != ENOENT)
+        return {found, path, false};
+    if (mkdirat(above, name, mode) == 0)
+        return {openat(above, name, as_directory | O_NOFOLLOW), path, true};
+    if (errno == EEXIST && (found = enter(above, name)) < 0 && errno == ENOENT)
+        errno = ENOTDIR; // a link to nothing
+    return {found, path, false};
 }
 
 int system_result(int result, const std::string& path)
@@ -38,40 +85,58 @@ int system_result(int result, const std::string& path)
     return 1;
 }
 
+int own(const directory& place, uid_t owner, gid_t group)
+{
+    return system_result(fchownat(place.descriptor, "", owner, group, AT_EMPTY_PATH), place.path);
+}
+
+int set_mode(const directory& place, mode_t mode)
+{
+    const int readable = openat(place.descriptor, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (readable < 0) { // not even its owner may read it yet
+        const std::string same = "/proc/self/fd/" + std::to_string(place.descriptor);
+        return system_result(chmod(same.c_str(), mode), place.path);
+    }
+    const int result = system_result(fchmod(readable, mode), place.path);
+    close(readable);
+    return result;
+}
+
 } // namespace
 
 int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid_t group)
 {
-    const auto own = [&](const std::string& directory) {
-        return system_result(chown(directory.c_str(), owner, group), directory);
-    };
-    const auto set_mode = [&](const std::string& directory) {
-        return system_result(chmod(directory.c_str(), mode), directory);
-    };
-    if (is_directory(path))
-        return own(path) | set_mode(path);
-
     // A change of owner clears the special bits, and nothing can be made below a parent that its
     // user may not write or search: such modes are set at the end.
     const bool mode_later = (mode & 0300) != 0300 || (mode & 07000) != 0;
-    std::vector<std::string> unfinished;
+    std::vector<directory> chain;
+    chain.emplace_back(open(path.starts_with('/') ? "/" : ".", as_directory), "", false);
     int result = 0;
     size_t end = 0;
     do {
-        end = std::min(path.find('/', path.find_first_not_of('/', end)), path.size());
-        const std::string part = path.substr(0, end);
-        const outcome made = make_directory(part, mode_later ? 0700 : mode);
-        if (made == outcome::failed)
+        const size_t start = std::min(path.find_first_not_of('/', end), path.size());
+        end = std::min(path.find('/', start), path.size());
+        const std::string part = path.substr(0, end),
+                          name = start == end && end > 0 ? "." : path.substr(start, end - start);
+        chain.push_back(
+            make_directory(chain.back().descriptor, name.c_str(), part, mode_later ? 0700 : mode));
+        if (chain.back().descriptor < 0 && errno == ENOTDIR)
+            report_error(0, 0, gettext("`%s' exists but is not a directory"), part.c_str());
+        else if (chain.back().descriptor < 0)
+            report_error(0, errno, gettext("cannot create directory `%s'"), part.c_str());
+        if (chain.back().descriptor < 0)
             return 1;
-        if (made == outcome::made) {
-            result |= own(part);
-            if (mode_later)
-                unfinished.push_back(part);
-        }
+        if (chain.back().is_new)
+            result |= own(chain.back(), owner, group);
     } while (path.find_first_not_of('/', end) != path.npos);
 
+    if (!chain.back().is_new) {
+        result |= own(chain.back(), owner, group);
+        return result | set_mode(chain.back(), mode);
+    }
     // The innermost first: a parent may become closed.
-    for (; !unfinished.empty(); unfinished.pop_back())
-        result |= set_mode(unfinished.back());
+    for (; mode_later && !chain.empty(); chain.pop_back())
+        if (chain.back().is_new)
+            result |= set_mode(chain.back(), mode);
     return result;
 }

@@ -9,15 +9,18 @@ const char* program_name;
 
 void report_error(int status, int error_number, const char* format, ...)
 {
-    std::fflush(stdout);
-    std::fprintf(stderr, "%s: ", program_name);
+    char* message;
     va_list arguments;
     va_start(arguments, format);
-    std::vfprintf(stderr, format, arguments);
+    if (vasprintf(&message, format, arguments) < 0)
+        message = nullptr;
     va_end(arguments);
-    if (error_number != 0)
-        std::fprintf(stderr, ": %s", std::strerror(error_number));
-    std::fputc('\n', stderr);
+    // In one piece, for several installations may write to the same terminal or log.
+    std::fflush(stdout);
+    std::fprintf(stderr, "%s: %s%s%s\n", program_name, message != nullptr ? message : format,
+                 error_number != 0 ? ": " : "",
+                 error_number != 0 ? std::strerror(error_number) : "");
+    std::free(message);
     if (status != 0)
         std::exit(status);
 }

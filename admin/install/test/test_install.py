@@ -1,6 +1,7 @@
 import os
 import shutil
 import stat
+import subprocess
 import unittest
 
 from collection import FolderTest, program, run
@@ -102,12 +103,57 @@ class Install(FolderTest):
         self.assertEqual(self.install("new/", "none", "more", "d"), (1, "none: No such file or directory\n"))
         self.assertEqual((self.read("d/new"), self.read("d/more")), ("new", "more"))
 
+    def test_a_program_can_be_run_while_it_is_replaced(self):
+        path = self.path("d/new")
+        os.mkdir(self.path("d"))
+        self.install("new", "d")
+        installations = [subprocess.Popen([program("install"), *options, "new", "d"], cwd=self.folder)
+                         for options in ([], ["-b", "-V", "t"], ["-s"]) for _ in range(10)]
+        while any(process.poll() is None for process in installations):
+            self.assertEqual(stat.S_IMODE(os.stat(path).st_mode), 0o755)
+        self.assertEqual(set(os.listdir(self.path("d"))),
+                         {"new", *(f"new.~{n}~" for n in range(1, 11))})
+
+    @unittest.skipUnless(os.geteuid() == 0, "only root has other users' directories to care for")
+    def test_a_link_of_another_user_leads_to_his_own_directories_only(self):
+        for name in ["home", "home/own", "system", "system/d"]:
+            os.mkdir(self.path(name), 0o700)
+        for name in ["home", "home/own"]:
+            os.chown(self.path(name), NOBODY, NOBODY)
+        for link, target in [("link", "../system"), ("site", "own"), ("mine", "../system")]:
+            os.symlink(target, self.path(f"home/{link}"))
+            os.lchown(self.path(f"home/{link}"), *[0 if link == "mine" else NOBODY] * 2)
+        message = "cannot create directory `home/link': Too many levels of symbolic links\n"
+        for path, expected in [("home/link", (1, message)), ("home/link/d", (1, message)),
+                               ("home/site/d", (0, "")), ("home/mine/e", (0, ""))]:
+            with self.subTest(path):
+                self.assertEqual(self.install("-d", "-o", "nobody", path), expected)
+        owners = {name: os.stat(self.path(name)).st_uid
+                  for name in ["system", "system/d", "home/own/d", "system/e"]}
+        self.assertEqual(owners, {"system": 0, "system/d": 0, "home/own/d": NOBODY, "system/e": NOBODY})
+
+    @unittest.skipIf(subprocess.run(["unshare", "-rm", "true"], capture_output=True).returncode,
+                     "nothing can be mounted here")
+    def test_a_full_disk_costs_nothing(self):
+        # A file that another one is mounted on can only be written in place.
+        script = """mount -t tmpfs -o size=64k tmpfs disk && echo old >disk/f &&
+head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; cat f"""
+        os.mkdir(self.path("disk"))
+        self.write("f", "")
+        self.write("much", "n" * 50000)
+        result = subprocess.run(["unshare", "-rm", "sh", "-c", script, program("install")],
+                                cwd=self.folder, capture_output=True)
+        self.assertTrue(result.stderr.endswith(b": f: No space left on device\n"), result.stderr)
+        self.assertEqual(result.stdout, b"old\n")
+
     def test_strip_gets_the_copy(self):
-        self.write("strip", '#!/bin/sh\necho "$#" "$1" >arguments\nexit 1\n')
+        # It puts another file in the place of the one that it gets, as the real one may.
+        self.write("strip", '#!/bin/sh\necho "$#" "${1##*/}" >arguments\n'
+                            'echo stripped >"$1+"; mv "$1+" "$1"; exit 1\n')
         os.chmod(self.path("strip"), 0o755)
         path = {"PATH": f"{self.folder}:{os.environ['PATH']}"}
         self.assertEqual(self.install("-s", "new", "copy", environment=path), (0, ""))
-        self.assertEqual(self.read("arguments"), "1 copy\n")
+        self.assertEqual((self.read("arguments"), self.read("copy")), ("1 copy\n", "stripped\n"))
         self.assertEqual(self.install("-s", "new", "other", environment={"PATH": "/none"}),
                          (1, "cannot run strip\n"))
         self.assertEqual(self.mode("other"), 0o755)
