@@ -1,17 +1,20 @@
 // The ways in which the program ends: `kill-quill', a fatal signal, a fatal message, a failed assertion.
 
 #include "core/allocate.hpp"
+#include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
 #include "lisp/printer.hpp"
 
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <unistd.h>
 
 int preparing_for_armageddon;
@@ -65,8 +68,10 @@ void assertion_failure(const char* file, int line, const char* text)
 static void print_crash_report(int signal_number)
 {
     print_to_stderr("\nFatal error (%d).\n", signal_number);
+    print_to_stderr("%s", everything_is_auto_saved()
+                              ? "Your files have been auto-saved.\n"
+                              : "Not all of your files could be auto-saved.\n");
     print_to_stderr(
-        "Your files have been auto-saved.\n"
         "Use `M-x recover-session' to recover them.\n"
         "\n"
         "Please report this problem to whoever maintains Tessel on this system. Tell as\n"
@@ -92,17 +97,79 @@ static void print_crash_report(int signal_number)
                     "these.  Ask your system administrator if you need more help.)\n");
 }
 
+// Nobody is left to handle an error, and the other steps matter all the same.
+template <class Step> static void take_exit_step(Step step)
+{
+    bool failed;
+    Lisp_Object condition = call_with_handlers(
+        t,
+        [&] {
+            step();
+            return nil;
+        },
+        &failed);
+    if (failed)
+        print_to_stderr("%s\n", as_string(text_for_report(condition, error_message_string)).data);
+}
+
 void prepare_for_exit(int signal_number, Lisp_Object)
 {
     preparing_for_armageddon = 1;
     inhibit_quit = t;
-    do_auto_save(t, nil);
+    take_exit_step([] { do_auto_save(t, nil); });
     std::fflush(stdout);
-    all_consoles_restore_modes();
+    take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM)
         print_crash_report(signal_number);
-    hang_up_buffer_processes(nil);
-    release_locks_of_modified_buffers();
+    take_exit_step([] { hang_up_buffer_processes(nil); });
+    take_exit_step(release_locks_of_modified_buffers);
+}
+
+// ---- Signals
+
+static volatile int ending_signal; // somebody asks the program to end
+static timespec ending_signal_time;
+static timer_t reminder;
+static bool reminder_exists;
+constexpr int patience_seconds = 2;
+
+// The text may be on its way just now, so the next quit check ends the program. When none comes, the
+// signal does, a second time.
+void ending_signal_handler(int signal_number)
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    if (ending_signal == 0) {
+        ending_signal_time = now;
+        ending_signal = signal_number;
+        async_event_pending = 1;
+        poke_signal_event_pipe();
+        itimerspec wait = {{0, 0}, {patience_seconds, 0}};
+        if (reminder_exists && timer_settime(reminder, 0, &wait, nullptr) == 0)
+            return;
+    } else if (now.tv_sec - ending_signal_time.tv_sec < patience_seconds) {
+        return; // a session that ends sends several
+    }
+    fatal_signal_handler(ending_signal);
+}
+
+void prepare_ending_signals()
+{
+    sigevent event = {};
+    event.sigev_notify = SIGEV_SIGNAL;
+    event.sigev_signo = SIGTERM;
+    reminder_exists = timer_create(CLOCK_MONOTONIC, &event, &reminder) == 0;
+    ending_signal = 0;
+}
+
+void end_if_signalled()
+{
+    if (ending_signal == 0 || in_fatal_signal)
+        return;
+    if (gc_in_progress)
+        async_event_pending = 1;
+    else
+        fatal_signal_handler(ending_signal);
 }
 
 void fatal_signal_handler(int signal_number)

@@ -20,5 +20,8 @@ inline void quit_check()
         quit_check_slow();
 }
 
+// Would the quit check quit? Looks for the quit character, but runs no Lisp.
+bool quit_is_due();
+
 // From here to the unwinding of the binding stack nothing quits, nor is the quit character looked for.
 void begin_no_quit_check();

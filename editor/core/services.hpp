@@ -150,6 +150,7 @@ void invalidate_pixel_location_caches();
 
 // System calls retried after an interruption.
 int os_open(const char* path, int flags, int mode = 0);
+int open_allowing_quit(const char* path, int flags); // a pipe waits for its writer
 int os_close(int descriptor);
 ptrdiff_t os_read(int descriptor, void* buffer, size_t size);
 ptrdiff_t os_write_all(int descriptor, const void* data, size_t size);
@@ -204,6 +205,7 @@ Lisp_Object make_directory_name_table(const char* directory);
 
 // Auto-save and lock files.
 Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only);
+bool everything_is_auto_saved(); // false: some file could not be written
 void take_file_lock(Lisp_Object truename);
 void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);

@@ -21,7 +21,10 @@ void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message);
-void fatal_signal_handler(int signal_number);
+void fatal_signal_handler(int signal_number);  // ends the program at once
+void ending_signal_handler(int signal_number); // ends it at the next quit check
+void prepare_ending_signals();                 // at every start
+void end_if_signalled();
 
 using start_up_step = void (*)();
 struct start_up_table {

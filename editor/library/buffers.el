@@ -47,7 +47,7 @@ With NO-RECORD, do not count it as used."
 (defun display-buffer (buffer &optional not-this-window frame)
   "Show BUFFER in some window, with NOT-THIS-WINDOW in another than the selected one. Return the window.
 A window of FRAME is taken when that is not the selected frame."
-  (interactive "BDisplay buffer: ")
+  (interactive "bDisplay buffer: ")
   (let* ((buffer (get-buffer buffer))
          (window (if (and frame (not (eq frame (selected-frame))))
                      (or (get-buffer-window buffer frame) (frame-selected-window frame))
@@ -122,6 +122,8 @@ to be deleted and s to be saved, x does what the marks say."
   (setq major-mode 'buffer-menu-mode mode-name "Buffer List" buffer-read-only t truncate-lines t)
   (buffer-disable-undo (current-buffer))
   (set-buffer-modified-p nil))
+
+(put 'buffer-menu-mode 'not-for-files t)
 
 (defun buffer-menu-buffer ()
   "Return the buffer of this line."

@@ -56,6 +56,8 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
   (setq major-mode 'debugger-mode mode-name "Debugger" buffer-read-only t)
   (set-buffer-modified-p nil))
 
+(put 'debugger-mode 'not-for-files t)
+
 (defun debugger-headline (reason)
   "Return the line that tells why the debugger was entered."
   (let ((kind (car reason)))
@@ -101,6 +103,7 @@ With CLEAR, no longer do so."
     (while operation
       (setq frame (apply operation level arguments))
       (cond (arguments (setq operation nil))
+            ((null frame) (error "No program is waiting in the debugger"))
             ((eq (cadr frame) 'debug)
              (setq operation 'backtrace-debug
                    level (+ level number)

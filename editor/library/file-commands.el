@@ -9,21 +9,39 @@
     ("\\.\\(te?xt\\|md\\)\\'" . text-mode))
   "The major modes of new buffers: ((REGEXP . MODE) ...), the first whose REGEXP matches the file's name.")
 
+(defvar first-line-modes '(("c++" . c-mode))
+  "The major modes that a first line names in another way: ((NAME . MODE) ...).")
+
 (defun normal-mode ()
-  "Choose the major mode by the name of the file, or by a first line that says -*- MODE -*-."
+  "Choose the major mode by a first line that says -*- MODE -*-, or by the name of the file."
   (interactive)
-  (let ((mode (mode-of-first-line)) (name buffer-file-name) (rules auto-mode-alist))
-    (while (and (null mode) name rules)
-      (if (string-match (car (car rules)) name) (setq mode (cdr (car rules))))
+  (let ((mode (or (mode-of-file) default-major-mode 'fundamental-mode)))
+    (condition-case problem
+        (funcall mode)
+      (error
+       (unless (eq major-mode mode)     ; its hooks come last
+         (fundamental-mode))
+       (message "Error in %s: %s" mode (error-message-string problem))))))
+
+(defun mode-of-file ()
+  "Return the major mode that the first line or the name of the visited file asks for, or nil."
+  (let ((mode (mode-of-first-line)) (rules (if buffer-file-name auto-mode-alist)))
+    (while (and (null mode) rules)
+      (if (string-match (car (car rules)) buffer-file-name) (setq mode (cdr (car rules))))
       (setq rules (cdr rules)))
-    (funcall (if (and mode (fboundp mode)) mode (or default-major-mode 'fundamental-mode)))))
+    mode))
 
 (defun mode-of-first-line ()
-  "Return the mode that the first line names, as in -*- MODE -*- or -*- mode: MODE; ... -*-, or nil."
+  "Return the mode that the first line names, as in -*- MODE -*- or -*- mode: MODE; ... -*-, or nil.
+Modes with a non-nil property `not-for-files' do not count."
   (save-excursion
     (goto-char (point-min))
     (if (looking-at ".*-\\*-\\(.*[ \t;]mode:\\)?[ \t]*\\([-A-Za-z0-9+]+\\)[ \t]*\\(;.*\\)?-\\*-")
-        (intern (concat (downcase (match-string 2)) "-mode")))))
+        (let* ((name (downcase (match-string 2)))
+               (mode (or (cdr (assoc name first-line-modes)) (intern (concat name "-mode")))))
+          (if (and (commandp mode) (not (get mode 'not-for-files))) mode)))))
+
+(put 'normal-mode 'not-for-files t)
 
 ;; ---- Visiting
 
@@ -51,21 +69,29 @@
 
 (defun find-alternate-file (name)
   "Edit the file NAME in place of the current buffer, which is killed."
-  (interactive "FFind alternate file: ")
+  (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
     (if (and (buffer-modified-p) buffer-file-name
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
         (error "Aborted"))
-    (set-buffer-modified-p nil)
-    (if (equal (expand-file-name name) buffer-file-name)
+    (if (eq (get-file-buffer name) old)
         (revert-buffer t t)
       (find-file name)
+      (save-excursion
+        (set-buffer old)
+        (set-buffer-modified-p nil))
       (kill-buffer old))))
+
+(defun buffer-name-of-file (name)
+  "Return what the buffer of the file NAME is called: as the file without its directory."
+  (let ((short (file-name-nondirectory name)))
+    (cond ((string= short "") name)
+          ((eq (aref short 0) ?\ ) (concat "|" short)) ; a blank in front would hide the buffer
+          (t short))))
 
 (defun create-file-buffer (name)
   "Make a buffer for the file NAME, called like the file without its directory."
-  (let ((short (file-name-nondirectory name)))
-    (generate-new-buffer (if (string= short "") name short))))
+  (generate-new-buffer (buffer-name-of-file name)))
 
 (defun generate-new-buffer (name)
   "Make a buffer called NAME, or NAME<2> and so on when there is one."
@@ -77,10 +103,14 @@
     (cond ((file-directory-p file) (error "%s is a directory" file))
           (buffer (find-file-check-changed buffer))
           (t (setq buffer (create-file-buffer file))
-             (condition-case problem
-                 (find-file-read buffer file)
-               (t (kill-buffer buffer)
-                  (signal (car problem) (cdr problem))))))
+             (save-excursion
+               (set-buffer buffer)
+               (condition-case problem
+                   (buffer-gets-file file t)
+                 (t (set-buffer-modified-p nil)
+                    (kill-buffer buffer)
+                    (signal (car problem) (cdr problem))))
+               (after-find-file))))
     buffer))
 
 (defun find-file-check-changed (buffer)
@@ -95,32 +125,51 @@
                                   (file-name-nondirectory buffer-file-name))))
         (revert-buffer t t))))
 
-(defun find-file-read (buffer file)
-  "Read FILE into BUFFER, which then visits it."
-  (save-excursion
-    (set-buffer buffer)
-    (setq default-directory (file-name-directory file))
-    (if (file-exists-p file)
-        (progn
-          (insert-file-contents file t)
-          (setq buffer-read-only (not (file-writable-p file))))
-      (unless (run-hook-with-args-until-success 'find-file-not-found-hooks)
-        (message (if (file-directory-p (or (file-name-directory file) "."))
-                     "(New file)"
-                   "(New file; its directory does not exist, M-x make-directory creates it)"))))
-    (setq buffer-file-name file)
-    (compute-buffer-file-truename)
-    (set-buffer-modified-p nil)
-    (after-find-file)))
+(defun buffer-gets-file (file &optional read)
+  "Let the current buffer visit FILE, an absolute name, and what depends on the name follow.
+With READ, its text is that of the file. Otherwise the file gets the text when the buffer is saved, whatever it
+holds now."
+  (unlock-buffer)
+  (setq buffer-file-truename nil)       ; so that nothing is locked yet
+  (set-buffer-modified-p (not read))
+  (setq buffer-file-name file
+        default-directory (file-name-directory file)
+        buffer-backed-up nil)
+  (compute-buffer-file-truename)
+  (if read
+      (read-visited-file)
+    (set-visited-file-modtime '(65535 . 65535)) ; there is none
+    (if (file-exists-p file) (set-visited-file-modtime))
+    (unless (string= (buffer-name) (buffer-name-of-file file))
+      (rename-buffer (buffer-name-of-file file) t))
+    (let ((mode (mode-of-file)))
+      (if (and mode (not (eq mode major-mode))) (normal-mode))))
+  (setq buffer-read-only (and (file-exists-p file) (not (file-writable-p file))))
+  (if (or buffer-auto-save-file-name auto-save-default) (rename-auto-save-file))
+  (lock-buffer))
+
+(defun read-visited-file ()
+  "Read the file of the current buffer, which is empty, if the file exists."
+  (condition-case problem
+      (insert-file-contents buffer-file-name t)
+    (file-error
+     (if (file-exists-p buffer-file-name)
+         (signal (car problem) (cdr problem)))
+     (unless (run-hook-with-args-until-success 'find-file-not-found-hooks)
+       (message (if (file-directory-p default-directory)
+                    "(New file)"
+                  "(New file; its directory does not exist, M-x make-directory creates it)"))))))
 
 (defun after-find-file ()
-  "Finish a buffer into which its file was read."
+  "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
-  (if (and (null buffer-read-only) auto-save-default) (auto-save-mode 1))
-  (if (and buffer-auto-save-file-name (file-newer-than-file-p buffer-auto-save-file-name buffer-file-name))
-      (message "Auto save file is newer; consider M-x recover-file"))
+  (let ((saved (newer-auto-save-file buffer-file-name)))
+    (if saved
+        (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))
   (normal-mode)
-  (run-hooks 'find-file-hooks))
+  (condition-case problem
+      (run-hooks 'find-file-hooks)
+    (error (message "Error in find-file-hooks: %s" (error-message-string problem)))))
 
 (defun insert-file (name)
   "Insert the text of the file NAME behind point, and set the mark behind it."
@@ -136,7 +185,8 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
                      (file-readable-p buffer-auto-save-file-name)
                      (yes-or-no-p "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
          (file (if saved buffer-auto-save-file-name buffer-file-name)))
-    (if (null file) (error "Buffer does not seem to be associated with any file"))
+    (cond ((null file) (error "Buffer does not seem to be associated with any file"))
+          ((not (file-readable-p file)) (error "File %s cannot be read" file)))
     (when (or no-question (yes-or-no-p (format "Revert buffer from file %s? " file)))
       (let ((buffer-read-only nil))
         (widen)
@@ -145,19 +195,6 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
           (insert-file-contents file t nil nil t)))
       (goto-char (min place (point-max)))
       t)))
-
-(defun recover-file (name)
-  "Visit the file NAME with the text of its auto-save file."
-  (interactive "FRecover file: ")
-  (let* ((file (expand-file-name name)) (saved (auto-save-file-name-of file)))
-    (unless (and (file-exists-p saved) (file-newer-than-file-p saved file))
-      (error "Auto-save file %s not current" saved))
-    (when (yes-or-no-p (format "Recover auto save file %s? " saved))
-      (find-file file)
-      (let ((buffer-read-only nil))
-        (erase-buffer)
-        (insert-file-contents saved))
-      (goto-char (point-min)))))
 
 ;; ---- Saving
 
@@ -173,9 +210,6 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
 (defvar make-backup-files t
   "*Non-nil means that the first save of a file keeps the old one, under its name with ~ added.")
 
-(defvar backup-by-copying nil
-  "*Non-nil means that backups are copies; otherwise the old file itself is renamed.")
-
 (defvar require-final-newline 'ask
   "*Non-nil means that a saved text gets a newline at its end when there is none, after a question if `ask'.")
 
@@ -188,21 +222,35 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
 (defun save-buffer ()
   "Save the current buffer in its file if it is modified."
   (interactive)
-  (if (and (null (buffer-modified-p)) (or buffer-file-name (= (buffer-size) 0)))
-      (message "(No changes need to be saved)")
-    (unless buffer-file-name
-      (set-visited-file-name (read-file-name "File to save in: ") t))
-    (if (not (or (verify-visited-file-modtime (current-buffer))
-                 (not (file-exists-p buffer-file-name))
-                 (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
-                                      (file-name-nondirectory buffer-file-name)))))
-        (error "Save not confirmed"))
+  (cond ((and (null (buffer-modified-p)) (or buffer-file-name (= (buffer-size) 0)))
+         (message "(No changes need to be saved)"))
+        ((null buffer-file-name)
+         (write-file (read-file-name "File to save in: ")))
+        ((or (visited-file-is-as-known-p)
+             (not (file-exists-p buffer-file-name))
+             (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
+                                  (file-name-nondirectory buffer-file-name))))
+         (save-visited-file))
+        (t (error "Save not confirmed"))))
+
+(defun visited-file-is-as-known-p ()
+  "Say whether nobody has changed the file of the current buffer, nor where its name leads."
+  (and (verify-visited-file-modtime (current-buffer))
+       (equal buffer-file-truename (file-truename buffer-file-name))))
+
+(defun save-visited-file ()
+  "Save the current buffer in its file."
+  (let ((auto-saved (recent-auto-save-p)) (truename (file-truename buffer-file-name)))
+    (unless (equal truename buffer-file-truename)
+      (unlock-buffer)
+      (setq buffer-file-truename truename))
     (save-restriction
       (widen)
       (add-final-newline)
       (unless (run-hook-with-args-until-success 'write-file-hooks)
         (save-buffer-to-file)))
-    (delete-auto-save-file-if-necessary)
+    (if auto-saved (delete-auto-save-file-if-necessary))
+    (set-buffer-auto-saved)
     (run-hooks 'after-save-hook)))
 
 (defun add-final-newline ()
@@ -211,65 +259,58 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
            (or (not (eq require-final-newline 'ask))
                (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))
       (save-excursion
-        (goto-char (point-max))
-        (insert "\n"))))
+        (let ((buffer-read-only nil))
+          (goto-char (point-max))
+          (insert "\n")))))
 
 (defun save-buffer-to-file ()
-  "Write the whole buffer to its file, and keep the old file as a backup the first time."
-  (let* ((file (or buffer-file-truename buffer-file-name))
-         (modes (if (file-exists-p file) (file-modes file))))
-    (if (and modes (not (file-writable-p file))
+  "Write the whole buffer to its file, and keep a copy of the old file as a backup the first time."
+  (let* ((file buffer-file-truename)
+         (modes (file-modes file))
+         (protected (and modes (not (file-writable-p file))))
+         problem)
+    (if (and protected
              (not (yes-or-no-p (format "File %s is write-protected; try to save anyway? "
                                        (file-name-nondirectory file)))))
         (error "Attempt to save to a file which you aren't allowed to write"))
-    (let ((renamed (back-up-file file)) (written nil))
-      (unwind-protect
-          (progn
-            (write-region (point-min) (point-max) file nil t)
-            (setq written t))
-        ;; Nothing may be lost when the disk is full: the old file comes back.
-        (if (and renamed (not written)) (rename-file renamed file t)))
-      (if (and renamed modes) (set-file-modes file modes)))))
+    (setq problem (back-up-file file))
+    (unwind-protect
+        (progn
+          (if protected (copy-file file file 'anew)) ; one's own copy can be written
+          (write-region (point-min) (point-max) file nil buffer-file-name file))
+      (if protected (set-file-modes file modes)))
+    (if problem
+        (message "Wrote %s without a backup: %s" buffer-file-name (error-message-string problem)))))
 
 (defun back-up-file (file)
-  "Keep FILE under its backup name if that is due. Return that name when FILE was renamed."
+  "Copy FILE to its backup if that is due. Return nil, or the error that prevented it."
   (when (and make-backup-files (not buffer-backed-up) (file-regular-p file))
-    (let ((backup (concat file "~")))
-      (condition-case nil
-          (progn
-            (if (or backup-by-copying (file-symlink-p file) (> (nth 1 (file-attributes file)) 1))
-                (progn (copy-file file backup t t) (setq backup nil))
-              (rename-file file backup t))
-            (setq buffer-backed-up t)
-            backup)
-        (file-error (message "Cannot write backup file %s" backup)
-                    nil)))))
+    (condition-case problem
+        (progn (copy-file file (concat file "~") 'anew t)
+               (setq buffer-backed-up t)
+               nil)
+      (file-error problem))))
 
-(defun set-visited-file-name (name &optional keep-buffer-name)
-  "Let the current buffer visit the file NAME, which is not read. It is saved there from now on."
+(defun set-visited-file-name (name)
+  "Let the current buffer visit the file NAME, which is not read. It is saved there from now on.
+If NAME is a directory, the file gets the name that it has. Ask first when there is such a file."
   (interactive "FSet visited file name: ")
   (let ((file (expand-file-name name)))
     (if (file-directory-p file)
-        (setq file (concat (file-name-as-directory file) (buffer-name))))
-    (setq buffer-file-name file
-          default-directory (file-name-directory file)
-          buffer-backed-up nil)
-    (compute-buffer-file-truename)
-    (clear-visited-file-modtime)
-    (rename-buffer (generate-new-buffer-name (file-name-nondirectory file) (buffer-name)))
-    (if buffer-auto-save-file-name (rename-auto-save-file))
-    (set-buffer-modified-p t)))
+        (setq file (expand-file-name (if buffer-file-name (file-name-nondirectory buffer-file-name) (buffer-name))
+                                     file)))
+    (unless (file-directory-p (file-name-directory file))
+      (error "Directory %s does not exist" (file-name-directory file)))
+    (if (and (file-exists-p file)
+             (not (yes-or-no-p (format "File %s exists; overwrite? " (file-name-nondirectory file)))))
+        (error "Canceled"))
+    (buffer-gets-file file)))
 
 (defun write-file (name)
   "Save the current buffer as the file NAME, which it visits from now on."
-  (interactive "FWrite file: ")
-  (let ((file (expand-file-name name)))
-    (if (and (file-exists-p file) (not (file-directory-p file))
-             (not (yes-or-no-p (format "File %s exists; overwrite? " file))))
-        (error "Canceled"))
-    (set-visited-file-name file)
-    (set-visited-file-modtime)
-    (save-buffer)))
+  (interactive (list (read-file-name "Write file: " nil buffer-file-name)))
+  (set-visited-file-name name)
+  (save-visited-file))
 
 (defun save-some-buffers (&optional no-question)
   "Save the modified buffers that visit files, after a question about each unless NO-QUESTION."
@@ -287,46 +328,10 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
 (defun save-buffers-kill-quill (&optional no-question)
   "Offer to save each modified buffer, then end the editor. Ask before that ends programs that it runs."
   (interactive "P")
-  (save-some-buffers no-question)
-  (let (modified)
+  (let ((enable-recursive-minibuffers t) modified) ; a question may be open
+    (save-some-buffers no-question)
     (dolist (buffer (buffer-list))
       (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))
     (if (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
              (processes-may-end-p))
         (kill-quill))))
-
-;; ---- Auto-saving
-
-(defvar auto-save-default t
-  "*Non-nil means that every file that is visited is auto-saved.")
-
-(defvar delete-auto-save-files t
-  "*Non-nil means that saving a buffer deletes its auto-save file.")
-
-(defun auto-save-file-name-of (file)
-  "Return the name of the auto-save file of FILE."
-  (concat (file-name-directory file) "#" (file-name-nondirectory file) "#"))
-
-(defun auto-save-mode (argument)
-  "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
-  (interactive "P")
-  (setq buffer-auto-save-file-name
-        (if (if argument (> (prefix-numeric-value argument) 0) (null buffer-auto-save-file-name))
-            (auto-save-file-name-of (or buffer-file-name
-                                        (expand-file-name (concat "%" (buffer-name)))))))
-  (if (interactive-p) (message "Auto-save %s" (if buffer-auto-save-file-name "on" "off")))
-  buffer-auto-save-file-name)
-
-(defun rename-auto-save-file ()
-  "Give the auto-save file of the current buffer the name that belongs to the buffer's file now."
-  (let ((old buffer-auto-save-file-name))
-    (auto-save-mode 1)
-    (if (and old (not (equal old buffer-auto-save-file-name)) (file-exists-p old))
-        (rename-file old buffer-auto-save-file-name t))))
-
-(defun delete-auto-save-file-if-necessary ()
-  "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so."
-  (if (and buffer-auto-save-file-name delete-auto-save-files
-           (file-exists-p buffer-auto-save-file-name))
-      (delete-file buffer-auto-save-file-name))
-  (set-buffer-auto-saved))

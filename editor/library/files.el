@@ -26,6 +26,14 @@ LOCKNAME is the name to lock against other editors meanwhile, by default that of
     (if buffer (set-buffer buffer))
     (setq buffer-file-truename (if buffer-file-name (file-truename buffer-file-name)))))
 
+(defun make-private-directory (name)
+  "Make the directory NAME, which nobody else may look into. It is an error if there is something of that name."
+  (let ((modes (default-file-modes)))
+    (unwind-protect
+        (progn (set-default-file-modes 448) ; rwx------
+               (make-directory-internal name))
+      (set-default-file-modes modes))))
+
 ;; ---- Formats
 
 (defvar file-formats nil
@@ -68,23 +76,31 @@ With VISIT, the buffer is written in the same format again."
 (put 'file-supersession 'error-conditions '(file-supersession file-error io-error error))
 (put 'file-supersession 'error-message "File changed on disk")
 
-(setq lock-directory "/run/lock/"
-      superlock-file "/run/lock/tessel-superlock")
+(defun choose-lock-directory ()
+  "Keep the locks where only programs of the same user can write."
+  (let ((run-time-directory (getenv "XDG_RUNTIME_DIR")))
+    (setq lock-directory (if (and run-time-directory (file-accessible-directory-p run-time-directory))
+                             (concat (file-name-as-directory run-time-directory) "tessel-locks/")
+                           (expand-file-name "~/.tessel-locks/"))
+          superlock-file (concat lock-directory "superlock"))))
 
 (defun ask-user-about-lock (file owner)
   "Ask what to do when the text of FILE is to be changed, which OWNER is changing in another editor.
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
-  (let ((question (concat (or owner "Somebody") " is changing " file ": steal the lock, proceed or quit? "))
+  (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
+                          (or owner "Somebody") (file-name-nondirectory file)))
         (answer (if (noninteractive) "quit")))
-    (while (not (member answer '("s" "steal" "p" "proceed" "q" "quit")))
+    ;; Whole words only: the question may come in the middle of typed text.
+    (while (not (member answer '("steal" "proceed" "quit")))
       (setq answer (downcase (read-string question))))
-    (if (eq (aref answer 0) ?q)
+    (if (string= answer "quit")
         (signal 'file-locked (list "File is locked" file owner)))
-    (eq (aref answer 0) ?s)))
+    (string= answer "steal")))
 
 (defun ask-user-about-supersession-threat (file)
   "Ask whether to change the text of FILE although others changed the file since it was read.
 If not, that is an error."
   (if (or (noninteractive)
-          (not (yes-or-no-p (concat file " has changed since it was read; really change the text? "))))
+          (not (yes-or-no-p (format "%s has changed since it was read; really change the text? "
+                                    (file-name-nondirectory file)))))
       (signal 'file-supersession (list "File changed on disk" file))))

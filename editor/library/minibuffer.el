@@ -22,8 +22,8 @@
 (define-key minibuffer-local-map 'up 'previous-history-element)
 (define-key minibuffer-local-map 'down 'next-history-element)
 (define-key minibuffer-local-completion-map "\t" 'minibuffer-complete)
-(define-key minibuffer-local-completion-map " " 'minibuffer-complete-word)
 (define-key minibuffer-local-completion-map "?" 'minibuffer-completion-help)
+(define-key minibuffer-local-must-match-map " " 'minibuffer-complete-word) ; elsewhere, new names can have blanks
 (define-key minibuffer-local-must-match-map "\r" 'minibuffer-complete-and-exit)
 (define-key minibuffer-local-must-match-map "\n" 'minibuffer-complete-and-exit)
 
@@ -35,6 +35,8 @@
   "Which line of the history is shown; 0 is the one being typed.")
 (defvar minibuffer-typed-line ""
   "The line being typed, while one of the history is shown.")
+(defvar minibuffer-innermost nil
+  "The read that began last: (BUFFER . LEVEL), where LEVEL counts the recursive edits around it.")
 (defvar minibuffer-completion-table nil
   "What `completing-read' got as its TABLE.")
 (defvar minibuffer-completion-predicate nil
@@ -55,7 +57,11 @@
          (minibuffer-history-variable (or history 'minibuffer-history))
          (minibuffer-history-position 0)
          (minibuffer-typed-line "")
-         (current-prefix-arg current-prefix-arg) ; that of the command that reads
+         (minibuffer-innermost (cons buffer command-loop-level))
+         ;; Those of the command that reads.
+         (current-prefix-arg current-prefix-arg)
+         (last-command last-command)
+         (this-command this-command)
          line)
     (unwind-protect
         (progn
@@ -87,14 +93,23 @@
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
 
+(defun minibuffer-check-innermost ()
+  "Refuse to end a read in whose minibuffer this is while a later one waits for its answer."
+  (if (and minibuffer-innermost
+           (string-match "\\` \\*Minibuf-" (buffer-name))
+           (not (equal minibuffer-innermost (cons (current-buffer) command-loop-level))))
+      (error "Another question was asked since; answer that first")))
+
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."
   (interactive)
+  (minibuffer-check-innermost)
   (throw 'exit nil))
 
 (defun abort-recursive-edit ()
   "Give up what the minibuffer or the recursive edit was for."
   (interactive)
+  (minibuffer-check-innermost)
   (if (or (> (minibuffer-depth) 0) (> command-loop-level 0))
       (throw 'exit t)
     (error "No recursive edit is in progress")))
@@ -172,7 +187,7 @@ grew, or `stuck'."
   (let* ((text (buffer-string))
          (completion (try-completion text minibuffer-completion-table minibuffer-completion-predicate)))
     (cond ((null completion) (minibuffer-failure "[No match]"))
-          ((or (eq completion t) (string= completion text))
+          ((or (eq completion t) (<= (length completion) (length text)))
            ;; A blank or hyphen that the names have here is as good as typed.
            (let ((longer (or (completion-after text " ") (completion-after text "-"))))
              (if (and longer (not (eq completion t)))
@@ -191,9 +206,9 @@ grew, or `stuck'."
   "Enter the text in the minibuffer if it is a name, or can be completed to one."
   (interactive)
   (if (or (= (buffer-size) 0) (minibuffer-complete-p))
-      (throw 'exit nil)
+      (exit-minibuffer)
     (let ((result (minibuffer-try-completion)))
-      (cond ((memq result '(unique exact)) (throw 'exit nil))
+      (cond ((memq result '(unique exact)) (exit-minibuffer))
             ((null result) (minibuffer-failure "[No match]"))
             ((minibuffer-complete-p) (minibuffer-note " [Confirm]"))
             (t (minibuffer-completion-help))))))
@@ -239,8 +254,8 @@ grew, or `stuck'."
 
 ;; ---- File names
 
-(defvar completion-ignored-extensions '("~" ".elc" ".o")
-  "Names with these ends count in completion only when there are no others.")
+;; Names with these ends count only when there are no others.
+(setq completion-ignored-extensions '("~" ".elc" ".o"))
 
 (defun read-file-name-internal (text predicate action)
   "Complete file names for `completing-read': TEXT is completed in the directory that it names."
@@ -253,7 +268,13 @@ grew, or `stuck'."
            (if (file-directory-p full) (file-name-all-completions name full)))
           ((not (file-directory-p full)) nil)
           (t (let ((completion (file-name-completion name full)))
-               (if (stringp completion) (concat directory completion) completion))))))
+               (if (stringp completion)
+                   (quote-dollars (concat directory completion))
+                 completion))))))
+
+(defun quote-dollars (name)
+  "Return the file name NAME as `substitute-in-file-name' wants it: with $$ for each dollar."
+  (mapconcat (lambda (character) (if (eq character ?$) "$$" (char-to-string character))) name ""))
 
 ;; ---- Short questions
 

@@ -22,6 +22,7 @@
           "editing"
           "buffers"
           "windows"
+          "auto-saving"
           "file-commands"
           "minibuffer"
           "isearch"

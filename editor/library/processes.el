@@ -17,10 +17,12 @@ return nil."
   "Run PROGRAM with the text between START and END as its input, and wait for it to end.
 If START is a string, that is the input. With DELETE, the text is deleted when the program has ended. The
 other arguments and the value are those of `call-process'."
-  (let ((file (make-temp-name (expand-file-name "tessel" (or (getenv "TMPDIR") "/tmp")))))
+  (let* ((directory (make-temp-name (expand-file-name "tessel" (or (getenv "TMPDIR") "/tmp"))))
+         (file (concat directory "/input")))
+    (make-private-directory directory)
     (unwind-protect
-        (progn
-          (write-private-file start end file)
+        (let ((buffer-file-format nil))
+          (write-region start end file nil 'quiet)
           (if (not (and delete (not (stringp start))))
               (apply 'call-process program file buffer display arguments)
             ;; The text stays until all has gone well.
@@ -30,15 +32,8 @@ other arguments and the value are those of `call-process'."
               (prog1 (apply 'call-process program file buffer display arguments)
                 (delete-region from to)))))
       (if (file-exists-p file)
-          (delete-file file)))))
-
-(defun write-private-file (start end file)
-  "Write the text between START and END to the new file FILE, which nobody else may read."
-  (let ((modes (default-file-modes)) (buffer-file-format nil))
-    (unwind-protect
-        (progn (set-default-file-modes 384) ; rw-------
-               (write-region start end file nil 'quiet))
-      (set-default-file-modes modes))))
+          (delete-file file))
+      (delete-directory directory))))
 
 (defun start-process (name buffer program &rest arguments)
   "Start PROGRAM with the ARGUMENTS, which are strings, and return the process for it.
@@ -86,15 +81,25 @@ prefix argument, it takes the place of the text."
   (interactive (let ((command (read-string "Shell command on region: " nil 'shell-command-history)))
                  (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
   (let ((input (and start (not replace) (buffer-substring start end)))
-        (buffer (or replace (and output (not (stringp output)) (not (bufferp output)))
-                    (shell-command-buffer output)))
+        (buffer (if (or replace (and output (not (stringp output)) (not (bufferp output))))
+                    t
+                  (shell-command-buffer output)))
         status)
     (if (eq buffer t) (barf-if-buffer-read-only))
-    (setq status (cond (replace (call-process-region start end shell-file-name t t nil "-c" command))
+    (setq status (cond (replace (replace-region-by-output start end command))
                        (input (call-process-region input nil shell-file-name nil buffer nil "-c" command))
                        (t (call-process shell-file-name nil buffer nil "-c" command))))
     (if (bufferp buffer) (show-shell-command-output buffer status))
     status))
+
+(defun replace-region-by-output (start end command)
+  "Run COMMAND with the text between START and END as its input, and put what it writes in place of the text.
+Return its exit status. Point goes behind the new text if it was in the old one."
+  (let ((point (if (or (< (point) (min start end)) (> (point) (max start end))) (point-marker))))
+    (goto-char end)
+    (unwind-protect
+        (call-process-region start end shell-file-name t t nil "-c" command)
+      (if point (goto-char point)))))
 
 (defun start-shell-command (command output)
   "Start COMMAND with the shell, and show the buffer for what it writes, which OUTPUT tells. Return the process."

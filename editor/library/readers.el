@@ -24,14 +24,20 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
   (let ((minibuffer-completion-table table)
         (minibuffer-completion-predicate predicate)
         (keymap (if require-match minibuffer-local-must-match-map minibuffer-local-completion-map))
+        (question prompt)
         name)
     (while (progn
-             (setq name (read-from-minibuffer prompt initial keymap nil history))
+             (setq name (read-from-minibuffer question initial keymap nil history))
              (and require-match
                   (not (string= name ""))
                   (not (completion-known-p name table predicate))))
-      (message "There is no %s" name))
+      (setq question (prompt-after-unknown-name name prompt)
+            initial name))
     name))
+
+(defun prompt-after-unknown-name (name prompt)
+  "Return what asks again after the answer NAME to PROMPT, which names nothing that exists."
+  (format "There is no %s.  %s" (file-name-nondirectory name) prompt))
 
 (defun completion-known-p (name table predicate)
   "Say whether NAME is an element of TABLE for which PREDICATE is true, as `completing-read' has them."
@@ -78,9 +84,9 @@ With REQUIRE-MATCH the buffer must exist."
 
 (defun read-file-name (prompt &optional directory default must-match initial history)
   "Show PROMPT and return the name of a file, relative names taken from DIRECTORY.
-An empty answer means DEFAULT, or else the file of the current buffer. With MUST-MATCH the file must exist."
-  (read-name-of-file prompt directory (or default buffer-file-name) must-match initial history
-                     'file-exists-p))
+An empty answer means DEFAULT, which the prompt tells. With MUST-MATCH the file must exist."
+  (read-name-of-file (if default (format "%s(default %s) " prompt (file-name-nondirectory default)) prompt)
+                     directory default must-match initial history 'file-exists-p))
 
 (defun read-directory-name (prompt &optional directory default must-match initial history)
   "Show PROMPT and return the name of a directory, relative names taken from DIRECTORY.
@@ -94,14 +100,17 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
          (initial (if (noninteractive) initial (concat directory initial)))
          (minibuffer-completion-table 'read-file-name-internal)
          (minibuffer-completion-predicate nil)
+         (text initial)
+         (question prompt)
          answer name)
     (while (progn
-             (setq answer (read-from-minibuffer prompt initial minibuffer-local-completion-map nil history)
+             (setq answer (read-from-minibuffer question text minibuffer-local-completion-map nil history)
                    name (if (and default (member answer (list "" initial)))
                             default
                           (expand-file-name (substitute-in-file-name answer) directory)))
              (and must-match (not (funcall known-p name))))
-      (message "There is no %s" name))
+      (setq question (prompt-after-unknown-name name prompt)
+            text answer))
     name))
 
 (defun read-number (prompt &optional integers-only)

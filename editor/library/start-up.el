@@ -21,6 +21,9 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defvar command-line-args-left nil
   "The words of the command line that are still to be carried out.")
 
+(defvar command-line-files-only nil
+  "Non-nil means that the words that are left name files, whatever they look like.")
+
 (defvar init-file-user ""
   "The user whose init file is loaded: \"\" for the one at the keyboard, nil for none.")
 (defvar site-start-file "site-start"
@@ -35,25 +38,37 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         load-file-name nil
         current-load-list nil)
   (find-shared-files)
+  (choose-lock-directory)
   (setq command-line-args-left (cdr command-line-args))
   (unless (noninteractive)
     (setq command-line-args-left (command-line-early-options command-line-args-left))
+    (begin-auto-save-list)
     (open-first-frame)
     (buffer-enable-undo "*scratch*")
     (load-init-files))
-  (while command-line-args-left
-    (let ((word (pop command-line-args-left)))
-      (cond ((string= word "--")
-             (while command-line-args-left
-               (command-line-file (pop command-line-args-left))))
-            ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
-             (command-line-file (pop command-line-args-left))
-             (goto-line (string-to-number (substring word 1))))
-            ((and (> (length word) 1) (eq (aref word 0) ?-))
-             (command-line-option word))
-            (t (command-line-file word)))))
-  (unless (noninteractive)
-    (if (equal (buffer-name) "*scratch*") (command-line-greet))))
+  (let (problems)
+    (while command-line-args-left
+      (if (noninteractive)
+          (command-line-word (pop command-line-args-left))
+        (condition-case problem
+            (command-line-word (pop command-line-args-left))
+          (error (push (error-message-string problem) problems)))))
+    (cond (problems (message "%s" (mapconcat 'identity (nreverse problems) "; ")))
+          ((noninteractive))
+          ((equal (buffer-name) "*scratch*") (command-line-greet)))))
+
+(defun command-line-word (word)
+  "Carry out WORD of the command line, with those of the words behind it that belong to it."
+  (cond ((string= word "--")
+         (setq command-line-files-only t))
+        (command-line-files-only
+         (command-line-file word))
+        ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
+         (command-line-file (pop command-line-args-left))
+         (goto-line (string-to-number (substring word 1))))
+        ((and (> (length word) 1) (eq (aref word 0) ?-))
+         (command-line-option word))
+        (t (command-line-file word))))
 
 (defun command-line-early-options (words)
   "Carry out those of WORDS that concern the init files, and return the others."
@@ -162,6 +177,9 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun command-line-file (name)
   "Visit the file NAME; in batch mode, load it."
+  ;; Programs that join a directory and a name may do so with two slashes. At a prompt, these would begin anew.
+  (while (string-match "//+" name)
+    (setq name (replace-match "/" t t name)))
   (if (noninteractive)
       (load (expand-file-name name) nil t)
     (find-file name)))

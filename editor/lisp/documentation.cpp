@@ -29,14 +29,14 @@
 using std::string;
 
 Lisp_Object internal_doc_file_name;
-static Lisp_Object doc_directory;
 
 static constinit struct {
     symbol_global variable_documentation{"variable-documentation"}, lambda{"lambda"},
         autoload{"autoload"}, macro{"macro"}, where_is_internal{"where-is-internal"},
         key_description{"key-description"}, keymapp{"keymapp"},
         describe_bindings_internal{"describe-bindings-internal"},
-        buffer_substring{"buffer-substring"}, erase_buffer{"erase-buffer"};
+        buffer_substring{"buffer-substring"}, erase_buffer{"erase-buffer"},
+        doc_directory{"doc-directory"};
 } symbols;
 
 // ---- Reading texts
@@ -96,9 +96,10 @@ Lisp_Object fetch_doc_string(Lisp_Object reference)
         return nil;
     string path = as_string(file).data;
     if (file_name_absolute_p(file) == nil) {
-        if (!is_string(doc_directory))
+        Lisp_Object directory = symbol_value_or_nil(symbols.doc_directory);
+        if (!is_string(directory))
             return nil;
-        path = as_string(doc_directory).data + path;
+        path = as_string(directory).data + path;
     }
     int descriptor = os_open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0 && purify_flag) {
@@ -415,8 +416,6 @@ constinit primitive documentation_primitives[] = {
 constinit forwarded_variable documentation_variables[] = {
     // The name of the documentation file.
     {"internal-doc-file-name", internal_doc_file_name},
-    // The directory of the documentation file.
-    {"doc-directory", doc_directory},
 };
 
 void register_symbols_documentation()
@@ -427,6 +426,6 @@ void register_symbols_documentation()
 
 void register_variables_documentation()
 {
-    internal_doc_file_name = doc_directory = nil;
+    internal_doc_file_name = nil;
     define_forwarded_variables(documentation_variables);
 }

@@ -273,6 +273,12 @@ void signal_quit_now()
     signal(errors.quit, nil);
 }
 
+bool quit_is_due()
+{
+    quit_check_if_signalled();
+    return quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical);
+}
+
 void quit_check_slow()
 {
     // Who scans the current buffer goes on with its record, even if it is killed here.

@@ -8,13 +8,14 @@
 #include "core/symbols.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/format.hpp"
-#include "system/files.hpp"
+#include "system/output_file.hpp"
 #include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
 #include <algorithm>
+#include <cstring>
 #include <ctime>
-#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 static Lisp_Object list_file_name;
@@ -102,35 +103,38 @@ static bool is_postponed(buffer* b, time_t now, bool quiet)
 
 // ---- Saving
 
-static Lisp_Object save_current_buffer()
-{
-    const buffer* b = current_buffer_record;
-    if (!is_string(b->auto_save_file_name))
-        return nil;
-    // Whoever may not read the file may not read its auto-save file either.
-    struct stat status;
-    bool visits = is_string(b->file_name) && os_stat(name_text(b->file_name), &status) == 0;
-    auto_save_file_mode = visits ? int((status.st_mode | 0600) & 0777) : 0600;
-    return write_region_internal(nil, nil, b->auto_save_file_name, nil, symbols.lambda, nil);
-}
-
-static void auto_save_buffer(buffer* b, time_t started)
+// False: the next call has to try again.
+static bool auto_save_buffer(buffer* b, time_t started)
 {
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
     bool failed;
-    call_with_every_error_caught([] { return save_current_buffer(); }, &failed);
-    if (failed)
-        show_failure(saved);
-    set_buffer_if_live(original);
-    if (!b->live())
-        return;
-    b->autosave_modify_count = b->text->modify_count;
-    b->saved_size = box_int(text_size(b));
+    call_with_every_error_caught(
+        [b] {
+            return write_region_internal(nil, nil, b->auto_save_file_name, nil, symbols.lambda,
+                                         nil);
+        },
+        &failed);
     time_t now = std::time(nullptr);
     if (now - started > slow_seconds)
         b->autosave_failure_time = now;
+    if (failed)
+        show_failure(saved);
+    set_buffer_if_live(original);
+    if (failed || !b->live())
+        return !failed;
+    b->autosave_modify_count = b->text->modify_count;
+    b->saved_size = box_int(text_size(b));
+    return true;
+}
+
+bool everything_is_auto_saved()
+{
+    for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))
+        if (needs_auto_save(as<buffer>(cdr_of(car_of(tail)))))
+            return false;
+    return true;
 }
 
 static bool was_auto_saved(const buffer* b)
@@ -152,13 +156,15 @@ static void write_list_file(Lisp_Object name)
             text += name_text(b->file_name);
         text.append("\n").append(name_text(b->auto_save_file_name)).append("\n");
     }
+    const char* path = name_text(name);
     if (text.empty()) {
-        unlink(name_text(name));
+        unlink(path);
         return;
     }
-    owned_descriptor list(os_open(name_text(name), O_WRONLY | O_CREAT | O_TRUNC, 0666));
-    if (list >= 0)
-        os_write_all(list, text.data(), text.size());
+    mkdir(std::string(path, size_t(std::strrchr(path, '/') - path)).c_str(), 0700);
+    output_file list;
+    if (list.create_anew(path, -1) && list.write(text.data(), text.size()))
+        list.finish(false);
 }
 
 // Unwind handlers.
@@ -205,7 +211,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
     auto_saving_in_progress = true;
 
     const buffer* original = current_buffer_record;
-    bool any = false;
+    bool any = false, all_saved = true;
     // Writing through handlers may take its time, so that comes last.
     for (bool with_handlers : {false, true}) {
         for (buffers = buffer_name_list; is_cons(buffers); buffers = cdr_of(buffers)) {
@@ -219,14 +225,15 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
             if (!any && !quiet)
                 show("Auto-saving...", nullptr);
             any = true;
-            auto_save_buffer(b, started);
+            all_saved &= auto_save_buffer(b, started);
         }
     }
     if (any)
         reset_auto_save_keystroke_count();
     if (list_file != nil)
         write_list_file(list_file);
-    if (any && !quiet && echo_area_clear(selected_frame(), symbols.auto_saving, false) == nil)
+    if (any && all_saved && !quiet &&
+        echo_area_clear(selected_frame(), symbols.auto_saving, false) == nil)
         show("Auto-saving...done", nullptr);
     return unwind_to_depth(depth);
 }

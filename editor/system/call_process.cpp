@@ -161,7 +161,7 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
     child.group = child_group::session;
 
     const char* input_name = input_file == nil ? "/dev/null" : name_text(input_file);
-    owned_descriptor input(os_open(input_name, O_RDONLY | O_CLOEXEC));
+    owned_descriptor input(open_allowing_quit(input_name, O_RDONLY | O_CLOEXEC));
     if (input < 0)
         signal_file_error_errno("Opening process input file",
                                 list_of_one(string_from_external_text(input_name)));

@@ -37,7 +37,6 @@ struct child_start {
     const int* descriptors;
     child_group group;
     sigset_t signal_mask;
-    int directory_errno; // told to the parent, which is waiting for the program to start
 };
 
 static void write_text(int descriptor, const char* text)
@@ -77,10 +76,8 @@ static void reset_signal_handlers()
         setsid();
     else
         setpgid(0, 0);
-    if (chdir(start->directory) != 0) {
-        start->directory_errno = errno;
-        _exit(1);
-    }
+    // Without its directory a program runs in the editor's own, so that one can make the directory.
+    [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
     for (int i = 0; i < 3; ++i)
         moved[i] = move_fd_above(start->descriptors[i], 3);
@@ -125,8 +122,10 @@ static std::vector<char*> pointers_to(std::vector<std::string>& texts)
 pid_t start_child(const child_program& program)
 {
     reap_children(); // in batch mode nobody else does
+    bool directory_exists = os_access(program.directory.c_str(), X_OK) == 0;
     std::vector<std::string> arguments = program.arguments,
-                             environment = child_environment(program.directory);
+                             environment =
+                                 child_environment(directory_exists ? program.directory : "");
     std::vector<char*> argument_pointers = pointers_to(arguments),
                        environment_pointers = pointers_to(environment);
     child_start start{argument_pointers.data(),
@@ -134,18 +133,10 @@ pid_t start_child(const child_program& program)
                       program.directory.c_str(),
                       program.descriptors,
                       program.group,
-                      {},
-                      0};
+                      {}};
     pid_t pid = fork_blocking_signals(&start);
     if (pid < 0)
         signal_file_error_errno("Doing vfork", nil);
-    if (start.directory_errno) {
-        while (waitpid(pid, nullptr, 0) < 0 && errno == EINTR)
-            ;
-        errno = start.directory_errno;
-        signal_file_error_errno("Setting current directory",
-                                list_of_one(string_from_external_text(program.directory.c_str())));
-    }
     return pid;
 }
 

@@ -16,11 +16,11 @@ struct child_program {
     child_group group;
 };
 
-// ARGUMENTS must be strings. The program will work in the current buffer's directory.
+// ARGUMENTS must be strings. The program will work in the current buffer's directory if that exists.
 child_program prepare_child(Lisp_Object program, int count, const Lisp_Object* arguments);
 pid_t start_child(const child_program& program); // or a file error
 
-// In `process-environment' form, with PWD telling DIRECTORY.
+// In `process-environment' form, with PWD telling DIRECTORY (empty: without it).
 std::vector<std::string> child_environment(const std::string& directory);
 
 // A child that somebody waits for. While the record lives, the end of the child is noted in it,

@@ -53,7 +53,7 @@ static Lisp_Object getenv(Lisp_Object variable, Lisp_Object interactively)
 
 std::vector<std::string> child_environment(const std::string& directory)
 {
-    std::string pwd = "PWD=" + directory;
+    std::string pwd = directory.empty() ? "" : "PWD=" + directory;
     while (pwd.size() > 5 && pwd.back() == '/')
         pwd.pop_back();
     std::vector<std::string> result;
@@ -64,12 +64,15 @@ std::vector<std::string> child_environment(const std::string& directory)
                 return;
         result.push_back(entry);
     };
-    if (std::getenv("PWD"))
+    if (!pwd.empty() && std::getenv("PWD"))
         add(pwd);
     for (Lisp_Object tail = process_environment; is_cons(tail) && is_string(car_of(tail));
          tail = cdr_of(tail)) {
         std::string_view entry = name_text(car_of(tail));
-        add(entry.starts_with("PWD=") ? pwd : std::string(entry));
+        if (!entry.starts_with("PWD="))
+            add(std::string(entry));
+        else if (!pwd.empty())
+            add(pwd);
     }
     return result;
 }

@@ -5,6 +5,8 @@
 
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
+#include "core/lists.hpp"
+#include "core/quit.hpp"
 #include "core/start_up.hpp"
 #include "system/files.hpp"
 #include "system/start_up_steps.hpp"
@@ -100,35 +102,34 @@ static int try_claim_lock(const string& path)
     return 0;
 }
 
-static void sleep_one_second()
-{
-    // Signals do not shorten it.
-    timespec rest{1, 0};
-    while (nanosleep(&rest, &rest) != 0 && errno == EINTR)
-        ;
-}
+static bool has_superlock; // this process, which a signal may end meanwhile
 
-constexpr int superlock_seconds = 20;
-
-// Nobody keeps it long: an editor that does has died, and its superlock no longer counts.
+// Nobody keeps it longer than a few milliseconds: an editor that does has died, and its superlock no
+// longer counts.
 static void take_superlock(const string& path)
 {
-    const char* superlock = name_text(superlock_file);
-    for (int attempt = 0; attempt < superlock_seconds; ++attempt) {
+    constexpr int longest_seconds = 2, attempts_per_second = 10;
+    for (int attempt = 0; !has_superlock; ++attempt) {
+        const char* superlock = name_text(superlock_file);
         struct stat status;
-        if (write_shared_file(superlock, O_CREAT | O_EXCL, path) || errno != EEXIST ||
-            (lstat(superlock, &status) == 0 &&
-             std::time(nullptr) - status.st_mtime > superlock_seconds))
+        has_superlock = write_shared_file(superlock, O_CREAT | O_EXCL, path) || errno != EEXIST ||
+                        (lstat(superlock, &status) == 0 &&
+                         std::time(nullptr) - status.st_mtime > longest_seconds) ||
+                        attempt == longest_seconds * attempts_per_second;
+        if (has_superlock)
             return;
         // Reading the directory makes a network file system look again.
         open_directory{name_text(lock_directory)};
-        sleep_one_second();
+        timespec rest{0, 1000000000 / attempts_per_second};
+        nanosleep(&rest, nullptr);
+        quit_check();
     }
 }
 
 static void release_superlock()
 {
     unlink(name_text(superlock_file));
+    has_superlock = false;
 }
 
 // The name of the user whose editor made the lock, or nil.
@@ -152,7 +153,11 @@ void take_file_lock(Lisp_Object file)
     gc_protect guard(file, visiting);
     file = expand_file_name(file);
     string path = lock_path(file);
-    visiting = call_lisp_1(symbols.get_file_buffer, file);
+    // A buffer that got there by a link is not known by the file's true name.
+    Lisp_Object truename = current_buffer_record->file_truename;
+    visiting = is_string(truename) && string_equal(truename, file) != nil
+                   ? current_buffer()
+                   : call_lisp_1(symbols.get_file_buffer, file);
     buffer* b = visiting == nil ? current_buffer_record : as<buffer>(visiting);
     if (visiting != nil && verify_visited_file_modtime(visiting) == nil &&
         file_exists_p(file) != nil) {

@@ -158,6 +158,7 @@ static bool take_home_directory(string_view& name, string* home)
 static string canonical(string_view text)
 {
     string result;
+    bool went_up = false; // to the root, above which there is nothing
     for (size_t i = 0; i < text.size();) {
         if (text[i] != '/') {
             result += text[i++];
@@ -168,9 +169,11 @@ static string canonical(string_view text)
             i += 2;
             if (result.empty() && i >= text.size())
                 result.assign(1, '/');
-        } else if (text.substr(i, 3) == "/.." && ends_component(text, i + 3) && !result.empty()) {
+        } else if (text.substr(i, 3) == "/.." && ends_component(text, i + 3) &&
+                   (went_up || !result.empty())) {
             size_t slash = result.rfind('/');
             result.resize(slash == string::npos ? 0 : slash);
+            went_up = true;
             i += 3;
             if (result.empty() && i >= text.size())
                 result.assign(1, '/');
@@ -315,8 +318,6 @@ static string resolved(const string& path, int links_followed = 0)
     return resolved((target[0] == '/' ? target : parent + '/' + target) + rest, links_followed + 1);
 }
 
-constexpr size_t longest_name = 1023;
-
 // (file-truename FILENAME &optional DEFAULT)
 // Return the name of the file FILENAME in which no part is a symbolic link.
 // FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The end
@@ -329,7 +330,7 @@ static Lisp_Object file_truename(Lisp_Object name, Lisp_Object directory)
     if (auto value = ask_file_name_handler(symbols.file_truename, {name}, name))
         return checked_string(*value);
     string path(view(name)), result;
-    if (path.size() > longest_name)
+    if (path.size() > longest_file_name)
         errno = ENAMETOOLONG;
     else
         result = resolved(path);
@@ -340,19 +341,25 @@ static Lisp_Object file_truename(Lisp_Object name, Lisp_Object directory)
     return to_string(result);
 }
 
-string unused_file_name(string prefix)
+string random_name_end()
 {
     static constexpr char characters[] =
         "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+    unsigned char chance[6] = {};
+    getrandom(chance, sizeof chance, 0);
+    string result;
+    for (unsigned char byte : chance)
+        result += characters[byte % (sizeof characters - 1)];
+    return result;
+}
+
+string unused_file_name(const string& prefix)
+{
     struct stat status;
     string name;
-    do {
-        unsigned char chance[6] = {};
-        getrandom(chance, sizeof chance, 0);
-        name = prefix;
-        for (unsigned char byte : chance)
-            name += characters[byte % (sizeof characters - 1)];
-    } while (lstat(name.c_str(), &status) == 0);
+    do
+        name = prefix + random_name_end();
+    while (lstat(name.c_str(), &status) == 0);
     return name;
 }
 

@@ -9,7 +9,10 @@
 #include "system/start_up_steps.hpp"
 
 #include <cerrno>
+#include <climits>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <fcntl.h>
 #include <memory>
 #include <unistd.h>
@@ -19,7 +22,7 @@ static constinit struct {
         delete_directory{"delete-directory"}, delete_file{"delete-file"},
         rename_file{"rename-file"}, add_name_to_file{"add-name-to-file"},
         make_symbolic_link{"make-symbolic-link"}, yes_or_no_p{"yes-or-no-p"},
-        file_error{"file-error"}, file_already_exists{"file-already-exists"};
+        file_error{"file-error"}, file_already_exists{"file-already-exists"}, anew{"anew"};
 } symbols;
 
 // ---- New names
@@ -52,32 +55,47 @@ static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 
 // ---- Copying
 
-static void copy_contents(int from, int to, Lisp_Object file, Lisp_Object new_name)
+static void copy_contents(int from, output_file& to, Lisp_Object file, Lisp_Object new_name)
 {
     constexpr int block_size = 65536;
     auto block = std::make_unique<char[]>(block_size);
     while (ptrdiff_t count = read_allowing_quit(from, block.get(), block_size)) {
         if (count < 0)
             signal_file_error_errno("I/O error", list_of_one(file));
-        if (write_allowing_quit(to, block.get(), size_t(count)) != count)
+        if (!to.write(block.get(), size_t(count))) {
+            int reason = errno;
+            quit_check();
+            errno = reason;
             signal_file_error_errno("I/O error", list_of_one(new_name));
+        }
     }
 }
 
+// What a program may do as its owner or group, another's copy of it may not.
+static mode_t mode_of_copy(const struct stat& original, const struct stat& copy)
+{
+    bool same = original.st_uid == copy.st_uid && original.st_gid == copy.st_gid;
+    return original.st_mode & (same ? 07777 : 0777);
+}
+
 static void copy_open_file(int input, const struct stat& status, Lisp_Object file,
-                           Lisp_Object new_name, bool keep_date)
+                           Lisp_Object new_name, bool anew, bool keep_date)
 {
     output_file output;
     // The copy of a private file is private from the beginning.
-    if (!output.create(name_text(new_name), int(status.st_mode & 0666)))
+    if (anew ? !output.create_anew(name_text(new_name), input)
+             : !output.create(name_text(new_name), int(status.st_mode & 0666)))
         signal_file_error_errno("Opening output file", list_of_one(new_name));
-    copy_contents(input, output.to(), file, new_name);
+    if (S_ISREG(status.st_mode) && !output.make_room(status.st_size))
+        signal_file_error_errno("I/O error", list_of_one(new_name));
+    copy_contents(input, output, file, new_name);
     struct stat copy;
     if (fstat(output.to(), &copy) == 0 && S_ISREG(copy.st_mode)) { // devices stay as they are
-        timespec times[] = {{status.st_atime, 0}, {status.st_mtime, 0}};
+        timespec times[] = {status.st_atim, status.st_mtim};
         if (keep_date && futimens(output.to(), times) != 0)
             signal_file_error_errno("I/O error", list_of_one(new_name));
-        fchmod(output.to(), status.st_mode & 07777);
+        if (!anew)
+            fchmod(output.to(), mode_of_copy(status, copy));
     }
     if (!output.finish())
         signal_file_error_errno("I/O error", list_of_one(new_name));
@@ -87,7 +105,8 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // Copy FILE to NEWNAME, a name for the copy or a directory to put it in.
 // The copy has the same permissions, and with KEEP-DATE the same dates. It is
 // an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is
-// non-nil; if that is an integer, ask first.
+// non-nil; if that is an integer, ask first. If it is `anew', the copy is a new
+// file in place of what is called NEWNAME, also where that is a link.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -99,7 +118,8 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
     if (auto value = ask_file_name_handler(symbols.copy_file, {file, new_name}, file, new_name, ok,
                                            keep_date))
         return *value;
-    new_name = name_in_directory(file, new_name);
+    if (ok != symbols.anew)
+        new_name = name_in_directory(file, new_name);
     check_new_name(new_name, ok, "copy to it");
 
     // Opening a pipe must not wait for its writer.
@@ -107,8 +127,8 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
     struct stat status, old;
     if (input < 0 || fstat(input, &status) != 0)
         signal_file_error_errno("Opening input file", list_of_one(file));
-    if (os_stat(name_text(new_name), &old) == 0 && old.st_dev == status.st_dev &&
-        old.st_ino == status.st_ino) {
+    if (ok != symbols.anew && os_stat(name_text(new_name), &old) == 0 &&
+        old.st_dev == status.st_dev && old.st_ino == status.st_ino) {
         errno = 0;
         signal_file_error_errno("Input and output files are the same", list_of_two(file, new_name));
     }
@@ -117,7 +137,7 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
         signal_file_error_errno("Non-regular file", list_of_one(file));
     }
     fcntl(input, F_SETFL, 0);
-    copy_open_file(input, status, file, new_name, keep_date != nil);
+    copy_open_file(input, status, file, new_name, ok == symbols.anew, keep_date != nil);
     return nil;
 }
 
@@ -178,6 +198,16 @@ static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Obje
     return delete_file(file);
 }
 
+// Would a link called PATH lead to itself, so that the text of the file of that name is gone?
+static bool replaces_its_target(const std::string& path, std::string target)
+{
+    if (target[0] != '/')
+        target.insert(0, path, 0, path.rfind('/') + 1);
+    char file[PATH_MAX], leads_to[PATH_MAX];
+    return symlink_text(path.c_str()).empty() && realpath(path.c_str(), file) &&
+           realpath(target.c_str(), leads_to) && std::strcmp(file, leads_to) == 0;
+}
+
 // Makes a link by CREATE, which takes its path. An old file of that name is only lost when the link
 // is there.
 template <class Create> static bool create_link(const char* path, Create create)
@@ -235,14 +265,16 @@ static Lisp_Object make_symbolic_link(Lisp_Object file, Lisp_Object link_name, L
         return *value;
     check_new_name(link_name, ok, "make it a link");
     const char* target = name_text(file);
+    if (replaces_its_target(name_text(link_name), target)) {
+        errno = EEXIST;
+        signal_file_error_errno("Making symbolic link", list_of_two(file, link_name));
+    }
     if (!create_link(name_text(link_name), [=](const char* path) { return symlink(target, path); }))
         signal_file_error_errno("Making symbolic link", list_of_two(file, link_name));
     return nil;
 }
 
 // ---- Directories and disks
-
-constexpr int longest_name = 1023;
 
 // (make-directory-internal DIRECTORY)
 // Create the directory DIRECTORY.
@@ -255,7 +287,7 @@ static Lisp_Object make_directory_internal(Lisp_Object name)
     if (auto value = ask_file_name_handler(symbols.make_directory_internal, {name}, name))
         return *value;
     std::string path = name_text(name);
-    if (path.size() > longest_name)
+    if (path.size() > longest_file_name)
         return signal(symbols.file_error,
                       list_of_three(string_from_zstring("Creating directory"),
                                     string_from_zstring("pathame too long"), name));

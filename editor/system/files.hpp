@@ -37,7 +37,9 @@ Lisp_Object file_name_as_directory(Lisp_Object name);
 Lisp_Object directory_file_name(Lisp_Object name);
 Lisp_Object unhandled_file_name_directory(Lisp_Object name); // where a subprocess can work
 Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory);
-std::string unused_file_name(std::string prefix); // with six more characters
+std::string random_name_end();                           // six characters
+std::string unused_file_name(const std::string& prefix); // with such an end
+constexpr size_t longest_file_name = 1023;
 
 // ---- What a file is (file_attributes.cpp)
 
@@ -51,10 +53,11 @@ void file_mode_string(const struct stat& status, char* ten_characters);
 // ---- Buffers and their files
 
 extern bool auto_saving_in_progress;
-extern int auto_save_file_mode;
 Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Object filename,
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name);
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
+void note_visited_file(buffer* b, const struct stat& status);
+void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
 
 // ---- Descriptors and directories
 

@@ -2,14 +2,23 @@
 
 #include "system/output_file.hpp"
 
+#include "core/quit.hpp"
+
+#include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <linux/openat2.h>
+#include <poll.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
 using std::string;
+
+// ---- Whose file it is
 
 // Access lists are among them.
 static bool copy_attributes(int from, int to)
@@ -37,6 +46,31 @@ static bool copy_attributes(int from, int to)
     return true;
 }
 
+static bool take_owner(int file, const struct stat& old)
+{
+    struct stat fresh;
+    return fstat(file, &fresh) == 0 &&
+           ((fresh.st_uid == old.st_uid && fresh.st_gid == old.st_gid) ||
+            fchown(file, old.st_uid, old.st_gid) == 0);
+}
+
+static bool take_identity(int from, int to, const struct stat& old)
+{
+    return take_owner(to, old) && fchmod(to, old.st_mode & 07777) == 0 && copy_attributes(from, to);
+}
+
+// TO is its owner's alone, and stays so where it can't be given the group and the access list that
+// tell who may read FROM.
+static void admit_readers(int from, int to)
+{
+    struct stat old;
+    if (fstat(from, &old) == 0 && (take_owner(to, old) || fchown(to, uid_t(-1), old.st_gid) == 0) &&
+        copy_attributes(from, to))
+        fchmod(to, (old.st_mode & 0777) | 0600);
+}
+
+// ---- Opening
+
 static bool is_mount_point(const char* path)
 {
     struct statx status;
@@ -44,60 +78,151 @@ static bool is_mount_point(const char* path)
            status.stx_attributes & STATX_ATTR_MOUNT_ROOT;
 }
 
-static bool take_identity(int from, int to, const struct stat& old)
+static int open_without_links(const char* path, int flags, int mode)
 {
-    struct stat fresh;
-    return fstat(to, &fresh) == 0 &&
-           ((fresh.st_uid == old.st_uid && fresh.st_gid == old.st_gid) ||
-            fchown(to, old.st_uid, old.st_gid) == 0) &&
-           fchmod(to, old.st_mode & 07777) == 0 && copy_attributes(from, to);
+    open_how how = {};
+    how.flags = unsigned(flags);
+    how.mode = flags & O_CREAT ? unsigned(mode) : 0;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    int file;
+    do
+        file = int(syscall(SYS_openat2, AT_FDCWD, path, &how, sizeof how));
+    while (file < 0 && errno == EINTR);
+    bool unknown = file < 0 && (errno == ENOSYS || errno == EPERM);
+    return unknown ? os_open(path, flags | O_NOFOLLOW, mode) : file;
 }
 
-bool output_file::write_beside(const char* path, const struct stat& old)
+// Makes a file beside that called PATH, which only its owner can read, and begins to write there.
+bool output_file::open_beside(const string& path, bool through_links)
 {
-    if (!S_ISREG(old.st_mode) || old.st_size == 0 || old.st_nlink != 1 ||
-        old.st_mode & (S_ISUID | S_ISGID) || is_mount_point(path))
-        return false;
-    char* target = realpath(path, nullptr);
-    if (!target)
-        return false;
-    string name = target;
-    free(target);
-    string fresh_name = unused_file_name(name.substr(0, name.rfind('/') + 1) + ".new-");
-    owned_descriptor fresh(os_open(fresh_name.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600));
+    size_t slash = path.rfind('/') + 1;
+    string folder = slash ? path.substr(0, slash) : ".";
+    int flags = O_PATH | O_DIRECTORY;
+    owned_descriptor(through_links ? os_open(folder.c_str(), flags)
+                                   : open_without_links(folder.c_str(), flags, 0))
+        .swap(directory);
+    constexpr size_t longest_start = 240; // a name has 255 bytes at most
+    string fresh_name;
+    int fresh;
+    do {
+        fresh_name = path.substr(slash, longest_start) + ".new-" + random_name_end();
+        fresh = openat(directory, fresh_name.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+    } while (fresh < 0 && (errno == EEXIST || errno == EINTR));
     if (fresh < 0)
         return false;
-    if (!take_identity(descriptor, fresh, old)) {
-        unlink(fresh_name.c_str());
-        return false;
-    }
-    descriptor.swap(fresh);
-    replaced = name;
+    owned_descriptor(fresh).swap(descriptor);
+    name = path.substr(slash);
     beside = fresh_name;
     return true;
 }
 
-bool output_file::create(const char* path, int mode)
+void output_file::give_up_beside()
 {
-    // The old text stays while it is not known where the new one will go.
-    owned_descriptor(os_open(path, O_WRONLY | O_CREAT, mode)).swap(descriptor);
-    struct stat old;
+    if (!beside.empty())
+        unlinkat(directory, beside.c_str(), 0);
+    beside.clear();
+}
+
+// In place of the file that is open and that PATH leads to.
+bool output_file::write_beside(const char* path, bool is_true_name)
+{
+    if (old.st_size == 0 || old.st_nlink != 1 || old.st_mode & (S_ISUID | S_ISGID) ||
+        is_mount_point(path))
+        return false;
+    char* resolved = is_true_name ? nullptr : realpath(path, nullptr);
+    if (!is_true_name && !resolved)
+        return false;
+    string target = is_true_name ? path : resolved;
+    free(resolved);
+
+    owned_descriptor existing(descriptor.release());
+    struct stat named;
+    if (open_beside(target, false) &&
+        fstatat(directory, name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
+        named.st_dev == old.st_dev && named.st_ino == old.st_ino &&
+        take_identity(existing, descriptor, old))
+        return true;
+    give_up_beside();
+    descriptor.swap(existing);
+    return false;
+}
+
+bool output_file::create(const char* path, int mode, bool is_true_name)
+{
+    // A pipe that nobody reads is an error, not a reason to wait for ever.
+    int flags = O_WRONLY | O_CREAT | O_NONBLOCK | O_NOCTTY;
+    owned_descriptor(is_true_name ? open_without_links(path, flags, mode)
+                                  : os_open(path, flags, mode))
+        .swap(descriptor);
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
-    return write_beside(path, old) || !S_ISREG(old.st_mode) || ftruncate(descriptor, 0) == 0;
+    // The old text stays while it is not known whether there is room for the new one.
+    in_place = S_ISREG(old.st_mode) && !write_beside(path, is_true_name);
+    return true;
+}
+
+bool output_file::create_anew(const char* path, int like)
+{
+    if (!open_beside(path, true))
+        return false;
+    if (like >= 0)
+        admit_readers(like, descriptor);
+    return true;
 }
 
 bool output_file::append_to(const char* path)
 {
-    owned_descriptor(os_open(path, O_WRONLY | O_APPEND)).swap(descriptor);
+    owned_descriptor(os_open(path, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY)).swap(descriptor);
     return descriptor >= 0;
 }
 
-bool output_file::finish()
+// ---- Writing
+
+bool output_file::make_room(int64_t size)
 {
-    if (descriptor.close() != 0)
+    if (!in_place || size <= old.st_size)
+        return true;
+    errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
+    if (errno == 0 || errno == EINVAL || errno == EOPNOTSUPP)
+        return true;
+    int reason = errno;
+    in_place = ftruncate(descriptor, old.st_size) != 0; // what was made of it
+    errno = reason;
+    return false;
+}
+
+bool output_file::write(const void* data, size_t size)
+{
+    const char* bytes = static_cast<const char*>(data);
+    while (size > 0) {
+        ssize_t count = ::write(descriptor, bytes, size);
+        if (count >= 0) {
+            bytes += count;
+            size -= size_t(count);
+            continue;
+        }
+        // A pipe or terminal may keep the writer waiting.
+        pollfd room = {descriptor, POLLOUT, 0};
+        if (errno == EAGAIN)
+            poll(&room, 1, -1);
+        else if (errno != EINTR)
+            return false;
+        if (quit_is_due()) {
+            errno = EINTR;
+            return false;
+        }
+    }
+    return true;
+}
+
+bool output_file::finish(bool forced)
+{
+    if (in_place && ftruncate(descriptor, lseek(descriptor, 0, SEEK_CUR)) != 0)
         return false;
-    if (!beside.empty() && std::rename(beside.c_str(), replaced.c_str()) != 0)
+    if (fstat(descriptor, &state) != 0 ||
+        (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0) || descriptor.close() != 0)
+        return false;
+    if (!beside.empty() && renameat(directory, beside.c_str(), directory, name.c_str()) != 0)
         return false;
     beside.clear();
     return true;
@@ -105,6 +230,5 @@ bool output_file::finish()
 
 output_file::~output_file()
 {
-    if (!beside.empty())
-        unlink(beside.c_str());
+    give_up_beside();
 }

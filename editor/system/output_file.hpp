@@ -9,8 +9,10 @@
 // permissions and attributes. Where a new file cannot stand for the old one (it has other names
 // too, belongs to somebody else, is no regular file), the text goes where it is.
 class output_file {
-    owned_descriptor descriptor{-1};
-    std::string replaced, beside; // empty: written in place
+    owned_descriptor directory{-1}, descriptor{-1};
+    std::string name, beside; // in the directory; empty: the text goes where it is to stay
+    struct stat old = {}, state = {};
+    bool in_place = false; // the old text is written over
 
 public:
     output_file() = default;
@@ -19,13 +21,26 @@ public:
     output_file& operator=(const output_file&) = delete;
 
     // These are false on a failure; errno tells why.
-    bool create(const char* path, int mode);
+
+    // The file that PATH leads to, or a new one with MODE. A true name leads over no links: whoever
+    // put one there since wants the text to go astray.
+    bool create(const char* path, int mode, bool is_true_name = false);
+    // A new file in place of whatever is called PATH, for those who may read the file that the
+    // descriptor LIKE (-1: none) has open.
+    bool create_anew(const char* path, int like);
     bool append_to(const char* path); // which exists
-    bool finish();
+    // Before SIZE bytes are written: where that many do not fit, the old text stays.
+    bool make_room(int64_t size);
+    bool write(const void* bytes, size_t size); // ends early when the user quits
+    // FORCED to the disk, so that the text outlives a power failure.
+    bool finish(bool forced = true);
 
     int to() const { return descriptor; }
     bool old_text_stands() const { return !beside.empty(); } // the new one is not complete
+    const struct stat& written() const { return state; }     // what finish left
 
 private:
-    bool write_beside(const char* path, const struct stat& old);
+    bool write_beside(const char* path, bool is_true_name);
+    bool open_beside(const std::string& path, bool through_links);
+    void give_up_beside();
 };

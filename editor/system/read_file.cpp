@@ -31,8 +31,9 @@ struct file_read {
     Lisp_Object filename;
     bool visit, replace;
     Lisp_Object start, end; // of the part wanted, or nil
-    int64_t modtime = 0;    // -1: there is no such file
-    int reason = 0;         // why not
+    struct stat status = {};
+    bool found = true; // and could be opened
+    int reason = 0;    // why not
     bool regular = true;
     int inserted = 0;
 
@@ -169,19 +170,19 @@ static void insert_from(file_read& file, int descriptor, int length)
 static void read_file(file_read& file)
 {
     const char* path = name_text(file.filename);
-    struct stat status;
-    bool found = os_stat(path, &status) == 0;
-    if (found && !S_ISREG(status.st_mode)) {
+    struct stat& status = file.status;
+    bool exists = os_stat(path, &status) == 0;
+    if (exists && !S_ISREG(status.st_mode)) {
         file.regular = false;
         return;
     }
-    owned_descriptor descriptor(found ? os_open(path, O_RDONLY) : -1);
+    owned_descriptor descriptor(exists ? os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY) : -1);
     if (descriptor < 0) {
-        file.modtime = -1;
+        file.found = false;
         file.reason = errno;
         return;
     }
-    file.modtime = status.st_mtime;
+    fstat(descriptor, &status); // somebody may have replaced it just now
     if (status.st_size < 0)
         signal_error_formatted("File size is negative");
     if ((file.end == nil || file.replace) && status.st_size > most_positive_integer)
@@ -208,7 +209,12 @@ static bool is_defined(Lisp_Object function)
 static void begin_visit(const file_read& file)
 {
     buffer* b = file.b;
-    b->visited_modtime = file.modtime;
+    if (!file.found)
+        note_visited_time(b, -1);
+    else if (file.regular)
+        note_visited_file(b, file.status);
+    else
+        note_visited_time(b, 0);
     b->file_name = file.filename;
     if (is_defined(symbols.compute_truename))
         call_lisp_1(symbols.compute_truename, to_lisp(b));
@@ -298,7 +304,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         if (end != nil)
             check_integer(end);
         read_file(file);
-        if (!file.visit && file.modtime == -1)
+        if (!file.visit && !file.found)
             signal_not_found(file);
     }
     close_change_group(b, group);
@@ -310,7 +316,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         note_unmodified(file, value == nil);
         if (!file.regular)
             return signal_not_regular(file);
-        if (!handled && file.modtime == -1)
+        if (!handled && !file.found)
             signal_not_found(file);
     }
     decode_inserted_text(file);

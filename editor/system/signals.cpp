@@ -50,10 +50,12 @@ void install_fatal_signal_handlers()
     // While the program builds itself, a crash should end it as simply as possible.
     if (noninteractive && !initialized)
         return;
-    for (int signal_number :
-         {SIGHUP, SIGQUIT, SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE,
-          SIGTERM, SIGXCPU, SIGXFSZ, SIGUSR1, SIGUSR2, SIGALRM, SIGVTALRM})
+    for (int signal_number : {SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE,
+                              SIGXFSZ, SIGALRM, SIGVTALRM})
         install_signal_handler(signal_number, fatal_signal_handler);
+    prepare_ending_signals();
+    for (int signal_number : {SIGHUP, SIGQUIT, SIGTERM, SIGXCPU, SIGUSR1, SIGUSR2})
+        install_signal_handler(signal_number, ending_signal_handler);
 }
 
 // ---- The interval timer
@@ -160,8 +162,7 @@ static void auto_save_in_emergency()
     call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
     --gc_forbidden;
     inhibit_quit = saved_inhibit_quit;
-    if (failed)
-        print_to_stdout("Auto-saving failed.\n");
+    print_to_stdout(failed ? "\nAuto-saving failed.\n" : "\n"); // behind its messages
 }
 
 // More interrupts do nothing meanwhile.
@@ -228,6 +229,7 @@ static void run_due_async_timeout()
 int check_async_happenings()
 {
     async_event_pending = 0;
+    end_if_signalled();
     if (emergency_dialog_pending) {
         emergency_dialog_pending = 0;
         if (inhibit_quit != nil) // else the interrupts have their effect now

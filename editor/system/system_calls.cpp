@@ -26,6 +26,16 @@ int os_open(const char* path, int flags, int mode)
     return retried([=] { return open(path, flags, mode); });
 }
 
+int open_allowing_quit(const char* path, int flags)
+{
+    int result;
+    do {
+        quit_check();
+        result = open(path, flags);
+    } while (result < 0 && errno == EINTR);
+    return result;
+}
+
 int os_close(int descriptor)
 {
     // An interrupted close has closed the descriptor all the same.

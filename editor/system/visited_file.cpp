@@ -1,4 +1,5 @@
-// When a visited file was last changed: a buffer remembers that, to notice changes by others.
+// When a visited file was last changed, and its size: a buffer remembers that, to notice changes by
+// others.
 
 #include "core/allocate.hpp"
 #include "system/files.hpp"
@@ -23,6 +24,17 @@ static int64_t recorded_time(Lisp_Object halves)
     return seconds == UINT32_MAX ? -1 : int64_t(seconds);
 }
 
+void note_visited_file(buffer* b, const struct stat& status)
+{
+    b->visited_modtime = status.st_mtime;
+    b->visited_size = status.st_size;
+}
+void note_visited_time(buffer* b, int64_t time)
+{
+    b->visited_modtime = time;
+    b->visited_size = -1;
+}
+
 // (verify-visited-file-modtime BUFFER)
 // Return t if the file that BUFFER visits was not changed by others since it was read or written.
 // Also return t if BUFFER visits no file, or if it is not known when that was
@@ -39,10 +51,13 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
         return *value;
     struct stat status;
     int64_t now = 0;
-    if (os_stat(name_text(b->file_name), &status) == 0)
+    if (os_stat(name_text(b->file_name), &status) == 0) {
+        if (b->visited_size >= 0 && status.st_size != b->visited_size)
+            return nil;
         now = status.st_mtime;
-    else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR)
+    } else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR) {
         now = -1;
+    }
     // Some file systems keep even seconds only.
     int64_t then = b->visited_modtime;
     return box_bool(now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1));
@@ -52,7 +67,7 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
 // Forget when the visited file was last changed: the next save does not ask about it.
 static Lisp_Object clear_visited_file_modtime()
 {
-    current_buffer_record->visited_modtime = 0;
+    note_visited_time(current_buffer_record, 0);
     return nil;
 }
 
@@ -71,7 +86,7 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;
     if (time != nil) {
-        b->visited_modtime = recorded_time(time);
+        note_visited_time(b, recorded_time(time));
         return nil;
     }
     Lisp_Object name = expand_file_name(b->file_name), buffer = to_lisp(b);
@@ -80,7 +95,7 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
         return *value;
     struct stat status;
     if (os_stat(name_text(name), &status) == 0)
-        b->visited_modtime = status.st_mtime;
+        note_visited_file(b, status);
     return nil;
 }
 
@@ -93,14 +108,14 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
         signal_wrong_type(predicates.bufferp, object);
     buffer* b = as<buffer>(object);
     if (is_integer(time)) {
-        b->visited_modtime = unbox_int(time);
+        note_visited_time(b, unbox_int(time));
         return nil;
     }
     if (is_cons(time) && is_integer(car_of(time)) && is_integer(cdr_of(time))) {
-        b->visited_modtime = recorded_time(time);
+        note_visited_time(b, recorded_time(time));
         return nil;
     }
-    int64_t modtime = std::time(nullptr);
+    note_visited_time(b, std::time(nullptr));
     if (is_string(b->file_name)) {
         Lisp_Object name = expand_file_name(b->file_name);
         gc_protect guard(name);
@@ -109,10 +124,9 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
                 return *value;
             struct stat status;
             if (os_stat(name_text(name), &status) == 0)
-                modtime = status.st_mtime;
+                note_visited_file(b, status);
         }
     }
-    b->visited_modtime = modtime;
     return nil;
 }
 
@@ -132,7 +146,8 @@ static Lisp_Object file_newer_than_file_p(Lisp_Object first, Lisp_Object second)
     struct stat status, other;
     if (os_stat(name_text(first), &status) != 0)
         return nil;
-    return box_bool(os_stat(name_text(second), &other) != 0 || status.st_mtime > other.st_mtime);
+    auto time = [](const struct stat& s) { return std::pair(s.st_mtim.tv_sec, s.st_mtim.tv_nsec); };
+    return box_bool(os_stat(name_text(second), &other) != 0 || time(status) > time(other));
 }
 
 constinit primitive visited_file_primitives[] = {

@@ -3,6 +3,7 @@
 #include "core/allocate.hpp"
 #include "core/equality.hpp"
 #include "core/lists.hpp"
+#include "core/quit.hpp"
 #include "lisp/bindings.hpp"
 #include "system/output_file.hpp"
 #include "system/start_up_steps.hpp"
@@ -12,10 +13,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <fcntl.h>
 #include <unistd.h>
 
 bool auto_saving_in_progress;
-int auto_save_file_mode;
 static Lisp_Object annotate_functions, annotations_so_far, auto_save_file_format, vms_stmlf_recfm;
 
 static constinit struct {
@@ -93,39 +94,34 @@ static Lisp_Object leave_annotation_buffer(Lisp_Object original)
 
 // ---- Writing
 
-static bool write_all(int descriptor, const void* bytes, size_t size)
-{
-    return os_write_all(descriptor, bytes, size) == ptrdiff_t(size);
-}
-
 // With selective display, carriage returns are the line ends of hidden lines.
-static bool write_run(int descriptor, text_run run, bool selective)
+static bool write_run(output_file& output, text_run run, bool selective)
 {
     if (!selective)
-        return write_all(descriptor, run.data(), run.size());
+        return output.write(run.data(), run.size());
     for (unsigned char block[65536]; !run.empty();) {
         text_run part = run.first(std::min(run.size(), sizeof block));
         std::replace_copy(part.begin(), part.end(), block, (unsigned char)'\r',
                           (unsigned char)'\n');
-        if (!write_all(descriptor, block, part.size()))
+        if (!output.write(block, part.size()))
             return false;
         run = run.subspan(part.size());
     }
     return true;
 }
 
-static bool write_part(int descriptor, const written_text& text, int from, int to)
+static bool write_part(output_file& output, const written_text& text, int from, int to)
 {
     if (is_string(text.start))
-        return write_all(descriptor, as_string(text.start).data + from, size_t(to - from));
+        return output.write(as_string(text.start).data + from, size_t(to - from));
     const buffer* b = current_buffer_record;
     bool selective = b->selective_display == t;
     auto [first, second] = runs_between(b, from, to);
-    return write_run(descriptor, first, selective) && write_run(descriptor, second, selective);
+    return write_run(output, first, selective) && write_run(output, second, selective);
 }
 
 // Runs no Lisp, so the text stays where it is.
-static bool write_text(int descriptor, const written_text& text)
+static bool write_text(output_file& output, const written_text& text)
 {
     int from = 0, to;
     if (is_string(text.start)) {
@@ -136,20 +132,22 @@ static bool write_text(int descriptor, const written_text& text)
         from = std::min(unbox_int(text.start), last);
         to = std::clamp(unbox_int(text.end), from, last);
     }
+    if (!output.make_room(to - from))
+        return false;
     for (Lisp_Object tail = text.annotations; is_cons(tail); tail = cdr_of(tail)) {
         Lisp_Object entry = car_of(tail);
         if (!is_cons(entry) || !is_integer(car_of(entry)) || unbox_int(car_of(entry)) > to)
             break;
         int next = std::max(from, unbox_int(car_of(entry)));
-        if (!write_part(descriptor, text, from, next))
+        if (!write_part(output, text, from, next))
             return false;
         from = next;
         Lisp_Object inserted = cdr_of(entry);
         if (is_string(inserted) &&
-            !write_all(descriptor, as_string(inserted).data, size_t(as_string(inserted).size)))
+            !output.write(as_string(inserted).data, size_t(as_string(inserted).size)))
             return false;
     }
-    return write_part(descriptor, text, from, to);
+    return write_part(output, text, from, to);
 }
 
 static void lock_unless_auto_saving(void (*change)(Lisp_Object), Lisp_Object name)
@@ -158,8 +156,23 @@ static void lock_unless_auto_saving(void (*change)(Lisp_Object), Lisp_Object nam
         change(name);
 }
 
+static bool create_output(output_file& output, const char* path, bool visiting)
+{
+    const buffer* b = current_buffer_record;
+    if (!auto_saving_in_progress) {
+        bool is_true_name = visiting && is_string(b->file_truename) &&
+                            std::strcmp(path, name_text(b->file_truename)) == 0;
+        return output.create(path, 0666, is_true_name);
+    }
+    // Whoever may not read the file may not read its auto-save file either.
+    owned_descriptor visited(
+        is_string(b->file_name) ? os_open(name_text(b->file_name), O_RDONLY | O_NONBLOCK | O_NOCTTY)
+                                : -1);
+    return output.create_anew(path, visited);
+}
+
 // Opens the file, or signals why not.
-static void open_output(output_file& output, Lisp_Object filename, bool append,
+static void open_output(output_file& output, Lisp_Object filename, bool append, bool visiting,
                         Lisp_Object lock_name)
 {
     const char* path = name_text(filename);
@@ -167,7 +180,7 @@ static void open_output(output_file& output, Lisp_Object filename, bool append,
     if (append && output.append_to(path)) {
         if (lseek(output.to(), 0, SEEK_END) < 0)
             failed = "Lseek error";
-    } else if (!output.create(path, auto_saving_in_progress ? auto_save_file_mode : 0666)) {
+    } else if (!create_output(output, path, visiting)) {
         failed = "Opening output file";
     }
     if (!failed)
@@ -257,23 +270,29 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     collect_annotations(text);
 
     output_file output;
-    open_output(output, filename, append != nil, lock_name);
+    open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
-    bool written = write_text(output.to(), text) && output.finish();
+    bool written = write_text(output, text) && output.finish(!auto_saving_in_progress);
     int reason = errno;
     unwind_to_depth(depth);
 
-    struct stat status;
-    bool known = os_stat(name_text(filename), &status) == 0;
+    if (visiting) {
+        struct stat status;
+        if (written)
+            note_visited_file(b, output.written());
+        else if (!output.old_text_stands() && os_stat(name_text(filename), &status) == 0)
+            note_visited_file(b, status); // what is there now is no change by others
+        if (written)
+            note_saved(b, visited);
+    }
     lock_unless_auto_saving(release_file_lock, lock_name);
-    if (visiting && !output.old_text_stands())
-        b->visited_modtime = known ? status.st_mtime : 0;
-    if (!written)
+    if (!written) {
+        if (reason == EINTR)
+            quit_check();
         signal_error_formatted("IO error writing %s: %s", name_text(filename),
                                std::strerror(reason));
-    if (visiting)
-        note_saved(b, visited);
-    else if (visit != nil)
+    }
+    if (visit != nil && !visiting)
         return nil;
     if (!auto_saving_in_progress)
         tell_what_was_written(filename, visit, visited);

@@ -30,18 +30,26 @@
         (mapcar '(lambda (name) (in-text "" (call-process-internal "cat" name t) (buffer-substring)))
                 '("f" nil))))
 
+(check "without its directory a program runs in the editor's own, so that it can make the directory"
+       '("" t)
+       (let ((own (in-text "" (call-process-internal "readlink" nil t nil (format "/proc/%d/cwd" (quill-pid)))
+                           (buffer-substring)))
+             (default-directory "/none/"))
+         (list (in-text "" (call-process-internal "sh" nil t nil "-c" "tr '\\0' '\\n' </proc/$$/environ | grep ^PWD=")
+                        (buffer-substring))
+               (equal own (in-text "" (call-process-internal "readlink" nil t nil "/proc/self/cwd")
+                                   (buffer-substring))))))
+
 (check "what cannot be run, read or written is an error"
        '((file-error "Searching for program" "no such file or directory" "no-such-program")
          (file-error "Opening process input file" "no such file or directory" "/none/f")
          (file-error "Cannot open" "no such file or directory" "/none/f")
-         (file-error "Setting current directory" "no such file or directory" "/none")
          (wrong-type-argument bufferp "no such buffer")
          (wrong-type-argument stringp 1))
        (mapcar 'outcome
                '((call-process-internal "no-such-program")
                  (call-process-internal "cat" "/none/f")
                  (call-process-internal "cat" nil '(t "/none/f"))
-                 (let ((default-directory "/none/")) (call-process-internal "touch" nil nil nil "f"))
                  (call-process-internal "cat" nil "no such buffer")
                  (call-process-internal "cat" nil nil nil 1))))
 

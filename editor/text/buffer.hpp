@@ -50,6 +50,7 @@ struct buffer : lcrecord_head, buffer_slots {
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;
     int64_t visited_modtime;
+    int64_t visited_size; // of the file in bytes; -1: not known
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
     int32_t window_start_memo;

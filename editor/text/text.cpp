@@ -15,6 +15,8 @@
 #include "text/string_extents.hpp"
 
 #include <algorithm>
+#include <atomic>
+#include <csignal>
 
 void set_up_buffer_text(buffer* b)
 {
@@ -61,51 +63,77 @@ static void shift_memory_indices(buffer* b, int from, int to, int amount)
     shift_extent_indices(to_lisp(b), from, to, amount);
 }
 
-static bool quit_is_due()
+// Copies no more at a time than the gap holds. What was copied still stands in its old place until
+// the gap is said to be there, so a signal handler that saves the text finds it whole.
+static void move_gap_by_steps(buffer_text_store* text, int position)
 {
-    quit_check_if_signalled();
-    return quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical);
-}
-
-// A quit stops a long move between two steps: the gap then lies where the copying got to, and the
-// quit is signalled when markers and extents know that place.
-void move_gap(buffer* b, int position)
-{
-    constexpr int longest_step = 300000;
-    buffer_text_store* text = b->text;
-    int start = text->gap_start, size = text->gap_size, at = start;
-    while (at != position && !quit_is_due()) {
-        int step = std::clamp(position - at, -longest_step, longest_step);
+    int size = text->gap_size;
+    if (size == 0)
+        text->gap_start = position;
+    for (int at = text->gap_start; at != position;) {
+        int step = std::clamp(position - at, -size, size);
         unsigned char* gap = text->data + at - 1;
         if (step < 0)
-            std::memmove(gap + size + step, gap + step, size_t(-step));
+            std::memcpy(gap + size + step, gap + step, size_t(-step));
         else
-            std::memmove(gap, gap + size, size_t(step));
+            std::memcpy(gap, gap + size, size_t(step));
         at += step;
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        text->gap_start = at;
+        std::atomic_signal_fence(std::memory_order_seq_cst);
     }
+}
+
+// A quit stops a long move: the gap then lies where the copying got to, and the quit is signalled
+// when markers and extents know that place.
+void move_gap(buffer* b, int position)
+{
+    constexpr int longest_part = 300000;
+    buffer_text_store* text = b->text;
+    int start = text->gap_start, size = text->gap_size;
+    while (text->gap_start != position && !quit_is_due()) {
+        int part = std::clamp(position - text->gap_start, -longest_part, longest_part);
+        move_gap_by_steps(text, text->gap_start + part);
+    }
+    int at = text->gap_start;
     if (at < start)
         shift_memory_indices(b, at, start, size);
     else if (at > start)
         shift_memory_indices(b, start + size, at + size, -size);
-    text->gap_start = at;
     quit_check();
+}
+
+// False: there is no memory. A signal that ends the program waits until the text is whole again: the
+// handler saves it.
+static bool widen_gap(buffer_text_store* text, int growth)
+{
+    sigset_t all, before;
+    sigfillset(&all);
+    sigprocmask(SIG_SETMASK, &all, &before);
+    int old_size = text->gap_size;
+    bool resized = relocatable_resize(&text->data, size_t(text->end_byte - 1 + old_size + growth));
+    if (resized) {
+        unsigned char* tail = text->data + text->gap_start - 1 + old_size;
+        std::memmove(tail + growth, tail, size_t(text->end_byte - text->gap_start));
+        text->gap_size = old_size + growth;
+    }
+    sigprocmask(SIG_SETMASK, &before, nullptr);
+    return resized;
 }
 
 // Leaves room for as much again as an eighth of the text, so that a row of insertions seldom gets
 // here.
 void grow_gap(buffer* b, int needed)
 {
-    buffer_text_store* text = b->text;
+    const buffer_text_store* text = b->text;
     int length = text->end_byte - 1, old_size = text->gap_size;
-    int64_t growth = int64_t(needed) - old_size + 2000 + length / 8;
-    if (length + old_size + growth > most_positive_integer)
+    int64_t missing = int64_t(needed) - old_size, left = most_positive_integer - length - old_size;
+    if (missing > left)
         signal_error_formatted("Buffer exceeds maximum size");
-    if (!relocatable_resize(&text->data, size_t(length + old_size + growth)))
+    int growth = int(std::min(missing + 2000 + length / 8, left));
+    if (!widen_gap(b->text, growth))
         signal_memory_exhausted();
-    unsigned char* tail = text->data + text->gap_start - 1 + old_size;
-    std::memmove(tail + growth, tail, size_t(text->end_byte - text->gap_start));
-    shift_memory_indices(b, text->gap_start + old_size, text->end_byte + old_size, int(growth));
-    text->gap_size += int(growth);
+    shift_memory_indices(b, text->gap_start + old_size, text->end_byte + old_size, growth);
 }
 
 // ---- Point

@@ -111,12 +111,8 @@
          (list (process-status p) (process-exit-status p))))
 
 (check "what cannot be started leaves no process"
-       '((file-error "Searching for program" "no such file or directory" "none")
-         (file-error "Setting current directory" "no such file or directory" "/none")
-         nil)
-       (list (outcome '(start-process-internal "p" nil "none"))
-             (let ((default-directory "/none/")) (outcome '(start "p" nil "true")))
-             (process-list)))
+       '((file-error "Searching for program" "no such file or directory" "none") nil)
+       (list (outcome '(start-process-internal "p" nil "none")) (process-list)))
 
 (check "processes are printed and found by name and buffer"
        '("#<process \"p\" pid N state:run>" "p" t t nil (error "Process none does not exist")

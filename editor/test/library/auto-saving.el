@@ -1,0 +1,69 @@
+;; Auto-save files from the view of those who need them after a crash.
+
+(defun yes-or-no-p (question) t)
+(defun short (name) (and name (file-name-nondirectory name)))
+
+(defmacro after-crash (&rest body)
+  "Run BODY in a folder where an earlier run has left the file f, saved before its auto-save file #f#."
+  (list 'in-folder
+        '(setq default-directory (file-truename default-directory))
+        '(put-file "f" "saved\n")
+        '(put-file "#f#" "auto-saved\n")
+        (list 'let '((folder default-directory) (require-final-newline nil)
+                     (auto-save-directory (concat default-directory "own/")) auto-save-list-file-name)
+              '(begin-auto-save-list)
+              (list 'unwind-protect (cons 'progn body)
+                    '(dolist (buffer (buffer-list))
+                       (when (or (buffer-file-name buffer) (string-match "%" (buffer-name buffer)))
+                         (set-buffer buffer)
+                         (set-buffer-modified-p nil)
+                         (kill-buffer buffer)))))))
+
+(check "what an earlier run has auto-saved outlives changes, auto-saves and saves"
+       '("#f<2>#" "new saved\n" "auto-saved\n" (nil "auto-saved\n"))
+       (after-crash
+        (find-file "f")
+        (insert "new ")
+        (do-auto-save t)
+        (list (short buffer-auto-save-file-name) (file-text "#f<2>#") (file-text "#f#")
+              (progn (save-buffer) (list (file-exists-p "#f<2>#") (file-text "#f#"))))))
+
+(check "a recovered text takes its auto-save file over, which goes when the text is saved"
+       '("auto-saved\n" t "#f#" nil "auto-saved\n")
+       (after-crash
+        (recover-file "f")
+        (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
+              (progn (save-buffer) (file-exists-p "#f#")) (file-text "f"))))
+
+(check "a session is recovered by the lists that it left, also where a buffer had no file"
+       '((("f" "auto-saved\n") ("#%notes#" "typed\n")) 2 ("(No auto-saved files to recover)"))
+       (after-crash
+        (put-file "#%notes#" "typed\n")
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef"
+                  (concat folder "f\n" folder "#f#\n\n" folder "#%notes#\n" folder "gone\n" folder "#gone#\n"))
+        (recover-session)
+        (list (mapcar (lambda (name) (save-excursion (set-buffer name) (list name (buffer-string))))
+                      '("f" "#%notes#"))
+              ;; This run's list has them now.
+              (/ (length (lines-of-file auto-save-list-file-name)) 2)
+              (let (messages)
+                (fset 'saved-message (symbol-function 'message))
+                (fset 'message (lambda (format &rest arguments) (push format messages)))
+                (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
+                messages))))
+
+(if (/= (user-uid) 0)                   ; who may write everywhere
+    (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"
+           '(t "new")
+           (after-crash
+            (make-directory "closed")
+            (put-file "closed/f" "")
+            (set-file-modes "closed" 365)
+            (unwind-protect
+                (progn (find-file "closed/f")
+                       (insert "new")
+                       (do-auto-save t)
+                       (list (equal (file-name-directory buffer-auto-save-file-name) (concat folder "own/"))
+                             (file-text (newer-auto-save-file buffer-file-name))))
+              (set-file-modes (concat folder "closed") 493)))))

@@ -1,0 +1,120 @@
+;; Visiting and saving files.
+
+(defmacro in-visited-file (text &rest body)
+  "Run BODY in a folder, in the buffer that visits the file f there, which holds TEXT."
+  (list 'in-folder
+        '(setq default-directory (file-truename default-directory))
+        (list 'put-file "f" text)
+        (list 'let '((folder default-directory) (answers nil) (questions nil) (make-backup-files t)
+                     (require-final-newline nil))
+              '(set-buffer (find-file-noselect "f"))
+              (list 'unwind-protect (cons 'progn body)
+                    '(dolist (buffer (buffer-list))
+                       (when (string-match "\\`/tmp/tessel-test-" (or (buffer-file-name buffer) ""))
+                         (set-buffer buffer)
+                         (set-buffer-modified-p nil)
+                         (kill-buffer buffer)))
+                    '(setq default-directory folder)))))
+
+(defun yes-or-no-p (question)
+  "Note QUESTION, and give the answer that is next in `answers'."
+  (push question questions)
+  (pop answers))
+
+(defun files () (directory-files folder nil "[^.]"))
+(defun outcome (form) (condition-case e (eval form) (error (error-message-string e))))
+(defun short (name) (and name (file-name-nondirectory name)))
+(defun type (text) (goto-char (point-max)) (insert text))
+
+(check "a buffer that gets another file: name, directory, mode, auto-save file, permission, and no lock left"
+       '(("f" "#f#" fundamental-mode nil) ("g.c" "#g.c#" c-mode nil nil) "oldnew")
+       (in-visited-file "old"
+         (let ((lock-directory folder) (superlock-file (concat folder "superlock")))
+           (list (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only)
+                 (progn (type "new")
+                        (setq buffer-read-only t)
+                        (write-file "g.c")
+                        (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only
+                              (file-locked-p (concat folder "f"))))
+                 (file-text "g.c")))))
+
+(check "no file is replaced without a question, whichever way a buffer gets it"
+       '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Save not confirmed"))
+       (mapcar (lambda (way)
+                 (in-visited-file "old"
+                   (make-directory "d")
+                   (put-file "d/g" "old")
+                   (list (prog1 (let ((message (outcome way))) (setq way message) (file-text (concat folder "d/g"))))
+                         way)))
+               (list '(write-file "d/g")
+                     '(progn (set-visited-file-name "g") (write-file "d"))
+                     '(progn (set-buffer (get-buffer-create "g"))
+                             (setq default-directory folder)
+                             (insert "new")
+                             (unwind-protect (write-file "d/") (set-buffer-modified-p nil) (kill-buffer "g")))
+                     '(progn (delete-file "d/g")
+                             (find-file "d/g")
+                             (type "new")
+                             (put-file "g" "theirs")
+                             (save-buffer)))))
+
+(check "a buffer keeps its changes when the file that should replace them cannot be read"
+       '(("oldnew" t "File FILE cannot be read") ("oldnew" t "DIRECTORY is a directory"))
+       (mapcar (lambda (form)
+                 (in-visited-file "old"
+                   (type "new")
+                   (delete-file "f")
+                   (setq answers '(t t))
+                   (let ((message (outcome form)))
+                     (set-buffer "f")
+                     (list (buffer-string) (buffer-modified-p)
+                           (cond ((string-match (regexp-quote buffer-file-name) message)
+                                  (replace-match "FILE" t t message))
+                                 ((string-match (regexp-quote folder) message)
+                                  (replace-match "DIRECTORY" t t message)))))))
+               '((revert-buffer) (find-alternate-file default-directory))))
+
+(check "the text goes where the visited name leads now, after a question if that has changed"
+       '(("1" "2" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
+         ("1" "1new" ("link has changed since visited or saved.  Save anyway? ") "link" "link")
+         ("1new" "1" nil "link" "link"))
+       (mapcar (lambda (answer)
+                 (in-visited-file ""
+                   (put-file "one" "1")
+                   (put-file "two" (if (eq answer 'unmoved) "1" "2"))
+                   (make-symbolic-link "one" "link")
+                   (find-file "link")
+                   (type "new")
+                   (unless (eq answer 'unmoved) (make-symbolic-link "two" "link" t))
+                   (setq answers (list answer))
+                   (let ((result (outcome '(progn (save-buffer) nil))))
+                     (append (list (file-text (concat folder "one")) (file-text (concat folder "two")) questions)
+                             (if result (list result)
+                               (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
+               '(nil t unmoved)))
+
+(check "the first save keeps a copy of the old file, in place of whatever has its name"
+       '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old")
+       (in-visited-file "old"
+         (set-file-modes "f" 416)
+         (put-file "mine" "mine")
+         (make-symbolic-link "mine" "f~")
+         (type "new")
+         (save-buffer)
+         (append (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~" "mine"))
+                 (list (nth 8 (file-attributes "f~")) (files)
+                       (progn (type "er") (save-buffer) (file-text (concat folder "f")))
+                       (file-text (concat folder "f~"))))))
+
+(if (/= (user-uid) 0)                   ; who may write everything
+    (check "a protected file is written when the user insists, and stays protected"
+           '(("old" "-r--r--r--" nil) ("oldnew" "-r--r--r--" "old"))
+           (mapcar (lambda (answer)
+                     (in-visited-file "old"
+                       (set-file-modes "f" 292)
+                       (type "new")
+                       (setq answers (list answer))
+                       (outcome '(save-buffer))
+                       (list (file-text (concat folder "f")) (nth 8 (file-attributes "f"))
+                             (if (file-exists-p "f~") (file-text (concat folder "f~"))))))
+                   '(nil t))))
