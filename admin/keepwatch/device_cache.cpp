@@ -195,27 +195,18 @@ bool open_for_reading(const char* path, stream& file, struct stat& status)
     return file != nullptr;
 }
 
-int open_for_writing(const char* path)
+// Whatever else bears the name stays as it is: people name /dev/null to have no cache file.
+bool may_replace(const char* path)
 {
-    if (unlink(path) != 0 && errno != ENOENT) {
-        warn("WARNING: can't unlink %s: %s\n", path, std::strerror(errno));
-        return -1;
-    }
-    const int number = open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (number < 0 || fchmod(number, 0600) != 0) {
-        complain("WARNING: can't open %s: %s\n", path, std::strerror(errno));
-    } else if (Setuidroot && fchown(number, Myuid, Mygid) != 0) {
-        warn("WARNING: can't change ownerships of %s: %s\n", path, std::strerror(errno));
-    } else {
-        if (DCstate != cache_build && !DCunsafe)
-            warn("WARNING: created device cache file: %s\n", path);
-        return number;
-    }
-    if (number >= 0) {
+    struct stat status;
+    if (stat(path, &status) != 0)
+        return errno == ENOENT;
+    char beginning[sizeof section_count_line] = "";
+    const int number = S_ISREG(status.st_mode) ? open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC) : -1;
+    const ssize_t length = number < 0 ? -1 : read(number, beginning, sizeof beginning - 1);
+    if (number >= 0)
         close(number);
-        unlink(path);
-    }
-    return -1;
+    return length == 0 || (length > 0 && !std::strcmp(beginning, section_count_line));
 }
 
 // Reads the lines of a cache file; each of them goes into the checksum.
@@ -505,32 +496,48 @@ bool read_dcache()
     return usable;
 }
 
+// Other runs find the old file or the new one, never a part.
 void write_dcache()
 {
     DCpathX = dcpath(cache_for_writing, true);
     if (DCpathX < 0)
         return;
     const char* path = DCpath[DCpathX].c_str();
-    const int number = open_for_writing(path);
-    if (number < 0)
+    if (!may_replace(path)) {
+        warn("WARNING: %s is not a device cache file.\n", path);
         return;
+    }
+    std::string fresh = DCpath[DCpathX] + ".XXXXXX";
+    const int number = mkostemp(fresh.data(), O_CLOEXEC);
+    if (number < 0) {
+        complain("WARNING: can't open %s: %s\n", path, std::strerror(errno));
+        return;
+    }
     std::string text = section_count_line + section("device", Devtp) +
                        section("block device", BDevtp) + clone_section();
     std::uint16_t checksum = 0;
     crc(text, checksum);
     char last[32];
     std::snprintf(last, sizeof last, "CRC section: %x\n", checksum);
-    if (!write_text(number, text + last)) {
-        warn("WARNING: can't write to %s: %s\n", path, std::strerror(errno));
-        close(number);
-        unlink(path);
+    const char* problem = nullptr;
+    if (Setuidroot && fchown(number, Myuid, Mygid) != 0)
+        problem = "change ownerships of";
+    else if (!write_text(number, text + last))
+        problem = "write to";
+    const int reason = errno;
+    if (close(number) != 0 && !problem)
+        problem = "close";
+    else if (problem)
+        errno = reason;
+    else if (rename(fresh.c_str(), path) != 0)
+        problem = "replace";
+    if (problem) {
+        warn("WARNING: can't %s %s: %s\n", problem, path, std::strerror(errno));
+        unlink(fresh.c_str());
         return;
     }
-    if (close(number) != 0) {
-        warn("WARNING: can't close %s: %s\n", path, std::strerror(errno));
-        unlink(path);
-        return;
-    }
+    if (DCstate != cache_build && !DCunsafe)
+        warn("WARNING: created device cache file: %s\n", path);
     if (DCunsafe) {
         DCunsafe = false;
         DCrebuilt = true;

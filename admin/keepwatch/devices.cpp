@@ -205,20 +205,18 @@ void find_bl_ino()
     take_inode(lkupbdev(Lf->device, false, false));
 }
 
-static bool print_path(const dev_entry* entry, bool newline)
+static std::string path_of(const dev_entry* entry)
 {
-    if (entry)
-        std::printf(newline ? "%s\n" : "%s", entry->path.c_str());
-    return entry;
+    return entry ? entry->path : "";
 }
 
-bool printchdevname(std::uint32_t device, bool newline)
+std::string character_device_path(std::uint32_t device)
 {
     const dev_entry* entry = Lf->stream ? find_clone(device) : nullptr;
-    return print_path(entry ? entry : lkupdev(device, true, true), newline);
+    return path_of(entry ? entry : lkupdev(device, true, true));
 }
 
-bool printbdevname(std::uint32_t device, bool newline)
+std::string block_device_path(std::uint32_t device)
 {
-    return print_path(lkupbdev(device, true, true), newline);
+    return path_of(lkupbdev(device, true, true));
 }

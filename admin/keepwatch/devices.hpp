@@ -48,9 +48,9 @@ dev_entry* find_clone(std::uint32_t device);
 void find_ch_ino();
 void find_bl_ino();
 
-// Print the path of the current file's device; false when there is none.
-bool printchdevname(std::uint32_t device, bool newline);
-bool printbdevname(std::uint32_t device, bool newline);
+// The path of the current file's device; empty when there is none.
+std::string character_device_path(std::uint32_t device);
+std::string block_device_path(std::uint32_t device);
 
 // The device cache file (device_cache.cpp).
 enum cache_use { cache_for_reading = 1, cache_for_writing = 2 };

@@ -6,6 +6,7 @@
 #include "scan.hpp"
 #include "selection.hpp"
 #include "settings.hpp"
+#include "visible_text.hpp"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -85,17 +86,14 @@ std::string endpoint_text(const internet_address& endpoint)
     return text;
 }
 
-bool printinaddr()
+std::string addresses_text()
 {
     std::string text;
     if (Lf->local_address.present)
         text = endpoint_text(Lf->local_address);
     if (Lf->foreign_address.present)
         text.append("->").append(endpoint_text(Lf->foreign_address));
-    if (text.size() >= longest_name_text)
-        text = "network addresses too long";
-    std::fputs(text.c_str(), stdout);
-    return !text.empty();
+    return text.size() < longest_name_text ? text : "network addresses too long";
 }
 
 // Names of users may change while the listing repeats.
@@ -115,85 +113,73 @@ void renew_login_names()
     check_passwd = false;
 }
 
-const char* printuid(int uid, bool& not_found)
+// The login name of a user; empty for one who has none, which is told once.
+const std::string& login_name(int uid)
 {
-    static char number[16];
-    not_found = true;
-    if (Futol) {
-        if (check_passwd)
-            renew_login_names();
-        auto known = login_names.find(uid);
-        if (known == login_names.end()) {
-            if (const passwd* user = getpwuid(uid))
-                known = with_memory(
-                    [&] {
-                        return login_names.emplace(uid, std::string(user->pw_name, 0, 8)).first;
-                    },
-                    "no space for UID cache entry for: %lu, %s)\n", static_cast<unsigned long>(uid),
-                    user->pw_name);
-        }
-        if (known != login_names.end()) {
-            not_found = false;
-            return known->second.c_str();
-        }
+    if (check_passwd)
+        renew_login_names();
+    if (const auto known = login_names.find(uid); known != login_names.end())
+        return known->second;
+    const passwd* user = getpwuid(uid);
+    const std::string name = user ? std::string(user->pw_name, 0, 8) : "";
+    if (!user)
         warn("no pwd entry for UID %d\n", uid);
-    }
-    std::snprintf(number, sizeof number, "%*u", 8, static_cast<unsigned>(uid));
-    return number;
+    return with_memory([&]() -> const std::string& { return login_names[uid] = name; },
+                       "no space for UID cache entry for: %lu, %s)\n",
+                       static_cast<unsigned long>(uid), name.c_str());
+}
+
+std::string user_text(int uid)
+{
+    const std::string name = Futol ? login_name(uid) : "";
+    return name.empty() ? std::to_string(static_cast<unsigned>(uid)) : name;
 }
 
 // The place of a file without a name of its own: mount point and path, or the mounted device.
-// Returns whether anything was printed.
-bool print_place()
+std::string place_text()
 {
-    bool printed = false;
-    if (Lf->mount_directory) {
-        std::fputs(Lf->mount_directory, stdout);
-        printed = true;
-    }
+    std::string text = Lf->mount_directory ? Lf->mount_directory : "";
     bool full = false;
     const std::optional<std::string> path = Lf->node ? ncache_lookup(full) : std::nullopt;
-    if (path) {
-        if (path->empty())
-            return printed;
+    if (path && !path->empty()) {
         if (!full)
-            std::fputs(" -- ", stdout);
-        else if (printed && !path->starts_with('/') &&
-                 !std::string_view(Lf->mount_directory).ends_with('/'))
-            std::putchar('/');
-        std::fputs(path->c_str(), stdout);
-        return true;
+            text += " -- ";
+        else if (!text.empty() && !path->starts_with('/') && !text.ends_with('/'))
+            text += '/';
+        text += *path;
+    } else if (!path && Lf->mount_device) {
+        text.append(text.empty() ? "(" : " (").append(Lf->mount_device).append(")");
     }
-    if (Lf->mount_device) {
-        std::printf(printed ? " (%s)" : "(%s)", Lf->mount_device);
-        printed = true;
-    }
-    return printed;
+    return text;
 }
 
-void printname(bool newline)
+// For a reader of lines, or of texts that each end with a NUL, in which nothing can be forged.
+std::string shown(const std::string& text)
 {
-    const bool has_addresses = Lf->local_address.present || Lf->foreign_address.present;
-    bool printed = !Lf->name.empty();
-    std::fputs(Lf->name.c_str(), stdout);
-    if (has_addresses) {
-        if (printed)
-            std::putchar(' ');
-        printed |= printinaddr();
-    } else if (!printed) {
+    return Terminator ? visible(text) : text;
+}
+
+std::string name_text()
+{
+    std::string text = Lf->name;
+    if (Lf->local_address.present || Lf->foreign_address.present) {
+        text.append(text.empty() ? "" : " ").append(addresses_text());
+    } else if (text.empty()) {
         if (Lf->kind == node_character_device && Lf->device_known)
-            printed = printchdevname(Lf->device, newline && Lf->name_addendum.empty());
+            text = character_device_path(Lf->device);
         else if (Lf->kind == node_block_device)
-            printed = printbdevname(Lf->device, newline && Lf->name_addendum.empty());
-        if (printed && Lf->name_addendum.empty())
-            return;
-        if (!printed && (Lf->mount_directory || Lf->mount_device))
-            printed = print_place();
+            text = block_device_path(Lf->device);
+        if (text.empty() && (Lf->mount_directory || Lf->mount_device))
+            text = place_text();
     }
     if (!Lf->name_addendum.empty())
-        std::printf(printed ? " %s" : "%s", Lf->name_addendum.c_str());
-    if (newline)
-        std::putchar('\n');
+        text.append(text.empty() ? "" : " ").append(Lf->name_addendum);
+    return shown(text);
+}
+
+std::string command_text()
+{
+    return Lp->command.empty() ? "(unknown)" : shown(Lp->command);
 }
 
 void print_header()
@@ -209,15 +195,13 @@ void print_file()
 {
     if (!Hdr)
         print_header();
-    std::printf("%-*.*s%6d", 9, 9, Lp->command.empty() ? "(unknown)" : Lp->command.c_str(),
-                Lp->process_id);
+    std::printf("%-*.*s%6d", 9, 9, command_text().c_str(), Lp->process_id);
     if (Fpgrp)
         std::printf(" %6d", Lp->process_group);
     if (Fppid)
         std::printf(" %6d", Lp->parent_id);
-    bool not_found;
-    std::printf(" %8.8s %4s%c%c %4.4s ", printuid(Lp->user_id, not_found), Lf->descriptor,
-                Lf->access, Lf->lock, Lf->type);
+    std::printf(" %8.8s %4s%c%c %4.4s ", user_text(Lp->user_id).c_str(), Lf->descriptor, Lf->access,
+                Lf->lock, Lf->type);
 
     if (Lf->device_known)
         std::printf(" %4d,%6d ", kernel::major_of(Lf->device), kernel::minor_of(Lf->device));
@@ -243,7 +227,7 @@ void print_file()
         std::printf(" %10.10s ", Lf->protocol);
     else
         std::printf("%12s", "");
-    printname(true);
+    std::puts(name_text().c_str());
 }
 
 bool is_selected(char id)
@@ -281,14 +265,10 @@ void print_process_fields()
     put_field('p', "%d", Lp->process_id);
     put_field('g', "%d", Lp->process_group);
     put_field('R', "%d", Lp->parent_id);
-    put_field('c', "%s", Lp->command.empty() ? "(unknown)" : Lp->command.c_str());
+    put_field('c', "%s", command_text().c_str());
     put_field('u', "%d", Lp->user_id);
-    if (is_selected('L')) {
-        bool not_found;
-        const char* login = printuid(Lp->user_id, not_found);
-        if (!not_found)
-            put_field('L', "%s", login);
-    }
+    if (is_selected('L') && Futol && !login_name(Lp->user_id).empty())
+        put_field('L', "%s", login_name(Lp->user_id).c_str());
     if (!Terminator)
         std::putchar('\n');
 }
@@ -315,12 +295,8 @@ void print_file_fields()
     const bool is_stream =
         (Lf->stream && Lf->name.starts_with("STR:")) || !std::strcmp(Lf->protocol, "STR");
     const char name_field = is_stream && is_selected('S') ? 'S' : 'n';
-    if (is_selected(name_field)) {
-        std::putchar(name_field);
-        printname(false);
-        std::putchar(Terminator);
-        printed = true;
-    }
+    if (is_selected(name_field))
+        printed |= put_field(name_field, "%s", name_text().c_str());
     if (printed && !Terminator)
         std::putchar('\n');
 }

@@ -3,15 +3,23 @@
 #include "devices.hpp"
 #include "guarded_calls.hpp"
 #include "settings.hpp"
+#include "visible_text.hpp"
 
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 
+// In one piece, for several runs may write to the same terminal or log.
 static void print_message(const char* format, va_list arguments)
 {
-    std::fprintf(stderr, "%s: ", Pn);
-    std::vfprintf(stderr, format, arguments);
+    char* text;
+    if (vasprintf(&text, format, arguments) < 0)
+        return;
+    std::string_view line = text;
+    const bool is_whole = line.ends_with('\n');
+    line.remove_suffix(is_whole);
+    std::fprintf(stderr, "%s: %s%s", Pn, visible(line).c_str(), is_whole ? "\n" : "");
+    std::free(text);
 }
 
 void complain(const char* format, ...)

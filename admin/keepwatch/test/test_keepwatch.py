@@ -210,6 +210,22 @@ class Output(Case):
         one_pass = [b"p%d\n" % pid, b"f3\n", b"m\n"]
         self.assertEqual([repeated.stdout.readline() for _ in range(6)], 2 * one_pass)
 
+    def test_names_cannot_forge_lines(self):
+        name = "x\np1\nf3\n\x1b[7m \x9b\u00e4"
+        pid = self.hold(f"""
+open("/proc/self/comm", "w").write("odd\\np2")
+f = open({name!r}, "w")""")
+        name = name.encode()
+        selection = ("-a", "-p", str(pid), "-d", "3")
+        _, fields = keepwatch("-Fpcfn", *selection)
+        self.assertEqual(fields.stdout, b"p%d\ncodd^Jp2\nf3\nn%s/x^Jp1^Jf3^J^[[7m M-BM-^[\xc3\xa4\n" %
+                         (pid, self.folder.encode()))
+        _, listing = keepwatch(*selection)
+        self.assertEqual((listing.stdout.count(b"\n"), listing.stdout.count(b"\x1b")), (2, 0))
+        _, exact = keepwatch("-F0cn", *selection)
+        self.assertIn(b"codd\np2\0", exact.stdout)
+        self.assertIn(b"/" + name + b"\0", exact.stdout)
+
     def test_mistakes_in_options(self):
         for arguments, message in {
             ("-a",): "no select options to AND via -a",
@@ -289,6 +305,22 @@ class DeviceCache(Case):
                 self.assertNotIn(complaint, run_listing("r").stderr)
                 status = os.lstat(cache)
                 self.assertEqual(status.st_mode, stat.S_IFREG | 0o600)
+
+
+    def test_no_other_file_is_replaced(self):
+        with open(self.path("NOTES"), "w") as notes:
+            notes.write("3 sections are written.\n")
+        os.symlink("/dev/null", self.path("none"))
+        os.mkfifo(self.path("pipe"))
+        before = {name: os.lstat(self.path(name)).st_ino for name in ["NOTES", "none", "pipe"]}
+        for name in before:
+            for mode in "ub":
+                with self.subTest(mode + name):
+                    result = run("keepwatch", "-D", mode + self.path(name), "-p", str(os.getpid()))
+                    self.assertIn(f"{self.path(name)} is not a device cache file".encode(), result.stderr)
+                    self.assertIn(b"/dev/null", result.stdout)
+        self.assertEqual({name: os.lstat(self.path(name)).st_ino for name in before}, before)
+        self.assertEqual(set(os.listdir(self.folder)), set(before))
 
 
 class HungFileSystem(Case):
