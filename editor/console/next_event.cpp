@@ -407,6 +407,7 @@ static bool read_next_event(Lisp_Object event)
         kbd_macro_next_event(event);
         return true;
     }
+    show_queued_warnings();
     run_pre_idle_hook_when_idle();
     run_redisplay();
     next_event_from_source(event, true);

@@ -11,9 +11,23 @@ MESSAGE may also be an error: a list of its name and data."
   (if (stringp message)
       nil
     (setq message (if (consp message) (error-message-string message) (prin1-to-string message))))
-  (append-message 'message
-                  (concat "(" (prin1-to-string class) "/" (prin1-to-string (if level level 'warning)) ") "
-                          message)))
+  (setq message (concat "(" (prin1-to-string class) "/" (prin1-to-string (if level level 'warning)) ") "
+                        message "\n"))
+  ;; While there is no frame yet, the editor may end before it shows a buffer.
+  (if (eq (console-type) 'stream) (external-debugging-output message))
+  (if (noninteractive)
+      nil
+    (save-excursion
+      (set-buffer (get-buffer-create "*Warnings*"))
+      (goto-char (point-max))
+      (insert message))
+    (setq display-warning-tick (1+ display-warning-tick))))
+
+(defun display-warning-buffer ()
+  "Show the last warnings. The editor calls this when there are new ones."
+  (let ((buffer (get-buffer "*Warnings*")))
+    (if buffer
+        (set-window-point (display-buffer buffer) (save-excursion (set-buffer buffer) (point-max))))))
 
 ;; Messages are shown one over the other: when one goes, the one below it comes back. MESSAGE-STACK holds them as
 ;; (LABEL . TEXT), the one that shows first.
@@ -34,17 +48,19 @@ With STDOUT-P, TEXT is output that was printed; in batch mode it goes to standar
 
 (defun clear-message (&optional label frame stdout-p no-restore)
   "Remove the messages of the kind LABEL, or all when it is nil.
-With NO-RESTORE, a message that was hidden by them does not come back."
+Return the message that shows again, if one was hidden by them. With NO-RESTORE it does not, since another
+message is about to come."
   (if (noninteractive)
       nil
     (let ((shown (car message-stack)) (rest message-stack) (kept nil))
       (while (and label rest)
         (if (eq label (car (car rest))) nil (setq kept (cons (car rest) kept)))
         (setq rest (cdr rest)))
-      (setq message-stack (if no-restore nil (nreverse kept)))
-      (if (and shown (eq shown (car message-stack)))
-          nil
-        (show-message-text (if message-stack (cdr (car message-stack)) "") t)))))
+      (setq message-stack (nreverse kept))
+      (cond ((and shown (eq shown (car message-stack))) nil)
+            (no-restore (show-message-text "" t) nil)
+            (t (show-message-text (if message-stack (cdr (car message-stack)) "") t)
+               (cdr (car message-stack)))))))
 
 (defun show-message-text (text erase)
   "Put TEXT at the end of the echo area, with ERASE in place of what is there."
@@ -67,6 +83,6 @@ Nil for FORMAT removes the last message."
   (if (null format)
       (clear-message 'message)
     (let ((text (apply 'format format arguments)))
-      (clear-message 'message nil nil t)
+      (clear-message nil nil nil t)
       (append-message 'message text)
       text)))

@@ -45,6 +45,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
     (begin-auto-save-list)
     (open-first-frame)
     (buffer-enable-undo "*scratch*")
+    (setq inhibit-warning-display nil)
     (load-init-files))
   (let (problems)
     (while command-line-args-left

@@ -1,19 +1,46 @@
 ;;; terminals.el --- keys and colours of character terminals
 
+;; Terminals agree on two forms for keys that are no characters: ESC [ or ESC O with a letter, and ESC [ NUMBER ~.
+;; With Shift, Meta and Control they are ESC [ 1 ; N LETTER and ESC [ NUMBER ; N ~, where N is 1 more than a sum of
+;; 1, 2 and 4.
+
+(defconst terminal-key-letters
+  '((?A . up) (?B . down) (?C . right) (?D . left) (?H . home) (?F . end) (?P . f1) (?Q . f2) (?R . f3) (?S . f4))
+  "Keys by the letter that ends what terminals send for them.")
+
+(defconst terminal-key-numbers
+  '((1 . home) (2 . insert) (3 . deletechar) (4 . end) (5 . prior) (6 . next) (7 . home) (8 . end)
+    (11 . f1) (12 . f2) (13 . f3) (14 . f4) (15 . f5) (17 . f6) (18 . f7) (19 . f8) (20 . f9) (21 . f10)
+    (23 . f11) (24 . f12))
+  "Keys by the number that terminals send for them.")
+
+(defun terminal-modified-keys ()
+  "Return what terminals send for keys of both forms with modifiers: ((CHARACTERS . KEY) ...)."
+  (let (keys)
+    (dolist (modifiers '((2 shift) (3 meta) (4 meta shift) (5 control) (6 control shift) (7 control meta)
+                         (8 control meta shift)))
+      (dolist (entry terminal-key-letters)
+        (push (cons (format "\e[1;%d%c" (car modifiers) (car entry)) (append (cdr modifiers) (list (cdr entry))))
+              keys))
+      (dolist (entry terminal-key-numbers)
+        (push (cons (format "\e[%d;%d~" (car entry) (car modifiers)) (append (cdr modifiers) (list (cdr entry))))
+              keys)))
+    keys))
+
 (defconst terminal-keys
-  '(("\e[A" . up)      ("\eOA" . up)      ("\e[B" . down)   ("\eOB" . down)
-    ("\e[C" . right)   ("\eOC" . right)   ("\e[D" . left)   ("\eOD" . left)
-    ("\e[H" . home)    ("\eOH" . home)    ("\e[1~" . home)  ("\e[7~" . home)
-    ("\e[F" . end)     ("\eOF" . end)     ("\e[4~" . end)   ("\e[8~" . end)
-    ("\e[2~" . insert) ("\e[3~" . deletechar) ("\e[5~" . prior) ("\e[6~" . next)
-    ("\eOP" . f1)      ("\eOQ" . f2)      ("\eOR" . f3)     ("\eOS" . f4)
-    ("\e[11~" . f1)    ("\e[12~" . f2)    ("\e[13~" . f3)   ("\e[14~" . f4)
-    ("\e[[A" . f1)     ("\e[[B" . f2)     ("\e[[C" . f3)    ("\e[[D" . f4)
-    ("\e[[E" . f5)     ("\e[15~" . f5)    ("\e[17~" . f6)   ("\e[18~" . f7)
-    ("\e[19~" . f8)    ("\e[20~" . f9)    ("\e[21~" . f10)  ("\e[23~" . f11)
-    ("\e[24~" . f12)
-    ("\e[1;5C" . (control right)) ("\e[1;5D" . (control left)) ("\eOc" . (control right))
-    ("\eOd" . (control left))     ("\e[1;5H" . (control home)) ("\e[1;5F" . (control end)))
+  (append
+   (mapcar (lambda (entry) (cons (format "\e[%c" (car entry)) (cdr entry))) terminal-key-letters)
+   (mapcar (lambda (entry) (cons (format "\eO%c" (car entry)) (cdr entry))) terminal-key-letters)
+   (mapcar (lambda (entry) (cons (format "\e[%d~" (car entry)) (cdr entry))) terminal-key-numbers)
+   (terminal-modified-keys)
+   ;; The keypad, once the editor has asked for its keys by name.
+   '(("\eOM" . kp-enter) ("\eOj" . kp-multiply) ("\eOk" . kp-add) ("\eOl" . kp-separator) ("\eOm" . kp-subtract)
+     ("\eOn" . kp-decimal) ("\eOo" . kp-divide) ("\eOX" . kp-equal)
+     ("\eOp" . kp-0) ("\eOq" . kp-1) ("\eOr" . kp-2) ("\eOs" . kp-3) ("\eOt" . kp-4)
+     ("\eOu" . kp-5) ("\eOv" . kp-6) ("\eOw" . kp-7) ("\eOx" . kp-8) ("\eOy" . kp-9))
+   ;; What single kinds of terminals send.
+   '(("\e[[A" . f1) ("\e[[B" . f2) ("\e[[C" . f3) ("\e[[D" . f4) ("\e[[E" . f5)
+     ("\eOa" . (control up)) ("\eOb" . (control down)) ("\eOc" . (control right)) ("\eOd" . (control left))))
   "What terminals send for keys that are no characters: ((CHARACTERS . KEY) ...).")
 
 (defconst terminal-colors
@@ -35,12 +62,10 @@
 
 (defun init-post-tty-win (console)
   "Make the keys of CONSOLE known. The editor calls this when a terminal has its first frame."
-  (dolist (entry terminal-keys)
-    (define-key function-key-map (car entry) (vector (cdr entry))))
+  (let ((keymap (symbol-value-in-console 'function-key-map console)))
+    (dolist (entry terminal-keys)
+      (define-key keymap (car entry) (vector (cdr entry))))
+    (define-key-substitutes keymap))
   ;; Terminals send the Meta key as ESC. A byte above 127 is part of a letter, whatever their database says.
   (let ((modes (current-input-mode console)))
     (set-input-mode nil (nth 1 modes) 0 (nth 3 modes) console)))
-
-(defun display-warning-buffer ()
-  "Show the buffer with the warnings, if there is one."
-  (if (get-buffer "*Warnings*") (display-buffer "*Warnings*")))

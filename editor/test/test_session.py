@@ -85,6 +85,25 @@ class Session(FolderTest):
         self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
         self.type(b"\x03", "C-c is undefined")
 
+    def test_keys_that_need_more_than_their_command(self):
+        self.start(self.write("text", "some text\n"), rows=20)
+        self.expect("some text")
+        self.type(b"\x184\x08", "C-x 4 f", "find-file-other-window")
+        self.type(b"\x181\x1bxglobal-set-key\r\x03end-of-line\r\x03!", "some text!")
+        self.type(b"\x18", "C-x -")
+        self.type(b"\x07", "Quit")
+        self.type(b"\x1b:(put 'upcase-word 'disabled t)\r\x01\x1bu", "disabled")
+        self.type(b"n\x1bu", "some text!")
+        self.type(b"y", "SOME text!")
+
+    def test_messages_that_come_in_between(self):
+        self.start(self.write("text", "some text\n"), rows=20)
+        self.expect("some text")
+        self.type(b'''\x1b:(add-timeout 0.1 '(lambda (x) (message "Done with it") (garbage-collect)) nil)\r''',
+                  "\nDone with it")
+        self.type(b"\x1b:(add-hook 'post-command-hook 'no-such-function)\r", "*Warnings*",
+                  "Error in `post-command-hook'")
+
     def test_the_debugger(self):
         self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
