@@ -159,9 +159,9 @@ static void replace_last_command_keys(int count, Lisp_Object chain)
     current_command_keys.append_chain(duplicate_event_chain(chain));
 }
 
-// From SUFFIX on, the sequence becomes KEYS, a string or a vector.
-static void replace_suffix(command_builder* builder, Lisp_Object suffix, Lisp_Object keys,
-                           Lisp_Object* other_start)
+// From SUFFIX on, the sequence becomes KEYS, a string or a vector. Returns their events.
+static Lisp_Object replace_suffix(command_builder* builder, Lisp_Object suffix, Lisp_Object keys,
+                                  Lisp_Object* other_start)
 {
     Lisp_Object chain = events_from_key_sequence(keys);
     int count = event_chain_length(suffix);
@@ -178,6 +178,7 @@ static void replace_suffix(command_builder* builder, Lisp_Object suffix, Lisp_Ob
     builder->last_event = chain == nil ? before : event_chain_last(chain);
     free_event_chain(suffix);
     replace_last_command_keys(count, chain);
+    return chain;
 }
 
 static bool is_key_sequence(Lisp_Object x)
@@ -216,9 +217,15 @@ static Lisp_Object translate_key_suffix(command_builder* builder, translation wh
                 signal_error_with_object(complaint, found);
         }
         gc_protect guard(found);
-        replace_suffix(builder, suffix, found, other_start);
+        Lisp_Object replaced = replace_suffix(builder, suffix, found, other_start);
         *start = nil;
-        return builder->key_events == nil ? nil : lookup_key_events(builder->key_events, true);
+        if (builder->key_events == nil)
+            return nil;
+        found = lookup_key_events(builder->key_events, true);
+        // A key that does nothing here may stand for another one, such as one of the keypad for a digit.
+        if (found == nil && which == translation::function_key_map)
+            *start = replaced;
+        return found;
     }
     return nil;
 }
@@ -278,7 +285,9 @@ Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_us
     Lisp_Object found = lookup_key_events(builder->key_events, true);
     gc_protect guard(found);
     if (found == nil) {
-        found = translate_key_suffix(builder, translation::function_key_map, false);
+        // Terminals send characters for a key's name, and that may stand for another key in turn.
+        for (int step = 0; found == nil && step < 2; ++step)
+            found = translate_key_suffix(builder, translation::function_key_map, false);
         echo_current_keys_again(builder);
     }
     Lisp_Object translated =

@@ -223,8 +223,13 @@ static void reject_key_sequence(command_builder* builder)
         reset_command_builder(c, true);
         return;
     }
+    // Whether it came as a key or as a signal depends on how fast it was typed.
+    bool quits = as_event(builder->last_event)->type_code == key_press &&
+                 event_matches_key(as_event(builder->last_event), box_char(c->quit_char));
     Lisp_Object keys = take_key_sequence(builder);
     gc_protect guard(keys);
+    if (quits)
+        signal_condition_noreturn(errors.quit, nil);
     this_command = nil;
     before_command();
     signal_condition_noreturn(symbols.undefined_keystroke_sequence, list_of_one(keys));

@@ -641,7 +641,7 @@ constinit primitive keymap_primitives[] = {
     {"set-keymap-default-binding", set_keymap_default_binding},
     {"keymap-fullness", keymap_fullness},
     {"copy-keymap", copy_keymap},
-    {"define-key", define_key, interactive("KSet key: \nCSet key %s to command: ")},
+    {"define-key", define_key},
 };
 
 constinit forwarded_variable keymap_variables[] = {

@@ -93,8 +93,8 @@
     (with-help
      (princ (format "%s Mode:\n%s" name (documentation mode))))))
 
-(defun describe-bindings ()
-  "Show all keys that do something in the current buffer."
+(defun describe-bindings (&optional prefix)
+  "Show all keys that do something in the current buffer; with PREFIX, only those that begin with it."
   (interactive)
   (let ((maps (current-keymaps)))
     (with-help
@@ -102,8 +102,17 @@
        (princ (format "%s:\n" (if (eq map (current-global-map)) "Global keys" (or (keymap-name map) "Keys here"))))
        (save-excursion
          (set-buffer standard-output)
-         (describe-bindings-internal map))
+         (describe-bindings-internal map nil nil prefix))
        (terpri)))))
+
+(defun describe-prefix-bindings ()
+  "Show the keys that may follow those typed before the help key."
+  (interactive)
+  (let ((keys (nreverse (cdr (nreverse (append (this-command-keys) nil))))))
+    ;; Keys of a numeric argument may come before.
+    (while (and keys (not (keymapp (key-binding (vconcat keys))))) (setq keys (cdr keys)))
+    (describe-bindings (vconcat keys))))
+(setq prefix-help-command 'describe-prefix-bindings)
 
 (defun where-is (command)
   "Tell the keys that run COMMAND."
@@ -147,6 +156,12 @@ PREDICATE, a function of a symbol, may leave some out."
   "Show the commands whose names match REGEXP."
   (interactive "sApropos command (regexp): ")
   (apropos regexp (lambda (symbol) (and (fboundp symbol) (commandp symbol)))))
+
+(defun disabled-command-hook ()
+  "Ask whether to run a command that is disabled: one whose symbol has the property `disabled'."
+  (let ((command this-command))
+    (if (y-or-n-p (format "The command `%s' is disabled. Run it all the same? " command))
+        (call-interactively command))))
 
 (defun execute-extended-command (argument)
   "Read the name of a command and run it with the prefix ARGUMENT."

@@ -61,6 +61,36 @@
     (define-key global-map (vector (list 'meta digit)) 'digit-argument)
     (setq digit (1+ digit))))
 
+(defun global-set-key (keys command)
+  "Let KEYS run COMMAND wherever a buffer's own keymap does not say otherwise."
+  (interactive "kSet key: \nCSet key %s to command: ")
+  (define-key global-map keys command))
+
+;; ---- Keys that stand for others
+
+(defconst keypad-keys
+  '((kp-enter . return) (kp-tab . tab) (kp-space . space) (kp-home . home) (kp-end . end)
+    (kp-left . left) (kp-right . right) (kp-up . up) (kp-down . down)
+    (kp-prior . prior) (kp-next . next) (kp-insert . insert) (kp-delete . delete)
+    (kp-0 . ?0) (kp-1 . ?1) (kp-2 . ?2) (kp-3 . ?3) (kp-4 . ?4)
+    (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
+    (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
+    (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=))
+  "The keys of the keypad, and what is on them.")
+
+(defun define-key-substitutes (keymap)
+  "Let keys that have no command of their own do what is expected of them.
+Those of the keypad are what is on them, and others with Control or Meta are the keys alone. KEYMAP is the
+`function-key-map' of a console, which is used for keys that do nothing."
+  (dolist (entry keypad-keys)
+    (define-key keymap (vector (car entry)) (vector (cdr entry))))
+  (dolist (key '(left right up down home end prior next insert delete deletechar
+                 f1 f2 f3 f4 f5 f6 f7 f8 f9 f10 f11 f12))
+    (dolist (modifiers '((control) (meta) (control meta)))
+      (define-key keymap (vector (append modifiers (list key))) (vector key)))))
+
+;; ---- The keys behind prefixes
+
 (define-keys ctl-x-map
   '("\C-b" list-buffers           "\C-c" save-buffers-kill-quill  "\C-e" eval-last-sexp
     "\C-f" find-file              "\C-l" downcase-region          "\C-o" delete-blank-lines

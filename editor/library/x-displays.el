@@ -79,7 +79,7 @@ there may be a list of all words for the toolkit, or nil for an option that chan
   "Called when an X display is ready for its first frame."
   (dolist (console (console-list))
     (if (eq (console-type console) 'x)
-        (x-define-keypad (symbol-value-in-console 'function-key-map console))))
+        (define-key-substitutes (symbol-value-in-console 'function-key-map console))))
   (unless x-default-face-set
     (setq x-default-face-set t)
     (let ((font (x-get-resource "font" "Font" 'string))
@@ -112,15 +112,3 @@ there may be a list of all words for the toolkit, or nil for an option that chan
     (put name 'ascii-character character)
     (define-key global-map (vector name) 'self-insert-command)
     (setq character (1+ character))))
-
-(defun x-define-keypad (keymap)
-  "Let the keys of the keypad, where they have no command of their own, be what their labels say.
-KEYMAP is the `function-key-map' of the display."
-  (dolist (entry '((kp-enter . return) (kp-tab . tab) (kp-space . space) (kp-home . home) (kp-end . end)
-                   (kp-left . left) (kp-right . right) (kp-up . up) (kp-down . down)
-                   (kp-prior . prior) (kp-next . next) (kp-insert . insert) (kp-delete . delete)
-                   (kp-0 . ?0) (kp-1 . ?1) (kp-2 . ?2) (kp-3 . ?3) (kp-4 . ?4)
-                   (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
-                   (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
-                   (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)))
-    (define-key keymap (vector (car entry)) (vector (cdr entry)))))

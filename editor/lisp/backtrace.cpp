@@ -186,7 +186,7 @@ Lisp_Object interactive_p()
 
 constinit primitive backtrace_primitives[] = {
     {"backtrace", backtrace, required(0), interactive("")},
-    {"backtrace-frame", backtrace_frame, interactive("")},
+    {"backtrace-frame", backtrace_frame},
     {"backtrace-debug", backtrace_debug},
     {"interactive-p", interactive_p},
 };

@@ -84,6 +84,13 @@ class Terminals(FolderTest):
         with open(letter, encoding="utf-8") as file:
             self.assertEqual(file.read(), "éxcafé!\n")
 
+    def test_keys_that_are_no_characters(self):
+        self.start(lisp=r"""(global-set-key [(meta f5)] '(lambda () (interactive) (insert "M-f5")))""")
+        for keys, text in [("one\rtwo\x1b[A|", "one|"), ("\x1b[1;5H<", "<one|"), ("\x1b[1;6F>", "two>"),
+                           ("\x1b[1;3D\x1b[3;5~", "\ntwo\n"), ("\x1bOp\x1bOy\x1bOk\x1bOM.", "two09+\n."),
+                           ("\x1b[15;3~", ".M-f5")]:
+            self.sent_for(keys.encode(), text)
+
     def test_a_poor_terminal(self):
         subprocess.run(["tic", "-x", "-o", self.folder, self.write("poor.ti", POOR)], check=True)
         self.start(TERM="poor", TERMINFO=self.folder, lisp="""
