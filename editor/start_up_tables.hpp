@@ -15,11 +15,8 @@
 #include "text/start_up_steps.hpp"
 
 constexpr start_up_step first_steps[] = {
-    startup_heap,
-    startup_relocating_allocator,
-    startup_value_stack,
-    startup_native_stack_limit,
-    install_fatal_signal_handlers,
+    startup_heap,       startup_relocating_allocator, startup_value_stack,
+    startup_mark_stack, startup_native_stack_limit,   install_fatal_signal_handlers,
     process_times_init,
 };
 

@@ -98,8 +98,6 @@ static void handle_command_error(Lisp_Object condition)
     gc_protect guard(condition);
     quit_check_if_signalled();
     quit_flag = nil;
-    if (car_of(condition) == errors.quit)
-        fake_quit_char_pending = 0; // the character has done its work and is no key any more
     interactive_input_read = false;
     if (follow_function_indirection(symbols.command_error, false) != unbound_marker)
         call_lisp_1(symbols.command_error, condition);

@@ -20,7 +20,7 @@
 #include <new>
 
 int bytes_consed_since_gc;
-int gc_cons_threshold = 500000;
+int gc_cons_threshold = 500000, gc_extra_distance;
 
 constinit typed_blocks<lisp_cons, 255> cons_blocks;
 constinit typed_blocks<lisp_float, 170> float_blocks;
@@ -36,34 +36,41 @@ constinit uint32_t lcrecord_uid_counter = 259;
 
 // ---- Native memory
 
-static void* reserve_block;
+// The last of the arena is held back. Each time that memory is exhausted half of it is given out, so
+// that there is always some for dealing with that: the user wants to save, and to drop what is large.
+constexpr size_t full_reserve = 4 << 20;
+constexpr size_t room_for_a_condition = 16 << 10;
+static size_t reserve = full_reserve;
 
-void refill_reserve_block()
+bool memory_reserve_is_whole()
 {
-    if (!reserve_block)
-        reserve_block = std::malloc(4096);
+    return reserve == full_reserve;
 }
 
-void free_reserve_block()
+void restore_memory_reserve()
 {
-    std::free(reserve_block);
-    reserve_block = nullptr;
+    if (arena_room() >= 4 * full_reserve)
+        reserve = full_reserve;
+}
+
+size_t arena_room_before_reserve()
+{
+    size_t room = arena_room();
+    return room > reserve ? room - reserve : 0;
 }
 
 static Lisp_Object memory_exhausted_message;
 
-// Nothing here may need more than the reserve. The next evaluation collects.
+// The next evaluation collects.
 void signal_memory_exhausted()
 {
-    bytes_consed_since_gc = gc_cons_threshold + 1;
-    refill_reserve_block();
-    if (!reserve_block && initialized) {
-        // Again, and no collection came between: no condition can be built any more.
+    make_collection_due();
+    if (arena_room() < room_for_a_condition && initialized) {
         if (noninteractive)
             print_to_stderr("Memory exhausted\n");
         throw_to(intern_zstring("top-level"), t);
     }
-    free_reserve_block();
+    reserve /= 2;
     Lisp_Object values = intern_zstring("values");
     if (symbol_current_value(values) != unbound_marker)
         set(values, nil);
@@ -78,16 +85,25 @@ static void* checked(void* block, size_t size)
     return block;
 }
 
+static void spare_reserve(size_t size)
+{
+    if (arena_room() < reserve + size)
+        signal_memory_exhausted();
+}
+
 void* checked_malloc(size_t size)
 {
+    spare_reserve(0);
     return checked(std::malloc(size), size);
 }
 void* checked_malloc_zeroed(size_t size)
 {
+    spare_reserve(0);
     return checked(std::calloc(size, 1), size);
 }
 void* checked_realloc(void* block, size_t size)
 {
+    spare_reserve(0);
     return checked(std::realloc(block, size), size);
 }
 void checked_free(void* block)
@@ -123,6 +139,7 @@ char* checked_strdup(const char* text)
 
 void* alloc_lisp_memory(size_t size)
 {
+    spare_reserve(size);
     return checked(arena_malloc(size), size);
 }
 
@@ -543,5 +560,4 @@ void define_allocation_primitives()
     define_primitives(allocation_primitives);
     register_static_root(&memory_exhausted_message);
     memory_exhausted_message = string_from_zstring("Memory exhausted");
-    refill_reserve_block();
 }

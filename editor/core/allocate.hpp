@@ -84,6 +84,7 @@ Lisp_Object new_lcrecord_list(size_t size, const record_type_pair& type);
 Lisp_Object alloc_from_lcrecord_list(Lisp_Object list);
 void free_to_lcrecord_list(Lisp_Object list, Lisp_Object record);
 
-// Held back so that the error about exhausted memory can still be handled.
-void refill_reserve_block();
-void free_reserve_block();
+// Part of the memory is held back so that the error about exhausted memory can still be handled.
+bool memory_reserve_is_whole();
+void restore_memory_reserve(); // after a collection, when there is room again
+size_t arena_room_before_reserve();

@@ -25,6 +25,7 @@
 #include "text/marker.hpp"
 #include "text/string_extents.hpp"
 
+#include <algorithm>
 #include <climits>
 #include <cstdio>
 #include <sys/mman.h>
@@ -73,7 +74,7 @@ static Lisp_Object* mark_stack;
 static Lisp_Object* mark_stack_top;
 static bool draining;
 
-static void reserve_mark_stack()
+void startup_mark_stack()
 {
     // Enough for every object that the address bits allow.
     constexpr size_t size = (value_mask / sizeof(lisp_cons) + 1) * sizeof(Lisp_Object);
@@ -410,6 +411,24 @@ static void show_collecting(const char* ending)
                    symbols.garbage_collecting);
 }
 
+void make_collection_due()
+{
+    gc_extra_distance = 0;
+    bytes_consed_since_gc = gc_cons_threshold + 1;
+}
+
+// A collection takes as long as the heap is large; so a large one is collected less often, as long as
+// there is room.
+static void set_next_distance()
+{
+    bytes_consed_since_gc = 0;
+    if (gc_cons_threshold < 10000)
+        gc_cons_threshold = 10000;
+    int wanted = std::max(gc_cons_threshold, int(arena_use() / 4));
+    int distance = std::min(wanted, std::max(int(arena_room_before_reserve() / 2), 100000));
+    gc_extra_distance = collect_at_every_call ? -INT_MAX / 2 : distance - gc_cons_threshold;
+}
+
 void collect_garbage()
 {
     int depth = binding_depth();
@@ -419,7 +438,8 @@ void collect_garbage()
     gc_forbidden = 1;
     run_hook_trapping_errors("Error in pre-gc-hook", symbols.pre_gc_hook);
     Lisp_Object frame = selected_frame(), old_pointer = nil;
-    bool show = !noninteractive && frame != nil;
+    // What is shown takes memory, and there may be none before the collection.
+    bool show = !noninteractive && frame != nil && memory_reserve_is_whole();
     gc_protect guard(frame, old_pointer);
     if (show)
         old_pointer = show_collection_pointer(frame);
@@ -427,16 +447,13 @@ void collect_garbage()
         show_collecting("...");
 
     gc_in_progress = 1;
-    if (!mark_stack)
-        reserve_mark_stack();
     empty_event_resource();
     remove_dead_specifier_locales();
     mark_roots();
     settle_weak_structures();
     sweep_everything();
-    bytes_consed_since_gc = collect_at_every_call ? INT_MAX / 2 : 0;
-    if (gc_cons_threshold < 10000)
-        gc_cons_threshold = 10000;
+    restore_memory_reserve();
+    set_next_distance();
     gc_in_progress = 0;
 
     run_hook_trapping_errors("Error in post-gc-hook", symbols.post_gc_hook);
@@ -445,7 +462,6 @@ void collect_garbage()
     else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil)
         show_collecting("... done");
     unwind_to_depth(depth);
-    refill_reserve_block();
     queue_memory_warning();
 }
 
@@ -584,8 +600,6 @@ void early_setup_alloc()
 void reinit_after_dump_alloc()
 {
     gc_protect_chain = nullptr;
-    mark_stack = nullptr;
-    refill_reserve_block();
 }
 
 void register_symbols_alloc()

@@ -61,6 +61,13 @@ void register_static_root(Lisp_Object* variable);
 
 extern int bytes_consed_since_gc;
 extern int gc_cons_threshold;
+extern int
+    gc_extra_distance; // added to the threshold, as the size of the heap and its room want it
+inline bool collection_is_due()
+{
+    return bytes_consed_since_gc - gc_extra_distance > gc_cons_threshold;
+}
+void make_collection_due();
 extern int gc_in_progress;
 extern int gc_forbidden;                             // no collection starts while it is set
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler

@@ -67,7 +67,6 @@ static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
     std::fflush(stderr);
     std::fflush(stdout);
     prepare_heap_for_dump();
-    free_reserve_block();
     // The next program measures its memory from here: what lies before is not its own doing.
     static char marker[] = "End of Quill initialized data";
     set_memory_limit_warning(marker, memory_warning_text);

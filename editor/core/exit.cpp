@@ -8,6 +8,7 @@
 #include "core/start_up.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
+#include "lisp/eval.hpp"
 #include "lisp/printer.hpp"
 
 #include <csignal>
@@ -179,6 +180,8 @@ void fatal_signal_handler(int signal_number)
     sigemptyset(&set);
     sigaddset(&set, signal_number);
     sigprocmask(SIG_UNBLOCK, &set, nullptr);
+    if (stack_t stack; sigaltstack(nullptr, &stack) == 0 && stack.ss_flags & SS_ONSTACK)
+        begin_native_stack(fatal_signal_stack_size);
     // A second signal, in the middle of this, ends the program at once.
     if (!in_fatal_signal) {
         in_fatal_signal = true;

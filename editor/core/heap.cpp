@@ -113,6 +113,7 @@ void* (*more_core)(ptrdiff_t) = move_break;
 // ---- Free blocks: one bit each. The lowest place that fits is taken.
 
 static int heap_limit;                              // blocks below the break
+static int free_count;                              // of them
 static int lowest_free;                             // no block below this one is free
 static uint64_t free_blocks[arena_blocks / 64 + 1]; // never set from heap_limit on
 
@@ -164,7 +165,9 @@ static void mark_blocks(int first, int end, bool free)
         int count = std::min(end - first, 64 - first % 64);
         uint64_t mask = ~uint64_t(0) >> (64 - count) << first % 64;
         uint64_t& word = free_blocks[first / 64];
+        free_count -= std::popcount(word);
         word = free ? word | mask : word & ~mask;
+        free_count += std::popcount(word);
         first += count;
     }
 }
@@ -375,6 +378,16 @@ static void* out_of_memory()
 {
     errno = ENOMEM;
     return nullptr;
+}
+
+size_t arena_use()
+{
+    return size_t(heap_limit - free_count) * block_size;
+}
+
+size_t arena_room()
+{
+    return size_t(arena_end() - lisp_arena) - arena_use();
 }
 
 void* arena_malloc(size_t size)

@@ -12,6 +12,10 @@
 // it.
 void* arena_malloc(size_t size);
 
+// How many bytes of the arena are in use, and how many are not.
+size_t arena_use();
+size_t arena_room();
+
 // Releases a block of either kind. Plain `free' does the same, but not in a build with the address
 // sanitizer, which keeps the system's `malloc' beside the arena.
 void heap_free(void* block);

@@ -168,6 +168,7 @@ size_t os_fwrite_all(const void* data, size_t item_size, size_t count, FILE* fil
 using signal_handler = void (*)(int);
 signal_handler install_signal_handler(int signal_number, signal_handler handler);
 void install_fatal_signal_handlers();
+constexpr size_t fatal_signal_stack_size = 4 << 20;
 void stop_own_process_group(); // until somebody continues it
 int check_async_happenings();
 int quit_check_if_signalled();

@@ -44,6 +44,7 @@ void sort_command_line_args(int argc, char** argv);
 // ---- The steps of core/; the other layers have their own start_up_steps.hpp
 
 void startup_value_stack();
+void startup_mark_stack();
 void early_setup_alloc();
 void early_setup_symbols();
 void define_standard_errors();

@@ -4,6 +4,7 @@
 // an index out of range or an unbalanced stack is an error.
 
 #include "core/allocate.hpp"
+#include "core/collector.hpp"
 #include "core/data.hpp"
 #include "core/equality.hpp"
 #include "core/errors.hpp"
@@ -293,7 +294,8 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
         if (__builtin_expect(target < 0 || target >= code.size, 0))
             bad_code("jump outside the code");
         pc = text + target;
-        return __builtin_expect(!async_event_pending && quit_flag == nil, 1);
+        bool due = (async_event_pending != 0) | (quit_flag != nil) | collection_is_due();
+        return __builtin_expect(!due, 1);
     };
 
     // Replaces two integers on the stack by FUNCTION of them. False: there are no two integers.
@@ -417,6 +419,11 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             break;
         case 95: // mult
             if (on_integers([](int a, int b) { return box_int(int64_t(a) * b); }))
+                continue;
+            break;
+        case 166: // rem
+            if (top > bottom && *top != box_int(0) &&
+                on_integers([](int a, int b) { return box_int(a % b); }))
                 continue;
             break;
         case 129: // constant2
@@ -548,7 +555,9 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             break;
         case 130 ... 134:
         case 170 ... 174: // the jump is done
-            quit_check_slow();
+            quit_check();
+            if (collection_is_due())
+                collect_garbage();
             break;
         case 138:
             push_saved_excursion();
@@ -566,7 +575,7 @@ static Lisp_Object run(Lisp_Object instructions, Lisp_Object constants_vector, i
             break;
         }
         case 142: // unwind-protect
-            push_unwind_handler(progn, pop());
+            push_unwind_handler(run_clean_up_forms, pop());
             break;
         case 143: // condition-case
             need(3);

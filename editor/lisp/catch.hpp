@@ -17,6 +17,7 @@ struct catch_frame {
     gc_protect_frame* protection;
     Lisp_Object* value_stack;
     backtrace_record* backtrace;
+    uintptr_t native_stack_limit;
     int eval_depth;
     int binding_depth;
 

@@ -41,30 +41,46 @@ static constinit struct {
 
 // Beyond native_stack_limit evaluation is an error. What deals with the error, and the clean-up
 // forms of the throw that follows, have room until emergency_stack_limit.
-static uintptr_t native_stack_limit, usual_stack_limit, emergency_stack_limit;
+uintptr_t native_stack_limit;
+static uintptr_t emergency_stack_limit;
+
+void begin_native_stack(size_t size)
+{
+    uintptr_t here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+    native_stack_limit = here - size / 8 * 7;
+    emergency_stack_limit = here - size / 32 * 31;
+}
 
 // Called from the main body, near the base of the stack.
 void startup_native_stack_limit()
 {
     rlimit limit;
-    uintptr_t size = 8 << 20;
+    size_t size = 8 << 20;
     if (getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY)
         size = limit.rlim_cur;
-    uintptr_t here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    native_stack_limit = usual_stack_limit = here - size / 8 * 7;
-    emergency_stack_limit = here - size / 32 * 31;
+    begin_native_stack(size);
 }
 
-void use_emergency_stack(bool on)
+void use_emergency_stack()
 {
-    native_stack_limit = on ? emergency_stack_limit : usual_stack_limit;
+    native_stack_limit = emergency_stack_limit;
+}
+
+static inline uintptr_t native_stack_depth()
+{
+    return reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+}
+
+bool native_stack_is_used_up()
+{
+    return native_stack_depth() < emergency_stack_limit;
 }
 
 void check_native_stack()
 {
-    if (reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) >= native_stack_limit)
+    if (native_stack_depth() >= native_stack_limit)
         return;
-    use_emergency_stack(true);
+    use_emergency_stack();
     signal_error_formatted("Lisp nesting exceeds the native stack");
 }
 
@@ -73,14 +89,13 @@ __attribute__((noinline, cold)) static void attend(Lisp_Object form)
 {
     gc_protect guard(form);
     quit_check();
-    if (bytes_consed_since_gc > gc_cons_threshold)
+    if (collection_is_due())
         collect_garbage();
 }
 
 static inline void attend_if_due(Lisp_Object form)
 {
-    bool due = (async_event_pending != 0) | (quit_flag != nil) |
-               (bytes_consed_since_gc > gc_cons_threshold);
+    bool due = (async_event_pending != 0) | (quit_flag != nil) | collection_is_due();
     if (__builtin_expect(due, 0))
         attend(form);
 }

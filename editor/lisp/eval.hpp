@@ -20,6 +20,7 @@ extern bool debug_on_next_call;
 
 Lisp_Object eval(Lisp_Object form);
 Lisp_Object progn(Lisp_Object forms);
+Lisp_Object run_clean_up_forms(Lisp_Object forms); // those of `unwind-protect'
 // ARGS[0] is the function; the caller keeps the array alive.
 Lisp_Object funcall_core(int nargs_total, Lisp_Object* args);
 Lisp_Object apply(int nargs, Lisp_Object* args);
@@ -38,3 +39,9 @@ Lisp_Object fetch_bytecode(Lisp_Object function);
 // Signals `error' when less than a safe rest of the native stack is left. For everything that
 // recurses over user data: the evaluator, the reader, the printer.
 void check_native_stack();
+// Not even clean-up forms may run any more: each one that fails would need some more of the stack.
+bool native_stack_is_used_up();
+
+extern uintptr_t native_stack_limit;  // a catch remembers it
+void use_emergency_stack();           // until the throw is over that needs it
+void begin_native_stack(size_t size); // from here on another one is in use

@@ -32,7 +32,8 @@ static constinit struct {
 
 catch_frame::catch_frame(Lisp_Object tag)
     : tag(tag), value(nil), next(catch_chain), protection(gc_protect_chain),
-      value_stack(value_stack_top), backtrace(backtrace_chain), eval_depth(::eval_depth),
+      value_stack(value_stack_top), backtrace(backtrace_chain),
+      native_stack_limit(::native_stack_limit), eval_depth(::eval_depth),
       binding_depth(::binding_depth())
 {
     catch_chain = this;
@@ -48,9 +49,9 @@ catch_frame::~catch_frame()
     frame->value = value;
     // First of all, so that clean-up forms have room again after runaway recursion.
     eval_depth = frame->eval_depth;
-    use_emergency_stack(true);
+    use_emergency_stack();
     unwind_to_depth(frame->binding_depth);
-    use_emergency_stack(false);
+    native_stack_limit = frame->native_stack_limit;
     catch_chain = frame->next;
     gc_protect_chain = frame->protection;
     cut_value_stack(frame->value_stack);
@@ -202,7 +203,7 @@ static Lisp_Object offer(Lisp_Object cell, signal_record& record)
     Lisp_Object entry = car_of(cell), outer = cdr_of(cell);
     if (car_of(entry) != unbound_marker) {
         Lisp_Object value = debugger_decision_for_condition(record, outer, true);
-        if (value == unbound_marker)
+        if (value == unbound_marker && !native_stack_is_used_up())
             call_handler_function(entry, cons(record.symbol, record.data));
         return value;
     }
@@ -270,6 +271,7 @@ void signal_quit_now()
     if (quit_flag == shared.critical)
         debug_next_quit = true;
     quit_flag = nil;
+    fake_quit_char_pending = 0; // the character does its work now and is no key any more
     signal(errors.quit, nil);
 }
 

@@ -345,13 +345,18 @@ static Lisp_Object catch_form(Lisp_Object args)
     return call_under_catch(tag, [&] { return progn(cdr(args)); });
 }
 
+Lisp_Object run_clean_up_forms(Lisp_Object forms)
+{
+    return native_stack_is_used_up() ? nil : progn(forms);
+}
+
 // (unwind-protect BODYFORM &rest UNWINDFORMS)
 // Evaluate BODYFORM, and then, however it is left, UNWINDFORMS.
 // Return the value of BODYFORM.
 static Lisp_Object unwind_protect(Lisp_Object args)
 {
     int depth = binding_depth();
-    push_unwind_handler(progn, cdr(args));
+    push_unwind_handler(run_clean_up_forms, cdr(args));
     return unwind_to_depth(depth, eval(car(args)));
 }
 

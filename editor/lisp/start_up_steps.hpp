@@ -4,7 +4,6 @@
 #include "core/object.hpp"
 
 void startup_native_stack_limit();
-void use_emergency_stack(bool on); // while a throw runs clean-up forms, deep in the stack
 void register_symbols_bytecode();
 void late_setup_bytecode(); // when all primitives are defined
 void register_symbols_documentation();

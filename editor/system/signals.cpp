@@ -17,6 +17,7 @@
 
 #include <cerrno>
 #include <csignal>
+#include <sys/mman.h>
 #include <unistd.h>
 
 volatile int async_event_pending, input_signal_count;
@@ -40,6 +41,8 @@ signal_handler install_signal_handler(int signal_number, signal_handler handler)
 {
     struct sigaction action = {}, old;
     action.sa_handler = handler;
+    // The handler of fatal signals saves the text, also when the stack has run out.
+    action.sa_flags = handler == fatal_signal_handler ? SA_ONSTACK : 0;
     sigemptyset(&action.sa_mask);
     sigaction(signal_number, &action, &old);
     return old.sa_handler;
@@ -50,6 +53,12 @@ void install_fatal_signal_handlers()
     // While the program builds itself, a crash should end it as simply as possible.
     if (noninteractive && !initialized)
         return;
+    stack_t stack = {};
+    stack.ss_size = fatal_signal_stack_size;
+    stack.ss_sp = mmap(nullptr, stack.ss_size, PROT_READ | PROT_WRITE,
+                       MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (stack.ss_sp != MAP_FAILED)
+        sigaltstack(&stack, nullptr);
     for (int signal_number : {SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE,
                               SIGXFSZ, SIGALRM, SIGVTALRM})
         install_signal_handler(signal_number, fatal_signal_handler);
@@ -232,8 +241,10 @@ int check_async_happenings()
     end_if_signalled();
     if (emergency_dialog_pending) {
         emergency_dialog_pending = 0;
-        if (inhibit_quit != nil) // else the interrupts have their effect now
+        if (inhibit_quit != nil)
             emergency_dialog();
+        else
+            quit_flag = t; // the interrupts have their effect now
     }
     if (async_alarm_pending) {
         if (inhibit_quit == nil) {

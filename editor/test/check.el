@@ -6,8 +6,10 @@
 
 (setq purify-flag nil)                  ; definitions of tests are no constants of the program
 
-;; Collections at every call take their time: loops that only need to be long are shorter then.
+;; Collections at every call, from the first one on, take their time: loops that only need to be long are
+;; shorter then.
 (defconst collecting (equal (invocation-name) "tquill-collecting"))
+(if collecting (garbage-collect))
 (defun many (n) (if collecting (/ n 500) n))
 
 (defvar checks-passed 0)

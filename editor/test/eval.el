@@ -122,10 +122,19 @@
        '(error t)
        (let ((cleaned 0))
          (list (condition-case e (recurse-forever) (error (car e))) (> cleaned 30))))
+(defun fail-cleaning-up () (unwind-protect (fail-cleaning-up) (signal 'error nil)))
+(defun recurse-cleaning-up () (unwind-protect (recurse-cleaning-up) (recurse-cleaning-up)))
+(defun recurse-handling (condition) (recurse-handling condition))
 (check "runaway recursion ends in an error at any depth"
-       'error
-       (let ((max-lisp-eval-depth 1000000) (max-specpdl-size 10000000) (cleaned 0))
-         (condition-case e (recurse-forever) (error (car e)))))
+       nil
+       (let ((max-lisp-eval-depth (many 1000000)) (max-specpdl-size 10000000) (cleaned 0))
+         (delq 'error
+               (mapcar '(lambda (form) (condition-case e (eval form) (error (car e))))
+                       (if collecting
+                           '((recurse-forever))
+                         '((recurse-forever) (fail-cleaning-up) (recurse-cleaning-up)
+                           (call-with-condition-handler 'recurse-handling 'recurse-forever)
+                           (recurse-forever)))))))
 
 ;; ---- Conditions
 

@@ -1,6 +1,8 @@
 """Editing on a terminal with the editor's own keys, as its users do it."""
 
 import os
+import resource
+import signal
 
 from collection import FolderTest, program
 from screen import Terminal
@@ -103,6 +105,33 @@ class Session(FolderTest):
                   "\nDone with it")
         self.type(b"\x1b:(add-hook 'post-command-hook 'no-such-function)\r", "*Warnings*",
                   "Error in `post-command-hook'")
+
+    def test_text_can_be_saved_when_memory_is_full(self):
+        path = self.write("text", "old\n")
+        self.start(path)
+        self.expect("old")
+        self.type(b"\x1bxeval-expression\r(setq hog nil)\r", "nil")
+        for _ in range(2):
+            self.type(b"\x1bxeval-expression\r", "Eval:")
+            self.type(b"(while t (setq hog (cons (make-vector 2500 0) hog)))\r", "Memory exhausted")
+        self.type(b"new ", "new old")
+        self.type(b"\x18\x13", "Wrote")
+        self.assertEqual(self.content(path), "new old\n")
+        self.type(b"\x1bxeval-expression\r(progn (setq hog nil) (garbage-collect) (length (make-list 1000000 0)))\r", "1000000")
+
+    def test_text_is_saved_when_the_stack_runs_out(self):
+        self.start(self.write("text", ""))
+        self.type(b"kept", "kept")
+        # Less than the editor found when it started, so it does not see the end coming.
+        resource.prlimit(self.terminal.pid, resource.RLIMIT_STACK, (400000, 400000))
+        self.terminal.type(b"\x1bxeval-expression\r(let ((max-lisp-eval-depth 100000))"
+                           b" (fset 'f '(lambda () (1+ (f)))) (f))\r")
+        while self.terminal.read(5):
+            pass
+        status = os.waitpid(self.terminal.pid, 0)[1]
+        self.terminal.status = True
+        self.assertEqual(os.WTERMSIG(status), signal.SIGSEGV)
+        self.assertEqual(self.content(self.path("#text#")), "kept")
 
     def test_the_debugger(self):
         self.start(self.write("text", "the text\n"), rows=20)
