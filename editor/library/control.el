@@ -38,10 +38,11 @@ RESULT, or nil."
 (defmacro save-match-data (&rest body)
   "Evaluate BODY; what the last search found stays as it was before. Return the value of BODY."
   (let ((saved (make-symbol "saved")))
-    (list 'let (list (list saved '(match-data)))
+    ;; Before the first search there is nothing to bring back.
+    (list 'let (list (list saved '(condition-case nil (match-data) (error nil))))
           (list 'unwind-protect
                 (cons 'progn body)
-                (list 'store-match-data saved)))))
+                (list 'if saved (list 'store-match-data saved))))))
 
 (defmacro eval-when-compile (&rest body)
   "Evaluate BODY when the file is compiled; the value stands in the compiled code as a constant.

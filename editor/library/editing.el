@@ -186,12 +186,16 @@ With a prefix argument, go that many tenths of the buffer from its end."
 ;; ---- Exchanging
 
 (defun transpose-subr (mover count)
-  "Exchange the unit before point with the next COUNT ones. MOVER goes over so many units."
-  (let* ((end-2 (save-excursion (funcall mover count) (point)))
-         (start-2 (save-excursion (goto-char end-2) (funcall mover -1) (point)))
-         (start-1 (save-excursion (funcall mover -1) (point)))
-         (end-1 (save-excursion (goto-char start-1) (funcall mover 1) (point))))
-    (if (< start-2 end-1) (error "Don't have two things to transpose"))
+  "Exchange the unit before point with the next COUNT ones. MOVER goes over so many units.
+When point is in the last unit or behind it, that one is exchanged with the one before."
+  (let* ((start-2 (save-excursion
+                    (condition-case nil (funcall mover 1) (error nil))
+                    (funcall mover -1)
+                    (point)))
+         (start-1 (save-excursion (goto-char start-2) (funcall mover -1) (point)))
+         (end-1 (save-excursion (goto-char start-1) (funcall mover 1) (point)))
+         (end-2 (save-excursion (goto-char start-2) (funcall mover count) (point))))
+    (if (or (< start-2 end-1) (<= end-2 start-2)) (error "Don't have two things to transpose"))
     (transpose-regions start-1 end-1 start-2 end-2)
     (goto-char end-2)))
 

@@ -44,6 +44,11 @@
 (if (valid-console-type-p 'x)
     (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars" "menubars" "selections" "mouse" "x-displays")))
 
+;; The first values are for programs without a user, and for small memories.
+(setq gc-cons-threshold 4000000
+      undo-threshold 4000000
+      undo-high-threshold 16000000)
+
 ;; The build has it here; without it, functions have no documentation.
 (if (file-exists-p "../lib-src/DOC")
     (Snarf-documentation "DOC"))

@@ -81,13 +81,20 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
         (sit-for 5)))
     answer))
 
+(defun search-matching-line (regexp)
+  "Search for the next line that REGEXP matches, and return non-nil if there is one.
+Behind the last newline there is no line, though a pattern may match the empty text there."
+  (and (not (eobp))
+       (re-search-forward regexp nil t)
+       (not (and (eobp) (bolp) (= (match-beginning 0) (match-end 0))))))
+
 (defun occur (regexp)
   "Show the lines from here on that match REGEXP."
   (interactive "sList lines matching regexp: ")
   (let ((count 0) (name (buffer-name)) lines)
     (save-excursion
       (let ((line (1+ (count-lines (point-min) (save-excursion (beginning-of-line) (point))))) (last (point)))
-        (while (re-search-forward regexp nil t)
+        (while (search-matching-line regexp)
           (setq line (+ line (count-lines last (save-excursion (beginning-of-line) (point)))))
           (beginning-of-line)
           (setq last (point) count (1+ count))
@@ -102,16 +109,16 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   (interactive "sHow many matches for (regexp): ")
   (let ((count 0))
     (save-excursion
-      (while (and (not (eobp)) (re-search-forward regexp nil t))
+      (while (search-matching-line regexp)
         (setq count (1+ count))
-        (if (= (match-beginning 0) (match-end 0)) (forward-char 1))))
+        (if (and (= (match-beginning 0) (match-end 0)) (not (eobp))) (forward-char 1))))
     (message "%d occurrences" count)))
 
 (defun delete-matching-lines (regexp)
   "Delete the lines from here on that match REGEXP."
   (interactive "*sDelete lines matching regexp: ")
   (save-excursion
-    (while (re-search-forward regexp nil t)
+    (while (search-matching-line regexp)
       (delete-region (save-excursion (goto-char (match-beginning 0)) (beginning-of-line) (point))
                      (progn (forward-line 1) (point))))))
 

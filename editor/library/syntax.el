@@ -1,5 +1,8 @@
 ;;; syntax.el --- changing syntax tables
 
+;; A parenthesis or quote in a comment belongs to no expression.
+(setq parse-sexp-ignore-comments t)
+
 (defun modify-syntax-entry (character description &optional table)
   "Give CHARACTER the syntax that the string DESCRIPTION tells, in TABLE or the current buffer's table.
 Its first character names the class: blank, . punctuation, w word, _ symbol, ( and ) parentheses, \" string quote,

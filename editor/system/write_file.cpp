@@ -9,6 +9,7 @@
 #include "system/start_up_steps.hpp"
 #include "text/positions.hpp"
 #include "text/text.hpp"
+#include "text/undo.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -278,6 +279,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 
     if (visiting) {
         struct stat status;
+        if (written && output.written().st_mtime == b->visited_modtime)
+            undo_forget_saved_states(b);
         if (written)
             note_visited_file(b, output.written());
         else if (!output.old_text_stands() && os_stat(name_text(filename), &status) == 0)

@@ -30,6 +30,8 @@ static constinit struct {
 
 // ---- Recording
 
+constexpr int no_time = 1 << 16; // in place of the 16 upper bits of one
+
 static bool is_at_boundary(const buffer* b)
 {
     return b->undo_list == nil || (is_cons(b->undo_list) && car_of(b->undo_list) == nil);
@@ -106,6 +108,15 @@ void undo_record_replacement(buffer* b, int start, Lisp_Object text)
         return;
     undo_record_deletion(b, start, text);
     undo_record_insertion(b, start, as_string(text).size);
+}
+
+void undo_forget_saved_states(buffer* b)
+{
+    for (Lisp_Object tail = b->undo_list; is_cons(tail); tail = cdr_of(tail)) {
+        Lisp_Object entry = car_of(tail);
+        if (is_cons(entry) && car_of(entry) == t && is_cons(cdr_of(entry)))
+            car_of(cdr_of(entry)) = box_int(no_time);
+    }
 }
 
 void undo_record_extent(const extent* e, bool attached)
@@ -188,8 +199,9 @@ static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object lo
 {
     check_integer(high);
     check_integer(low);
-    if (uint32_t(b->visited_modtime) !=
-        (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
+    if (high == box_int(no_time) ||
+        uint32_t(b->visited_modtime) !=
+            (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
         return false;
     unlock_buffer_if_modified(b);
     set_buffer_modified_p(nil, nil);

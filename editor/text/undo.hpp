@@ -22,5 +22,8 @@ void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
+// The file was written again within the second that stands for the text it had: no older state of B is
+// the saved one any more.
+void undo_forget_saved_states(buffer* b);
 // LIST without what is too old to keep, both sizes in bytes. Works on marked lists.
 Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum);

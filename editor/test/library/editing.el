@@ -37,8 +37,13 @@
        ("abc|d" (transpose-chars) "abdc|")
        ("abcd|" (transpose-chars) "abdc|")
        ("one| two three" (transpose-words 1) "two one| three")
+       ("one two.|" (transpose-words 1) "two one|.")
+       ("one t|wo three" (transpose-words 1) "two one| three")
+       ("one| two three" (transpose-words 2) "two three one|")
+       ("|one" (transpose-words 1) error)
        ("one\ntw|o\nthree\n" (transpose-lines 1) "two\none\n|three\n")
-       ("(a)| (b c)" (transpose-sexps 1) "(b c) (a)|"))
+       ("(a)| (b c)" (transpose-sexps 1) "(b c) (a)|")
+       ("((a) b|)" (transpose-sexps 1) "(b (a)|)"))
 (edits "lines and blanks"
        ("a\n\n|\n\nb" (delete-blank-lines) "a\n|\nb")
        ("one\n  t|wo" (delete-indentation) "one |two")
@@ -60,7 +65,13 @@
        ("|ab12" (replace-regexp "\\([a-z]+\\)\\([0-9]+\\)" "\\2\\1") "12ab|")
        ("|aaa" (replace-regexp "x*" "-") "-a-a-a-|")
        ("|baab" (replace-regexp "a*" "-") "-b-b-|")
-       ("|x1\ny\nx2\n" (delete-matching-lines "^x") "|y\n"))
+       ("|x1\ny\nx2\n" (delete-matching-lines "^x") "|y\n")
+       ;; Behind the last newline these patterns match, but there is no line.
+       ("|a\n\nb\n\n" (delete-matching-lines "^$") "|a\nb\n")
+       ("a\n|b\nc" (delete-matching-lines "$") "a\n|")
+       ("|a\n\nb\n" (insert (how-many "^$")) "1 occurrences|a\n\nb\n")
+       ("|a\n\nb\n" (progn (occur "$") (set-buffer "*Occur*") (goto-char (point-min)))
+        "|3 lines matching \"$\" in buffer edits:\n    1:a\n    2:\n    3:b\n"))
 
 (check "a search that fails ends a keyboard macro" '(error "z#z#z#")
        (save-excursion
