@@ -43,7 +43,6 @@ struct tty_console_data {
     bool has_saved_modes;
     tty_capabilities can;
     Dynarr<char> output; // not written yet
-    int changes;         // of the screen, so far
 };
 
 // The console of the editor's controlling terminal, or nil.

@@ -124,7 +124,6 @@ void tty_put_characters(const console* c, const char* characters, int count)
         return;
     tty_console_data* tty = tty_data(c);
     sync_cursor(tty);
-    ++tty->changes;
     tty->output.append(characters, count);
     advance(tty, count);
 }
@@ -135,7 +134,6 @@ void tty_put_blanks(const console* c, int count)
         return;
     tty_console_data* tty = tty_data(c);
     sync_cursor(tty);
-    ++tty->changes;
     for (int i = 0; i < count; ++i)
         tty->output.append(' ');
     advance(tty, count);
@@ -152,14 +150,12 @@ void tty_emit_capability(const console* c, const char* capability)
     if (!capability)
         return;
     sync_cursor(tty_data(c));
-    ++tty_data(c)->changes;
     append_capability(tty_data(c), capability);
 }
 
 // The terminal may be in any state now.
 static void forget_cursor(tty_console_data* tty)
 {
-    ++tty->changes;
     tty->real_cursor_x = tty->real_cursor_y = tty->can.move_to ? -1 : 0;
 }
 

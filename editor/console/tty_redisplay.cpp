@@ -9,7 +9,9 @@
 #include "display/frame.hpp"
 #include "display/glyph.hpp"
 #include "display/image.hpp"
+#include "display/redisplay.hpp"
 
+#include <algorithm>
 #include <string_view>
 #include <utility>
 
@@ -109,51 +111,16 @@ static look default_look_of(frame* f)
 
 // ---- Text
 
-namespace {
-// Redisplay draws the rune with the cursor again after every other thing, and so mostly twice in a
-// row.
-struct {
-    const console* c;
-    int row, column;
-    look face;
-    int length;
-    char text[8];
-    int changes; // of the screen, with this one
-
-    bool is(const console* on, int r, int x, const look& l, std::string_view t) const
-    {
-        return c == on && row == r && column == x && face == l &&
-               t == std::string_view(text, size_t(length)) && tty_data(on)->changes == changes;
-    }
-    void note(const console* on, int r, int x, const look& l, std::string_view t)
-    {
-        c = t.size() <= sizeof text ? on : nullptr;
-        if (!c)
-            return;
-        row = r;
-        column = x;
-        face = l;
-        length = int(t.copy(text, sizeof text));
-        changes = tty_data(on)->changes;
-    }
-} last_drawn;
-} // namespace
-
 static void draw_text(window* w, int row, int column, int face_index, std::string_view text)
 {
     if (text.empty())
         return;
     const console* c = console_of(w);
     look face = look_of(w, face_index);
-    if (last_drawn.is(c, row, column, face, text)) {
-        tty_set_logical_cursor(c, row, column + int(text.size()));
-        return;
-    }
     tty_set_logical_cursor(c, row, column);
     turn_on(c, face);
     tty_put_characters(c, text.data(), int(text.size()));
     turn_off(c, face);
-    last_drawn.note(c, row, column, face, text);
 }
 
 // Neighbouring runes of one face, which are written together.
@@ -165,42 +132,37 @@ static char shown_character(int code)
     return code == '\n' || code == '\t' ? ' ' : code < ' ' || code == 127 ? '?' : char(code);
 }
 
-static void append_glyph_text(window* w, const screen_cell& rune)
+static std::string_view glyph_text(window* w, const screen_cell& rune)
 {
     Lisp_Object image =
         glyph_instance_in_window(rune.glyph.glyph, to_lisp(w), true, errb_mode::quiet);
     if (!is<image_instance>(image) || as<image_instance>(image)->instance_type != image_type::text)
-        return;
+        return {};
     const lisp_string& text = as_string(as<image_instance>(image)->text.text_string);
-    for (int i = rune.glyph.offset; i < text.size; ++i)
-        run_text.append(shown_character((unsigned char)text.data[i]));
+    std::string_view shown(text.data, size_t(text.size));
+    return shown.substr(std::min(size_t(rune.glyph.offset), shown.size()));
 }
 
+// One character for each column of the rune, whatever it holds.
 static void append_rune(window* w, const screen_cell& rune)
 {
-    switch (rune.kind) {
-    case rune_kind::character:
+    int width = rune.pixel_width;
+    if (rune.kind == rune_kind::character) {
         run_text.append(shown_character(rune.character.code));
-        break;
-    case rune_kind::glyph:
-        append_glyph_text(w, rune);
-        break;
-    case rune_kind::blank:
-    case rune_kind::horizontal_line:
-        for (int i = 0; i < rune.pixel_width; ++i)
-            run_text.append(rune.kind == rune_kind::blank ? ' ' : '-');
+        --width;
+    } else if (rune.kind == rune_kind::glyph) {
+        for (char c : glyph_text(w, rune).substr(0, size_t(width))) {
+            run_text.append(shown_character((unsigned char)c));
+            --width;
+        }
     }
+    while (width-- > 0)
+        run_text.append(rune.kind == rune_kind::horizontal_line ? '-' : ' ');
 }
 
 static bool is_line_end(const screen_cell& rune)
 {
     return rune.kind == rune_kind::character && rune.character.code == '\n';
-}
-
-static bool shows_cursor(window* w, const screen_cell& rune)
-{
-    return rune.cursor == cursor_kind::here &&
-           w->cached[window_value::text_cursor_visible_p] != nil;
 }
 
 void tty_draw_block(window* w, screen_line* line, int block, int first, int end, int start_pixel,
@@ -209,29 +171,23 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
     const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
     if (end < 0)
         end = runes.cur;
-    while (first < end && runes[first].x_pixel < start_pixel)
-        ++first;
     int row = line->baseline_y - 1, column = 0, face_index = default_face_index;
     auto write_run = [&] {
-        draw_text(w, row, column, face_index, {run_text.data, size_t(run_text.cur)});
+        // The first rune may begin under something else.
+        int hidden = std::clamp(start_pixel - column, 0, run_text.cur);
+        draw_text(w, row, column + hidden, face_index,
+                  {run_text.data + hidden, size_t(run_text.cur - hidden)});
         run_text.clear();
     };
     for (int i = first; i < end; ++i) {
         const screen_cell& rune = runes[i];
         int face = is_line_end(rune) ? default_face_index : rune.face_index;
-        bool alone = is_line_end(rune) || shows_cursor(w, rune);
-        if (alone || face != face_index || rune.x_pixel != column + run_text.cur) {
+        if (face != face_index || rune.x_pixel != column + run_text.cur) {
             write_run();
             column = rune.x_pixel;
             face_index = face;
         }
         append_rune(w, rune);
-        if (alone) {
-            // The terminal's cursor ends up here when nothing else is drawn.
-            write_run();
-            tty_set_logical_cursor(console_of(w), row, rune.x_pixel);
-            column = rune.x_pixel + rune.pixel_width;
-        }
     }
     write_run();
 }
@@ -307,6 +263,10 @@ void tty_erase_screen(frame* f)
 void tty_finish_output(device* d)
 {
     const console* c = as<console>(d->console);
+    int column, baseline;
+    if (is_frame(d->selected_frame) &&
+        locate_frame_cursor(as<frame>(d->selected_frame), &column, &baseline))
+        tty_set_logical_cursor(c, baseline - 1, column);
     tty_sync_cursor(c);
     tty_flush_output(c);
 }

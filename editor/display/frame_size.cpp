@@ -100,6 +100,8 @@ static void change_frame_size_now(frame* f, int rows, int cols)
     f->rows = rows;
     f->cols = cols;
     if (is_terminal_frame(f)) {
+        // The screen may be larger, or have been: what is beside the frame belongs to no window.
+        f->clear |= f->px_height != rows || f->px_width != cols;
         f->px_height = rows;
         f->px_width = cols;
     }

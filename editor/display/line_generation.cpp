@@ -48,7 +48,7 @@ static int printable_threshold(Lisp_Object ctl_arrow)
 {
     if (is_integer(ctl_arrow))
         return unbox_int(ctl_arrow);
-    return ctl_arrow == t || ctl_arrow == nil ? 255 : 160;
+    return ctl_arrow == t || ctl_arrow == nil ? 256 : 160;
 }
 
 static void set_selective_display(text_line& t)
@@ -172,10 +172,16 @@ static void add_line_end_cell(text_line& t, int position)
     s.append(rune_kind::character, s.ops->eol_cursor_width_op()).character.code = '\n';
 }
 
-static void add_hidden_text_mark(text_line& t)
+// False: it is wanted or seen nowhere, and the line needs another last rune.
+static bool add_hidden_text_mark(text_line& t)
 {
+    if (t.b->selective_display_ellipses == nil)
+        return false;
+    int runes = t.s.runes->cur;
     t.s.position = t.position;
+    t.s.at_line_end = true;
     append_built_in_glyph(t.s, built_in_glyph::invisible_text);
+    return t.s.runes->cur > runes;
 }
 
 static void end_at_newline(text_line& t)
@@ -190,10 +196,8 @@ static void end_at_newline(text_line& t)
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
             if (t.s.cursor == cursor_kind::here && t.s.cursor_position < t.next)
                 t.s.cursor = cursor_kind::next_rune;
-            if (t.b->selective_display_ellipses != nil) {
-                add_hidden_text_mark(t);
+            if (add_hidden_text_mark(t))
                 return;
-            }
         }
     }
     add_line_end_cell(t, newline);
@@ -204,13 +208,11 @@ static void end_at_return(text_line& t)
 {
     int end = find_line_end_position(t.b, t.position, t.b->zv_char, 1);
     t.s.max_pixpos += t.line_end_width;
-    bool ellipses = t.b->selective_display_ellipses != nil;
     if (t.s.cursor == cursor_kind::here && t.s.cursor_position < end)
         t.s.cursor = cursor_kind::next_rune;
-    if (ellipses)
-        add_hidden_text_mark(t);
+    bool marked = add_hidden_text_mark(t);
     t.next = end + 1;
-    if (!ellipses || (t.s.cursor == cursor_kind::here && t.s.cursor_position == end)) {
+    if (!marked || (t.s.cursor == cursor_kind::here && t.s.cursor_position == end)) {
         t.s.face_index = default_face_index;
         t.s.hidden_columns = t.s.scroll_start = 0;
         add_line_end_cell(t, end);

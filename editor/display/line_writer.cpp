@@ -163,7 +163,7 @@ static bool append_measured_glyph(line_writer& s, Lisp_Object glyph, Lisp_Object
     }
     int room = s.room();
     if (width > room) {
-        if (s.runes->cur > 0 && room < pixel_horizontal_clip_threshold)
+        if (s.runes->cur > 0 && !s.at_line_end && room < pixel_horizontal_clip_threshold)
             return false;
         width = std::max(room, 0);
     }

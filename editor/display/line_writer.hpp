@@ -35,6 +35,7 @@ struct line_writer {
     int cursor_position = 0;
     int cursor_rune = -1;
     bool within_character = false; // the later runes of a character never carry the cursor
+    bool at_line_end = false;      // what does not fit is cut: nothing goes to the next line
 
     // In a window that is scrolled sideways.
     int hidden_columns = 0; // still to be skipped

@@ -190,11 +190,16 @@ static output follow_point(window_refresh& r)
     if (w->flags.regenerate ||
         r.frame_has(change_bits(change_kind::faces, change_kind::window_tree)))
         return regenerate_around_point(r);
+    bool has_cursor =
+        w->cursor_rune_index[CURRENT_LINES] >= 0 && w->cursor_line_index[CURRENT_LINES] >= 0;
+    // It may have been in the echo area when the lines were made.
+    if (!has_cursor && r.selected && !cursor_in_echo_area)
+        return regenerate_around_point(r);
     if (points_to(w->seen_point_marks[CURRENT_LINES], r.b, r.point))
         return modeline_if_changed(r);
     if (!point_in_window_lines(w, r.point, CURRENT_LINES))
         return regenerate_around_point(r);
-    if (w->cursor_rune_index[CURRENT_LINES] < 0 || w->cursor_line_index[CURRENT_LINES] < 0)
+    if (!has_cursor)
         return r.selected ? regenerate_around_point(r) : output::modeline;
     return move_cursor_in_window(w, r.point, is_terminal_frame(r.f)) ? output::modeline
                                                                      : regenerate_around_point(r);

@@ -79,8 +79,9 @@ void redraw_display_line_range(window* w, screen_lines* current, screen_lines* d
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
 // False: the window must be regenerated.
 bool move_cursor_in_window(window* w, int point, bool no_flush);
-void redraw_window_line(window* w, bool flush); // only its cursor
 void redraw_frame_cursor(frame* f, bool flush);
+// Where it belongs on the screen as it is; false: nowhere.
+bool locate_frame_cursor(frame* f, int* x, int* baseline);
 extern bool skip_vertical_scrollbars; // after the output of single lines
 // The block of LINE over PIXEL, or -1; NEXT is where something else begins.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);

@@ -47,7 +47,7 @@ struct line_output {
 static bool same_rune(const screen_cell& a, const screen_cell& b)
 {
     if (a.face_index != b.face_index || a.x_pixel != b.x_pixel || a.pixel_width != b.pixel_width ||
-        a.cursor != b.cursor || a.kind != b.kind)
+        a.kind != b.kind)
         return false;
     switch (a.kind) {
     case rune_kind::character:
@@ -67,6 +67,7 @@ static bool is_drawn_alike(const line_output& out, const screen_cell& shown,
                            const screen_cell& wanted)
 {
     return same_rune(shown, wanted) &&
+           (shown.cursor == wanted.cursor || is_terminal_frame(out.f)) &&
            !(out.changed_faces && out.changed_faces[wanted.face_index].changed());
 }
 
@@ -356,17 +357,6 @@ static band band_to_clear(window* w, const screen_lines& current, const screen_l
     return {};
 }
 
-static bool is_highest(const window* w)
-{
-    while (w->parent_win != nil) {
-        const window* parent = as<window>(w->parent_win);
-        if (parent->first_vchild != nil && w->prev_sibling != nil)
-            return false;
-        w = parent;
-    }
-    return w->prev_sibling == nil;
-}
-
 static void clear_strip_above(window* w)
 {
     frame* f = frame_of(w);
@@ -415,12 +405,10 @@ static void make_desired_records_current(window* w)
     device_of(frame_of(w))->pixel_cache.valid = false;
 }
 
-// Terminals show their cursor where the last output ended, and are flushed after the whole frame.
+// Terminals are flushed after the whole frame, when it is known where their cursor belongs.
 static void end_window_output(frame* f)
 {
-    if (is_terminal_frame(f))
-        redraw_window_line(as<window>(f->selected_win), false);
-    else
+    if (!is_terminal_frame(f))
         f->type_ops->output_end_op(device_of(f));
 }
 
@@ -433,7 +421,7 @@ void draw_window_desired_lines(window* w)
     band below = band_to_clear(w, *current, *desired);
 
     f->type_ops->output_begin_op(device_of(f));
-    if (new_tree && f->border_px > 0 && is_highest(w))
+    if (new_tree && f->border_px > 0 && window_touches_top_edge(w))
         clear_strip_above(w);
     for (int i = 0; i < desired->cur; ++i)
         redraw_display_line_range(w, current, desired, i, -1, -1);
@@ -499,8 +487,11 @@ void output_line_range(window* w, int first, int last, bool update_values)
 
 // ---- The cursor
 
+// For the cursor, which terminals have besides their text.
 static void redraw_rune(window* w, screen_lines* lines, int line, const screen_cell& cell)
 {
+    if (is_terminal_frame(frame_of(w)))
+        return;
     redraw_display_line_range(w, nullptr, lines, line, cell.x_pixel,
                               cell.x_pixel + cell.pixel_width);
 }
@@ -609,25 +600,49 @@ bool move_cursor_in_window(window* w, int point, bool no_flush)
     return moved;
 }
 
-void redraw_window_line(window* w, bool flush)
+static const screen_cell* cursor_rune(window* w)
 {
-    frame* f = frame_of(w);
     screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
     int line_index = w->cursor_line_index[CURRENT_LINES];
     int rune_index = w->cursor_rune_index[CURRENT_LINES];
     if (line_index < 0 || rune_index < 0 || line_index >= lines->cur || is_inactive_minibuffer(w))
-        return;
+        return nullptr;
     const Dynarr<screen_cell>& runes = text_runes((*lines)[line_index]);
-    if (rune_index >= runes.cur || runes[rune_index].cursor != cursor_kind::here)
-        return;
-    if (flush)
-        f->type_ops->output_begin_op(device_of(f));
-    redraw_rune(w, lines, line_index, runes[rune_index]);
-    if (flush)
-        f->type_ops->output_end_op(device_of(f));
+    return rune_index < runes.cur && runes[rune_index].cursor == cursor_kind::here
+               ? &runes[rune_index]
+               : nullptr;
 }
 
 void redraw_frame_cursor(frame* f, bool flush)
 {
-    redraw_window_line(as<window>(f->selected_win), flush);
+    window* w = as<window>(f->selected_win);
+    const screen_cell* cell = cursor_rune(w);
+    if (!cell)
+        return;
+    if (flush)
+        f->type_ops->output_begin_op(device_of(f));
+    redraw_rune(w, window_lines_of_kind(w, CURRENT_LINES), w->cursor_line_index[CURRENT_LINES],
+                *cell);
+    if (flush)
+        f->type_ops->output_end_op(device_of(f));
+}
+
+bool locate_frame_cursor(frame* f, int* x, int* baseline)
+{
+    window* w = as<window>(f->selected_win);
+    const screen_cell* cell = cursor_rune(w);
+    int line = w->cursor_line_index[CURRENT_LINES];
+    // The message may have been shown before the cursor was wanted behind it.
+    if (cursor_in_echo_area && f->has_minibuffer) {
+        w = as<window>(f->minibuf_win);
+        line = window_lines_of_kind(w, CURRENT_LINES)->cur - 1;
+        const Dynarr<screen_cell>* runes =
+            line < 0 ? nullptr : &text_runes((*window_lines_of_kind(w, CURRENT_LINES))[line]);
+        cell = runes && runes->cur > 0 ? &(*runes)[runes->cur - 1] : nullptr;
+    }
+    if (!cell || w->cached[window_value::text_cursor_visible_p] == nil)
+        return false;
+    *x = cell->x_pixel;
+    *baseline = (*window_lines_of_kind(w, CURRENT_LINES))[line].baseline_y;
+    return true;
 }

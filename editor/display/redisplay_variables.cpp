@@ -23,6 +23,16 @@ Lisp_Object global_mode_string, overlay_arrow_position, overlay_arrow_string, wi
 static Lisp_Object window_size_change_functions, window_scroll_functions,
     redisplay_end_trigger_functions;
 
+// The next redisplay puts the cursor where it belongs, or draws it again.
+static void cursor_place_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
+{
+    mark_changed_everywhere(change_kind::point);
+}
+static void cursor_look_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
+{
+    mark_changed_everywhere(change_kind::faces);
+}
+
 constinit forwarded_variable redisplay_variables[] = {
     // How many times the record of where lines begin is extended towards a position.
     // After that it is begun anew there.
@@ -55,9 +65,9 @@ constinit forwarded_variable redisplay_variables[] = {
     // What the first frame was shown on: `x' or `tty'.
     {"initial-window-system", initial_window_system},
     // Non-nil means put the cursor in the echo area when there is a message.
-    {"cursor-in-echo-area", cursor_in_echo_area},
+    {"cursor-in-echo-area", cursor_in_echo_area, cursor_place_changed},
     // Non-nil means show the cursor as a bar: one pixel wide when it is t, else two.
-    {"bar-cursor", bar_cursor},
+    {"bar-cursor", bar_cursor, cursor_look_changed},
     // Changes whenever there is a new warning.
     {"display-warning-tick", display_warning_tick},
     // Non-nil means do not show the buffer of warnings.

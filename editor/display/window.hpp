@@ -161,6 +161,7 @@ enum class toolbar_position;
 int shown_toolbar_size(window* w, toolbar_position side); // 0: none is shown there
 int window_character_height(window* w);                   // of the default face
 int window_character_width(window* w);
+bool window_touches_top_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);

@@ -61,7 +61,7 @@ static bool is_lowest(window* w)
 {
     return place_among(w, &window::first_vchild).last;
 }
-static bool is_highest(window* w)
+bool window_touches_top_edge(window* w)
 {
     const window* top = w;
     while (top->parent_win != nil)
@@ -130,7 +130,9 @@ int window_side_gutter_width(window* w, bool divider_only)
     if (!w->is_leaf())
         return 0;
     if (divider_only) {
-        if (cached_number(w, window_value::modeline_shadow_thickness) != 0)
+        // The shadow of the modeline takes its place; terminals draw none.
+        if (is_window_system_frame(frame_of(w)) &&
+            cached_number(w, window_value::modeline_shadow_thickness) != 0)
             return 0;
     } else if (int scrollbar = window_vscrollbar_pixel_width(w)) {
         return scrollbar;
@@ -306,7 +308,7 @@ static Lisp_Object window_lowest_p(Lisp_Object window)
 // Return t if no window is above WINDOW.
 static Lisp_Object window_highest_p(Lisp_Object window)
 {
-    return box_bool(is_highest(resolve_window_or_selected(window)));
+    return box_bool(window_touches_top_edge(resolve_window_or_selected(window)));
 }
 
 // (window-leftmost-p WINDOW)

@@ -11,6 +11,7 @@ from screen import Screen, Terminal
 # name: (Lisp that makes the text, the lines of the window, CURSOR: (row, column))
 TEXTS = {
     "controls": (r'(insert "a\001b\177c\200\t|")', [r"a^Ab^?c\200     |"], None),
+    "bytes that are no characters": (r'(insert "a\303\251\377\200b")', [r"a\303\251\377\200b"], None),
     "controls in octal": (r'(setq ctl-arrow nil) (insert "a\001\177")', [r"a\001\177"], None),
     "printable from a code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
     "tabs": (r'(setq tab-width 4) (insert "\ta\tbcd\te\t")', ["    a   bcd e"], (0, 16)),
@@ -25,6 +26,8 @@ TEXTS = {
                           ["$abcdef", "$", "", "$"], (0, 0)),
     "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
                               ["a ...", "d", "   e"], (0, 1)),
+    "lines hidden behind a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',
+                                       ["a" * 27 + " .."], (0, 27)),
     "hidden behind returns": (r'(setq selective-display t) (insert "a\rb\nc\r\nd")', ["a ...", "c ...", "d"], None),
     "hidden without a mark": (r'(setq selective-display t selective-display-ellipses nil) (insert "a\rb\nc")',
                               ["a", "c"], None),
@@ -35,6 +38,8 @@ TEXTS = {
     "glyphs": ('(insert "abc") (let ((e (make-extent 2 3)))'
                '(set-extent-begin-glyph e (make-glyph "<<")) (set-extent-end-glyph e (make-glyph ">")))',
                ["a<<b>c"], None),
+    "a glyph that is too long": ('(insert "ab") (set-extent-begin-glyph (make-extent 2 3) (make-glyph (make-string 99 ?-)))',
+                                 ["a" + "-" * 28 + "\\", "b"], (1, 1)),
     "glyphs in margins": ('(insert "  ab\nc") (set-specifier left-margin-width 4 (current-buffer))'
                           '(let ((e (make-extent 1 4))) (set-extent-begin-glyph e (make-glyph "*"))'
                           "(set-extent-property e 'begin-glyph-layout 'outside-margin))"
@@ -43,6 +48,9 @@ TEXTS = {
                           ["*    +ab", "    c"], None),
     "the overlay arrow": ('(insert "one\ntwo") (setq overlay-arrow-string "=>"'
                           "overlay-arrow-position (copy-marker 5))", ["one", "=>o"], None),
+    "the overlay arrow over a tab": (r'(insert "abcdefghijkl\n\tx") (sit-for 0) (setq overlay-arrow-string "=>"'
+                                     'overlay-arrow-position (copy-marker 14))'
+                                     "(set-window-start (selected-window) 14) (goto-char 14)", ["=>      x"], (0, 0)),
     "display tables": ('(insert "abc") (let ((table (make-vector 256 nil)))'
                        '(aset table ?a "[A]") (aset table ?c (vector ?x (make-glyph "yz")))'
                        "(set-specifier current-display-table table (current-buffer)))", ["[A]bxyz"], None),
@@ -147,7 +155,14 @@ CHANGES = r"""
         (if (= (chance 8) 0) (other-window 1))
         (if (= (chance 12) 0) (delete-other-windows))
         (if (= (chance 5) 0) (set-window-hscroll (selected-window) (* 5 (chance 3))))
-        (if (= (chance 4) 0) (narrow-to-region (place) (place)) (widen))))
+        (if (= (chance 4) 0) (narrow-to-region (place) (place)) (widen))
+        (setq overlay-arrow-string (nth (chance 3) '("=>" "===>" nil))
+              overlay-arrow-position (copy-marker (save-excursion (goto-char (place)) (beginning-of-line) (point))))
+        (if extent (set-extent-begin-glyph extent (make-glyph (make-string (1+ (chance 60)) ?G))))
+        (setq selective-display (nth (chance 4) '(nil nil t 3)))
+        (message (make-string (chance 70) ?m))
+        (setq cursor-in-echo-area (= (chance 3) 0))
+        (set-frame-size nil (- 60 (* 10 (chance 2))) (- 16 (chance 3)))))
 (defun keep-text-in-windows (w)
   (if (>= (window-start w) (point-max)) (set-window-start w (point-min)))
   (if (eq w (selected-window)) nil (keep-text-in-windows (next-window w))))
