@@ -26,14 +26,24 @@ std::unique_ptr<SelectAction> ConnectionList::remove(SelectAction* action)
     return removed;
 }
 
-void ConnectionList::listen()
+void ConnectionList::listen(const Multiplexor& mux)
 {
     bool done = false;
     while (!done) {
         fd_set readable = connectionBits;
         fd_set exceptional = connectionBits;
+        fd_set writable;
+        FD_ZERO(&writable);
+        // While the nexus takes no more, its clients are not read. Nor does the loop ever block in
+        // sending to it: the other end may be blocked in sending, too.
+        if (mux.nexusIsFull()) {
+            for (const auto& action : actionList)
+                if (action->feedsNexus())
+                    FD_CLR(action->getFD(), &readable);
+            FD_SET(mux.nexusFD(), &writable);
+        }
         timeval limit = idleLimit;
-        int ready = select(fd_count, &readable, nullptr, &exceptional,
+        int ready = select(fd_count, &readable, &writable, &exceptional,
                            actionList.size() <= 2 ? &limit : nullptr);
         if (ready <= 0)
             return;
@@ -42,6 +52,8 @@ void ConnectionList::listen()
         for (auto next = actionList.begin(); next != actionList.end() && ready > 0;) {
             SelectAction* action = (next++)->get();
             const int fd = action->getFD();
+            if (FD_ISSET(fd, &writable))
+                action->writeAction();
             if (!FD_ISSET(fd, &readable) && !FD_ISSET(fd, &exceptional))
                 continue;
             --ready;
@@ -78,8 +90,12 @@ static void logRefusal(const char* who, const char* why)
 
 NexusConnector::NexusConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener,
                                Multiplexor* multiplexor, std::optional<in_addr> host)
-    : SelectAction(list), sock(std::move(listener)), mux(multiplexor), remoteHost(host)
+    : SelectAction(list), sock(std::move(listener)), mux(multiplexor)
 {
+    sock->admitOnly([host, this](in_addr peer) {
+        return !mux->hasNexus() && (!host || peer.s_addr == host->s_addr ||
+                                    (isOfThisHost(*host) && isOfThisHost(peer)));
+    });
 }
 
 int NexusConnector::readAction()
@@ -89,9 +105,7 @@ int NexusConnector::readAction()
         std::unique_ptr<Socket> connection = sock->accept();
         if (!connection)
             return TERM_ALL;
-        if (remoteHost && !connection->isFrom(*remoteHost) && !connection->isFromLoopback())
-            logRefusal("jvortad", "it is not from the remote client");
-        else if (mux->addNexus(connection.get()))
+        if (mux->addNexus(connection.get()))
             containingList->add(
                 std::make_unique<NexusReader>(containingList, std::move(connection), mux));
     } catch (const SocketException&) {
@@ -99,6 +113,9 @@ int NexusConnector::readAction()
         if (!mux->hasNexus())
             return TERM_ALL;
         logRefusal("jvortad", "accept failed");
+    } catch (const StrangerException&) {
+        logRefusal("jvortad",
+                   mux->hasNexus() ? "there is one" : "it is not from the remote client");
     } catch (const Throwable&) {
         logRefusal("jvortad", "its host is unknown");
     }
@@ -127,6 +144,12 @@ int NexusReader::readAction()
     return NO_ACTION;
 }
 
+int NexusReader::writeAction()
+{
+    mux->sendToNexus();
+    return NO_ACTION;
+}
+
 int NexusReader::errorAction()
 {
     mux->removeNexus();
@@ -137,6 +160,7 @@ ClientConnector::ClientConnector(ConnectionList* list, std::unique_ptr<ServerSoc
                                  Multiplexor* multiplexor)
     : SelectAction(list), sock(std::move(listener)), mux(multiplexor)
 {
+    sock->admitOnly(isOfThisHost);
 }
 
 int ClientConnector::readAction()
@@ -145,9 +169,7 @@ int ClientConnector::readAction()
         std::unique_ptr<Socket> connection = sock->accept();
         if (!connection)
             return TERM_CONN;
-        if (!connection->isFromThisHost()) {
-            logRefusal("vorta", "it is not from this host");
-        } else if (!ConnectionList::canWatch(connection->getFD())) {
+        if (!ConnectionList::canWatch(connection->getFD())) {
             logRefusal("vorta", "there are too many");
         } else {
             mux->addClient(connection.get());
@@ -156,6 +178,8 @@ int ClientConnector::readAction()
         }
     } catch (const SocketException&) {
         logRefusal("vorta", "accept failed");
+    } catch (const StrangerException&) {
+        logRefusal("vorta", "it is not from this host");
     } catch (const Throwable&) {
         logRefusal("vorta", "its host is unknown");
     }
@@ -170,6 +194,9 @@ ClientReader::ClientReader(ConnectionList* list, std::unique_ptr<Socket> client,
 
 int ClientReader::readAction()
 {
+    // Another client may have filled the nexus in the same pass.
+    if (mux->nexusIsFull())
+        return NO_ACTION;
     ssize_t length = read(getFD(), buf, sizeof buf);
     if (length <= 0)
         return TERM_CONN;

@@ -25,10 +25,12 @@ public:
     explicit SelectAction(ConnectionList* list) : containingList(list) {}
     virtual ~SelectAction() = default;
     virtual int readAction() = 0;
-    virtual int writeAction() { return NO_ACTION; } // the loop never waits for writing
+    virtual int writeAction() { return NO_ACTION; } // called for the nexus only
     // Called for an exceptional condition, and after a readAction that did not answer NO_ACTION.
     virtual int errorAction() = 0;
     virtual int getFD() const = 0;
+    // Whether readAction sends to the nexus.
+    virtual bool feedsNexus() const { return false; }
 
 protected:
     ConnectionList* containingList;
@@ -43,7 +45,7 @@ public:
 
     void add(std::unique_ptr<SelectAction> action);
     std::unique_ptr<SelectAction> remove(SelectAction* action);
-    void listen();
+    void listen(const Multiplexor& mux);
 
 private:
     using ActionList = std::list<std::unique_ptr<SelectAction>>;
@@ -59,7 +61,8 @@ int readNetInt(int fd, std::int32_t& value);
 // Takes the first connection of the remote daemon as the nexus and closes all others.
 class NexusConnector : public SelectAction {
 public:
-    // With a remote host given, only that one and this machine itself may become the nexus.
+    // With a remote host given, only that one may become the nexus. If it is this machine, the end
+    // of a tunnel, the connection may come from any of its addresses.
     NexusConnector(ConnectionList* list, std::unique_ptr<ServerSocket> listener, Multiplexor* mux,
                    std::optional<in_addr> remoteHost);
     int readAction() override;
@@ -69,13 +72,13 @@ public:
 private:
     std::unique_ptr<ServerSocket> sock;
     Multiplexor* mux;
-    std::optional<in_addr> remoteHost;
 };
 
 class NexusReader : public SelectAction {
 public:
     NexusReader(ConnectionList* list, std::unique_ptr<Socket> nexus, Multiplexor* mux);
     int readAction() override;
+    int writeAction() override;
     int errorAction() override;
     int getFD() const override { return sock->getFD(); }
 
@@ -103,6 +106,7 @@ public:
     int readAction() override;
     int errorAction() override;
     int getFD() const override { return sock->getFD(); }
+    bool feedsNexus() const override { return true; }
 
 private:
     std::unique_ptr<Socket> sock;

@@ -3,13 +3,13 @@
 #include "log.hpp"
 #include "proxy_args.hpp"
 
-#include <cstring>
+#include <cerrno>
 #include <sys/socket.h>
 
-// Whoever has gone is noticed when its connection is read; until then its data is lost.
-static void deliver(Socket* receiver, const char* data, std::size_t length)
+// The loop reads the end of the connection then, and removes it.
+static void cutOff(Socket* peer)
 {
-    send(receiver->getFD(), data, length, MSG_NOSIGNAL);
+    shutdown(peer->getFD(), SHUT_RDWR);
 }
 
 int Multiplexor::getAvailableChannel()
@@ -46,6 +46,18 @@ bool Multiplexor::addNexus(Socket* socket)
     return true;
 }
 
+void Multiplexor::sendToNexus()
+{
+    ssize_t sent = send(nexusFD(), frame.data(), frame.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+    if (sent < 0 && errno == EAGAIN)
+        return;
+    if (sent < 0) {
+        cutOff(nexus);
+        sent = frame.size();
+    }
+    frame.erase(frame.begin(), frame.begin() + sent);
+}
+
 void Multiplexor::addControl(Socket* socket)
 {
     chanMap[DCONTROL] = socket;
@@ -73,7 +85,9 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length)
     if (args.debug_flag)
         logLine("mux: delivering " + std::to_string(length) +
                 " bytes from jvorta to vorta on channel " + std::to_string(channel));
-    deliver(found->second, data, length);
+    // A stream with a hole is worth nothing.
+    if (send(found->second->getFD(), data, length, MSG_NOSIGNAL) != length)
+        cutOff(found->second);
 }
 
 void Multiplexor::deliverClientInput(Socket* client, const char* data, int length)
@@ -95,8 +109,8 @@ void Multiplexor::deliverClientInput(Socket* client, const char* data, int lengt
     // One write for the whole frame: a small packet for each part would wait for the peer's answer
     // to the one before.
     const std::uint32_t header[] = {htonl(channel), htonl(length)};
-    frame.resize(sizeof header + length);
-    std::memcpy(frame.data(), header, sizeof header);
-    std::memcpy(frame.data() + sizeof header, data, length);
-    deliver(nexus, frame.data(), frame.size());
+    const auto* headerBytes = reinterpret_cast<const char*>(header);
+    frame.insert(frame.end(), headerBytes, headerBytes + sizeof header);
+    frame.insert(frame.end(), data, data + length);
+    sendToNexus();
 }

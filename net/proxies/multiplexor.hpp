@@ -24,6 +24,11 @@ public:
     bool addNexus(Socket* socket);
     void removeNexus() { nexus = nullptr; }
     bool hasNexus() const { return nexus != nullptr; }
+    int nexusFD() const { return nexus->getFD(); }
+    // Whether the nexus has not taken all of the last frame yet.
+    bool nexusIsFull() const { return !frame.empty(); }
+    // Sends what the nexus takes without waiting; the rest is for the next call.
+    void sendToNexus();
 
     void addControl(Socket* socket);
     void removeControl();
@@ -40,5 +45,5 @@ private:
     Socket* nexus = nullptr;
     std::list<int> recycleBin; // released channels, the oldest release first
     int nextAvailableChannel = 1;
-    std::vector<char> frame; // kept for its memory
+    std::vector<char> frame; // what the nexus has still to take
 };

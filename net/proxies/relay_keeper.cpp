@@ -5,6 +5,7 @@
 // waiting process, which tells the master when the proxy has ended.
 
 #include "log.hpp"
+#include "proxy_args.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -22,41 +23,14 @@
 #include <vector>
 
 constexpr const char* masterPath = "/var/jvortad/proxy_vortad_master";
+constexpr const char* lockPath = "/var/jvortad/relay_keeper_lock";
 constexpr const char* logPath = "/var/jvortad/relay_keeper_log";
 constexpr const char* proxyProgram = "/usr/lib/vorta/jvortad/proxy_vortad";
 
-struct RkArgs {
-    bool debug = false;
-    bool background = true; // accepted like the proxy's, without an effect
-    bool multiplexed = true;
-
-    void parse(int argc, char** argv);
-    std::string proxyArgument() const
-    {
-        return std::string("-f") + (debug ? "d" : "") + (multiplexed ? "m" : "n");
-    }
-};
-
-static RkArgs rkArgs;
-
-void RkArgs::parse(int argc, char** argv)
+// A proxy stays in the foreground, so that the waiting process sees its end.
+static std::string proxyArgument()
 {
-    int letter;
-    while ((letter = getopt(argc, argv, "bdfmn")) != -1) {
-        switch (letter) {
-        case 'b':
-        case 'f':
-            background = letter == 'b';
-            break;
-        case 'd':
-            debug = true;
-            break;
-        case 'm':
-        case 'n':
-            multiplexed = letter == 'm';
-            break;
-        }
-    }
+    return std::string("-f") + (args.debug_flag ? "d" : "") + (args.mux_flag ? "m" : "n");
 }
 
 enum RequestCode : std::int32_t { getProxy = 0, noAction = 1, proxyEnded = 4 };
@@ -192,12 +166,12 @@ KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     setsid();
     const pid_t proxy = fork();
     if (proxy == 0) {
-        if (rkArgs.debug)
+        if (args.debug_flag)
             logLine(" about to exec in child");
         const int null = open("/dev/null", O_RDONLY | O_CLOEXEC);
         dup2(null, 0);
         setenv("REMOTE_ADDR", address.c_str(), 1);
-        execlp(proxyProgram, proxyProgram, rkArgs.proxyArgument().c_str(), nullptr);
+        execlp(proxyProgram, proxyProgram, proxyArgument().c_str(), nullptr);
         _exit(0);
     }
     // The pipe ends with the proxy's side of it.
@@ -252,16 +226,16 @@ void KeeperServer::addProxy(const std::string& address, pid_t pid, int proxyPort
 
 void KeeperServer::removeProxy(pid_t pid)
 {
-    if (rkArgs.debug)
+    if (args.debug_flag)
         logText("relay_keeper: trying to erase pid " + std::to_string(pid) + " from proxyList");
     auto found = std::find_if(proxyList.begin(), proxyList.end(),
                               [pid](const ProxyRecord& record) { return record.pid == pid; });
     if (found == proxyList.end()) {
-        if (rkArgs.debug)
+        if (args.debug_flag)
             logLine(" ... no matching entry found.");
         return;
     }
-    if (rkArgs.debug)
+    if (args.debug_flag)
         logText(" ... found element, about to delete it");
     proxyList.erase(found);
     logLine(" ... deleted.");
@@ -334,17 +308,27 @@ static void printPorts(bool isNew, int proxyPort, int vortaPort)
               << " vortaPort=" << vortaPort << std::endl;
 }
 
+// Waits until no other launcher looks for a master or becomes it. The turn ends with the descriptor.
+// The file is for root alone: whoever can open it can keep everybody waiting.
+static Descriptor takeTurn()
+{
+    Descriptor turn(open(lockPath, O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    flock(turn.get(), LOCK_EX);
+    return turn;
+}
+
 // Removes the socket file of a master that has ended, but not that of its successor.
 static void removeSocketFile()
 {
+    Descriptor turn = takeTurn();
     if (!connectToMaster(makeLocalSocket()))
         unlink(masterPath);
 }
 
-static int becomeMaster(Descriptor local, const std::string& address)
+static int becomeMaster(Descriptor local, Descriptor turn, const std::string& address)
 {
     auto server = std::make_unique<KeeperServer>(std::move(local), masterAddress());
-    flock(2, LOCK_UN);
+    turn.reset(); // the others can reach the new master now
     const auto retire = [&server](int status, const std::string& message) {
         server.reset();
         removeSocketFile();
@@ -377,7 +361,7 @@ static int becomeMaster(Descriptor local, const std::string& address)
 int main(int argc, char** argv)
 {
     std::signal(SIGPIPE, SIG_IGN);
-    rkArgs.parse(argc, argv);
+    args.parseArgs(argc, argv);
     cleanupFileDescriptors();
     if (!openLog(logPath, 0666)) {
         logLine("no log file");
@@ -391,9 +375,7 @@ int main(int argc, char** argv)
     }
 
     Descriptor local = makeLocalSocket();
-    // Of several launchers that find no master only one becomes it: the lock on the log keeps the
-    // others here until the new master can be reached. It ends with the launcher at the latest.
-    flock(2, LOCK_EX);
+    Descriptor turn = takeTurn();
     if (connectToMaster(local)) {
         int proxyPort, vortaPort, status;
         if (!KeeperClient(std::move(local)).requestProxy(address, proxyPort, vortaPort, status)) {
@@ -404,7 +386,7 @@ int main(int argc, char** argv)
         return 0;
     }
     if (errno == ECONNREFUSED || errno == ENOENT)
-        return becomeMaster(std::move(local), address);
+        return becomeMaster(std::move(local), std::move(turn), address);
     logLine("error connecting to relay_keeper, errno " + std::to_string(errno));
     return 4;
 }

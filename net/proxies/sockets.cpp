@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstring>
+#include <ifaddrs.h>
 #include <netinet/tcp.h>
 #include <new>
 #include <sys/socket.h>
@@ -85,19 +86,20 @@ void TCPSocket::setTcpNoDelay(bool on)
     setsockopt(getFD(), IPPROTO_TCP, TCP_NODELAY, &value, sizeof value);
 }
 
-bool TCPSocket::isFrom(in_addr host) const
+bool isOfThisHost(in_addr address)
 {
-    return remoteAddr.sin_addr.s_addr == host.s_addr;
-}
-
-bool TCPSocket::isFromLoopback() const
-{
-    return ntohl(remoteAddr.sin_addr.s_addr) >> 24 == IN_LOOPBACKNET;
-}
-
-bool TCPSocket::isFromThisHost() const
-{
-    return isFromLoopback() || isFrom(localAddr.sin_addr);
+    if (ntohl(address.s_addr) >> 24 == IN_LOOPBACKNET)
+        return true;
+    ifaddrs* interfaces = nullptr;
+    if (getifaddrs(&interfaces) < 0)
+        return false;
+    bool found = false;
+    for (const ifaddrs* next = interfaces; next && !found; next = next->ifa_next)
+        found =
+            next->ifa_addr && next->ifa_addr->sa_family == AF_INET &&
+            reinterpret_cast<const sockaddr_in*>(next->ifa_addr)->sin_addr.s_addr == address.s_addr;
+    freeifaddrs(interfaces);
+    return found;
 }
 
 TCPServerSocket::TCPServerSocket(int port, int qDepth, bool blocking)
@@ -119,6 +121,19 @@ TCPServerSocket::TCPServerSocket(int port, int qDepth, bool blocking)
 static void Exit(int)
 {
     _exit(1);
+}
+
+// A peer that vanished without a word is noticed within 90 seconds, also when nobody sends, and one
+// that does not read holds up the others for 10 seconds only.
+static void limitSilence(int connection)
+{
+    const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;
+    const timeval longestSend{10, 0};
+    setsockopt(connection, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
+    setsockopt(connection, IPPROTO_TCP, TCP_KEEPIDLE, &idleSeconds, sizeof idleSeconds);
+    setsockopt(connection, IPPROTO_TCP, TCP_KEEPINTVL, &probeSeconds, sizeof probeSeconds);
+    setsockopt(connection, IPPROTO_TCP, TCP_KEEPCNT, &probes, sizeof probes);
+    setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &longestSend, sizeof longestSend);
 }
 
 std::unique_ptr<Socket> TCPServerSocket::accept()
@@ -143,6 +158,10 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
         throw SocketException();
     }
     logLine("Accepting socket connections");
+    // Before the host is looked up, which may take long: no stranger shall hold up the others.
+    if (!admits(peer.sin_addr))
+        throw StrangerException();
+    limitSilence(connection.get());
     return std::make_unique<TCPSocket>(std::move(connection), peer);
 }
 

@@ -5,6 +5,7 @@
 #include "descriptor.hpp"
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <netdb.h>
 #include <netinet/in.h>
@@ -19,15 +20,13 @@ struct Exception : Throwable {};
 struct IOException : Exception {};
 struct SocketException : IOException {};
 struct UnknownHostException : IOException {};
+struct StrangerException : IOException {};
 
 class Socket {
 public:
     virtual ~Socket() = default;
     virtual void close() = 0;
     virtual void setTcpNoDelay(bool on) = 0;
-    virtual bool isFrom(in_addr host) const = 0;
-    virtual bool isFromLoopback() const = 0;
-    virtual bool isFromThisHost() const = 0;
 
     void setFD(int fd) { socketFd.reset(fd); }
     int getFD() const { return socketFd.get(); }
@@ -53,9 +52,6 @@ public:
 
     void close() override;
     void setTcpNoDelay(bool on) override;
-    bool isFrom(in_addr host) const override;
-    bool isFromLoopback() const override;
-    bool isFromThisHost() const override;
 
     const std::string& getHostName() const { return remoteHost; }
     int getPort() const { return ntohs(remoteAddr.sin_port); }
@@ -73,18 +69,26 @@ private:
     bool isConnected = false;
 };
 
+// Whether an address is one of this machine's own.
+bool isOfThisHost(in_addr address);
+
 class ServerSocket {
 public:
+    using Rule = std::function<bool(in_addr peer)>;
+
     virtual ~ServerSocket() = default;
-    // The next connection; none when the socket does not block and nobody waits.
+    // The next connection; none when the socket does not block and nobody waits. One that the rule
+    // does not admit is closed (StrangerException).
     virtual std::unique_ptr<Socket> accept() = 0;
     virtual void close() = 0;
 
+    void admitOnly(Rule rule) { admits = std::move(rule); }
     void setFD(int fd) { socketFd.reset(fd); }
     int getFD() const { return socketFd.get(); }
 
 protected:
     Descriptor socketFd;
+    Rule admits = [](in_addr) { return true; };
 };
 
 class TCPServerSocket : public ServerSocket {

@@ -1,6 +1,7 @@
-#include "sockets.hpp"
+#include "multiplexor.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 TEST(Sockets, AnOutgoingConnectionReachesTheListener)
 {
@@ -15,7 +16,6 @@ TEST(Sockets, AnOutgoingConnectionReachesTheListener)
     EXPECT_EQ(outgoing.getPort(), listener.getLocalPort());
     EXPECT_EQ(incoming.getPort(), outgoing.getLocalPort());
     EXPECT_EQ(incoming.getLocalPort(), outgoing.getPort());
-    EXPECT_TRUE(incoming.isFromThisHost());
 
     outgoing.close();
     outgoing.close();
@@ -31,4 +31,25 @@ TEST(Sockets, FailuresAreThrown)
     const int port = taken.getLocalPort();
     taken.close();
     EXPECT_THROW(TCPSocket("localhost", port), SocketException);
+}
+
+TEST(Sockets, WhoeverStopsReadingIsCutOff)
+{
+    TCPServerSocket listener;
+    TCPSocket stopped("localhost", listener.getLocalPort());
+    std::unique_ptr<Socket> accepted = listener.accept();
+    timeval patience{};
+    socklen_t size = sizeof patience;
+    getsockopt(accepted->getFD(), SOL_SOCKET, SO_SNDTIMEO, &patience, &size);
+    EXPECT_GT(patience.tv_sec, 0);
+    patience = {0, 1000};
+    setsockopt(accepted->getFD(), SOL_SOCKET, SO_SNDTIMEO, &patience, size);
+
+    Multiplexor mux;
+    mux.addClient(accepted.get());
+    const std::vector<char> data(1 << 20);
+    char byte;
+    for (int i = 0; i < 100 && recv(accepted->getFD(), &byte, 1, MSG_DONTWAIT) != 0; ++i)
+        mux.deliverNexusInput(1, data.data(), data.size());
+    EXPECT_EQ(recv(accepted->getFD(), &byte, 1, MSG_DONTWAIT), 0);
 }

@@ -6,20 +6,15 @@ import struct
 import subprocess
 import tempfile
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 
 import isolated
 from collection import program, run
-from isolated import needs_namespaces, wait_until
-
-REMOTE = "192.0.2.77"
+from isolated import HERE, REMOTE, STRANGER, connect, needs_namespaces, wait_until
 
 
 def setUpModule():
     isolated.enter()
-
-
-def connect(port, source=""):
-    return socket.create_connection((source or "127.0.0.1", port), 20, (source, 0))
 
 
 def receive(connection, size):
@@ -36,16 +31,6 @@ def frame(channel, data):
     return struct.pack(">ii", channel, len(data)) + data
 
 
-def own_address():
-    """An address of this machine that is not the loopback one, or none."""
-    with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as probe:
-        try:
-            probe.connect(("192.0.2.1", 9))
-        except OSError:
-            return None
-        return probe.getsockname()[0]
-
-
 class Proxy:
     def __init__(self, test, *options, address=REMOTE, **settings):
         self.process = subprocess.Popen([program("proxy_vortad"), "-f", *options], text=True,
@@ -58,6 +43,9 @@ class Proxy:
         self.process.stdout.close()
         self.nexus_port, self.client_port = map(int, output.split(" "))
         test.assertEqual(output, "%d %d\n" % (self.nexus_port, self.client_port))
+
+    def join_nexus(self, source=REMOTE):
+        return connect(self.nexus_port, source)
 
     def descriptors(self):
         return len(os.listdir("/proc/%d/fd" % self.process.pid))
@@ -81,9 +69,9 @@ class ProxyVortad(unittest.TestCase):
 
     def test_clients_share_the_nexus(self):
         proxy = Proxy(self)
-        with connect(proxy.nexus_port) as nexus:
+        with proxy.join_nexus() as nexus:
             clients = [self.join(proxy, nexus, channel) for channel in (1, 2, 3)]
-            with connect(proxy.nexus_port) as second:
+            with proxy.join_nexus() as second:
                 self.assertEqual(second.recv(1), b"")
 
             long = bytes(range(250)) * 10
@@ -108,7 +96,7 @@ class ProxyVortad(unittest.TestCase):
 
     def test_client_that_vanishes_in_a_write_ends_only_itself(self):
         proxy = Proxy(self)
-        with connect(proxy.nexus_port) as nexus:
+        with proxy.join_nexus() as nexus:
             vanishing, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
             vanishing.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
             nexus.settimeout(0.2)
@@ -129,7 +117,7 @@ class ProxyVortad(unittest.TestCase):
                     self.skipTest("the limit on open files is too low")
                 proxy = Proxy(self, preexec_fn=lambda: resource.setrlimit(
                     resource.RLIMIT_NOFILE, (limit, limit)))
-                with connect(proxy.nexus_port) as nexus:
+                with proxy.join_nexus() as nexus:
                     first = self.join(proxy, nexus, 1)
                     others = []
                     for _ in range(wanted):
@@ -145,35 +133,58 @@ class ProxyVortad(unittest.TestCase):
                     for client in others:
                         client.close()
 
-    def test_peers_from_elsewhere(self):
-        own = own_address()
-        if not own:
-            self.skipTest("this machine has only the loopback address")
-        with tempfile.NamedTemporaryFile("w") as hosts:
-            hosts.write("127.0.0.1 localhost\n%s here.example\n" % own)
-            hosts.flush()
-            subprocess.run(["mount", "--bind", hosts.name, "/etc/hosts"], check=True)
-            self.addCleanup(subprocess.run, ["umount", "/etc/hosts"])
-            for address, admitted in [(own, True), ("::ffff:" + own, True), ("a name", True),
-                                      ("", True), (REMOTE, False)]:
-                with self.subTest(address):
-                    proxy = Proxy(self, address=address)
-                    with connect(proxy.nexus_port, own) as nexus:
-                        if not admitted:
-                            self.assertEqual(nexus.recv(1), b"")
-                            nexus = connect(proxy.nexus_port)
+    def test_much_data_both_ways_at_once(self):
+        def answer_each_frame(nexus):
+            while True:
+                header = receive(nexus, 8)
+                nexus.sendall(header + receive(nexus, struct.unpack(">ii", header)[1]))
+
+        proxy = Proxy(self)
+        with ThreadPoolExecutor(50) as pool, proxy.join_nexus() as nexus:
+            clients = [self.join(proxy, nexus, channel) for channel in range(1, 21)]
+            pool.submit(answer_each_frame, nexus)
+            data = os.urandom(1 << 20)
+            for client in clients:
+                pool.submit(client.sendall, data)
+            for answer in [pool.submit(receive, client, len(data)) for client in clients]:
+                self.assertEqual(answer.result(), data)
+            nexus.shutdown(socket.SHUT_RDWR)
+
+    def test_who_may_become_the_nexus(self):
+        for address, source, admitted in [
+                (REMOTE, REMOTE, True), ("::ffff:" + REMOTE, REMOTE, True), (REMOTE, HERE, False),
+                (REMOTE, "127.0.0.1", False), ("::ffff:" + REMOTE, STRANGER, False),
+                # The near end of a tunnel.
+                (HERE, "127.0.0.1", True), ("127.0.0.1", "127.0.0.1", True), (HERE, REMOTE, False),
+                ("a name", HERE, True), ("", "127.0.0.1", True)]:
+            with self.subTest(address=address, source=source):
+                proxy = Proxy(self, address=address)
+                with proxy.join_nexus(source) as nexus:
+                    if admitted:
                         self.join(proxy, nexus, 1)
-                        with socket.socket() as stranger:
-                            stranger.bind((own, 0))
-                            stranger.connect(("127.0.0.1", proxy.client_port))
-                            self.assertEqual(stranger.recv(1), b"")
-                        nexus.close()
+                    else:
+                        self.assertEqual(nexus.recv(1), b"")
+
+    def test_strangers_are_not_looked_up(self):
+        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as silent_name_server:
+            silent_name_server.bind(("127.0.0.1", 53))
+            silent_name_server.setblocking(False)
+            proxy = Proxy(self)
+            with proxy.join_nexus(STRANGER) as stranger:
+                self.assertEqual(stranger.recv(1), b"")
+            with proxy.join_nexus() as nexus:
+                self.join(proxy, nexus, 1)
+                for port in proxy.nexus_port, proxy.client_port:
+                    with connect(port, STRANGER) as stranger:
+                        self.assertEqual(stranger.recv(1), b"")
+            with self.assertRaises(BlockingIOError):
+                silent_name_server.recv(1)
 
     def test_background(self):
         result = run("proxy_vortad", "-f", "-b", env={"REMOTE_ADDR": REMOTE})
         self.assertEqual(result.returncode, 0)
         nexus_port, client_port = map(int, result.stdout.split())
-        with connect(nexus_port) as nexus, connect(client_port) as client:
+        with connect(nexus_port, REMOTE) as nexus, connect(client_port) as client:
             client.sendall(b"x")
             self.assertEqual(receive(nexus, 9), frame(1, b"x"))
         wait_until(lambda: "shutdown" in self.log())
@@ -185,7 +196,7 @@ class ProxyVortad(unittest.TestCase):
             errors.seek(0)
             self.assertEqual(errors.read(), b"DEBUG: args are: ProxyArgs are:\n\tdebugging is 1\n"
                              b"\tbackground mode is 0\n\tmultiplexed mode is 0\n")
-        with connect(proxy.nexus_port) as nexus:
+        with proxy.join_nexus() as nexus:
             self.join(proxy, nexus, 1)
             nexus.sendall(frame(7, b"nobody"))
         self.assertEqual(proxy.process.wait(20), 0)

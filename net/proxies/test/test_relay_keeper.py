@@ -1,3 +1,4 @@
+import fcntl
 import os
 import re
 import signal
@@ -8,7 +9,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import isolated
 from collection import run
-from isolated import STATE, needs_namespaces, wait_until
+from isolated import REMOTE, STATE, connect, needs_namespaces, wait_until
 
 MASTER = STATE + "/proxy_vortad_master"
 
@@ -50,22 +51,29 @@ class RelayKeeper(unittest.TestCase):
         self.assertTrue(first[0])
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
         # This one is started by the master, not by the launcher.
-        second = self.launch("192.0.2.2")
+        second = self.launch(REMOTE)
         self.assertTrue(second[0])
         self.assertNotEqual(second[1:], first[1:])
 
-        with socket.create_connection(("127.0.0.1", second[1]), 20) as nexus, \
-                socket.create_connection(("127.0.0.1", second[2]), 20) as client:
+        with connect(second[1], REMOTE) as nexus, connect(second[2]) as client:
             client.sendall(b"x")
             self.assertEqual(nexus.recv(9, socket.MSG_WAITALL), b"\0\0\0\1\0\0\0\1x")
         wait_until(lambda: "... deleted.\n" in isolated.read("relay_keeper_log"))
-        self.assertIn("shutdown", isolated.read("proxy_vortad_log192.0.2.2"))
-        self.assertTrue(self.launch("192.0.2.2")[0])
+        self.assertIn("shutdown", isolated.read("proxy_vortad_log" + REMOTE))
+        self.assertTrue(self.launch(REMOTE)[0])
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
 
     def test_launchers_at_the_same_moment(self):
-        with ThreadPoolExecutor(8) as pool:
-            answers = list(pool.map(self.launch, ["192.0.2.1"] * 8))
+        def all_wait():
+            with open("/proc/locks") as locks:
+                return locks.read().count("-> FLOCK") == 8
+
+        with open(STATE + "/relay_keeper_lock", "w") as lock, ThreadPoolExecutor(8) as pool:
+            fcntl.flock(lock, fcntl.LOCK_EX)
+            launches = [pool.submit(self.launch, "192.0.2.1") for _ in range(8)]
+            wait_until(all_wait)
+            fcntl.flock(lock, fcntl.LOCK_UN)
+            answers = [launch.result() for launch in launches]
         self.assertEqual(sorted(new for new, *_ in answers), [False] * 7 + [True])
         self.assertEqual(len({tuple(ports) for _, *ports in answers}), 1)
 
@@ -80,9 +88,14 @@ class RelayKeeper(unittest.TestCase):
         self.assertEqual((code, status), (0, 2))
         self.assertEqual(self.launch("a" * 127), (False, *ports))
         self.assertEqual(run("relay_keeper", env={"REMOTE_ADDR": "a" * 128}).returncode, 7)
+        os.remove(isolated.INSTALLED + "/proxy_vortad")
+        result = run("relay_keeper", env={"REMOTE_ADDR": REMOTE})
+        self.assertEqual((result.returncode, result.stdout), (7, b""))
 
     def test_next_master(self):
         self.launch("192.0.2.1")
+        # The launcher's end does not wait for this line of the new master.
+        wait_until(lambda: "assuming" in isolated.read("relay_keeper_log"))
         master = re.search(r"pid (\d+) assuming", isolated.read("relay_keeper_log"))[1]
         os.kill(int(master), signal.SIGKILL)
         os.waitpid(int(master), 0)  # this test is the first process here, and so the orphans' parent
