@@ -147,10 +147,10 @@ class VirtualDisplay:
         self.XTranslateCoordinates(self.display, window, self.root, 0, 0, byref(x), byref(y), byref(c_ulong()))
         return x.value, y.value
 
-    def key_in(self, window, key):
+    def key_in(self, window, key, *modifiers):
         """Press the key in this window."""
         self.XSetInputFocus(self.display, window, 1, 0)
-        self.key(key)
+        self.key(key, *modifiers)
 
     def drag_in(self, window, start, end):
         """Press the first button at one point of the window and release it at another one."""

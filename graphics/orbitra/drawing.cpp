@@ -10,11 +10,10 @@
 #include <cmath>
 #include <vector>
 
-// The pixel of a value on an axis; -1: outside, where the lower bound belongs to.
+// As pixel_at, but the lower bound is outside.
 static int pixel(double value, double min, double range, int size)
 {
-    double place = (value - min) / range * size;
-    return value > min && place >= 0 && place < size ? int(place) : -1;
+    return value > min ? pixel_at(value, min, range, size) : -1;
 }
 
 static void draw_point(Window window, const picture& to, int color, int column, int row)

@@ -240,7 +240,7 @@ static void store(stored_point result, bool plotted)
     if (perind < main_area.width * main_area.height)
         stored[perind++] = result;
     if (plotted)
-        BufferPoint(pixmap, result.index, raster.p, main_area.height - 1 - raster.q);
+        BufferPoint(main_picture(), result.index, raster.p, main_area.height - 1 - raster.q);
 }
 
 static void escape(orbit& o, int n)

@@ -23,75 +23,49 @@
 
 static void show_window(plot_window& window)
 {
-    raise(window);
+    set_shown(window, true);
     install_wheel();
 }
 
 static void show_empty(plot_window& window)
 {
-    raise(window);
+    show_window(window);
     Clear(window);
-    install_wheel();
 }
 
-// The last window stays: nothing could bring any other back.
-static void hide_window(plot_window& window)
+static void toggle(plot_window& window)
 {
-    if (others_up(window))
-        hide(window);
-}
-
-static void set_shown(plot_window& window, bool up)
-{
-    if (up)
-        show_window(window);
+    if (window.up)
+        set_shown(window, false);
     else
-        hide_window(window);
-}
-
-static void toggle_help(plot_window&)
-{
-    set_shown(help, !help.up);
-}
-
-static void toggle_info(plot_window&)
-{
-    set_shown(info, !info.up);
+        show_window(window);
 }
 
 static void toggle_both(plot_window&)
 {
-    set_shown(lyajec, !lyajec.up);
-    set_shown(canvas, !canvas.up);
-}
-
-static void toggle_other(plot_window&)
-{
-    plot_window& other = which == &canvas ? lyajec : canvas;
-    set_shown(other, !other.up);
+    toggle(lyajec);
+    toggle(canvas);
 }
 
 static void toggle_critical(plot_window&)
 {
-    critical = !crijec.up;
-    set_shown(crijec, critical);
+    toggle(crijec);
     forget_curves();
 }
 
 static void toggle_precritical(plot_window&)
 {
+    toggle(prejec);
     if (precrit != 3)
-        precrit = !prejec.up;
-    set_shown(prejec, !prejec.up);
+        precrit = prejec.up;
 }
 
 static void toggle_orbits(plot_window&)
 {
-    portrait = !trajec.up;
-    if (portrait)
-        show_empty(trajec);
+    if (trajec.up)
+        set_shown(trajec, false);
     else
-        hide_window(trajec);
+        show_empty(trajec);
 }
 
 static void toggle_histogram(plot_window&)
@@ -122,11 +96,10 @@ static void show_title_page(plot_window&)
 static void choose_map(plot_window&)
 {
     spread_orbits(15);
-    show_window(trajec);
+    raise(trajec);
+    install_wheel();
     select_from_list(std::max(0, mapindex));
     place_orbits(main_area.width, main_area.height);
-    if (!portrait)
-        hide(trajec);
     Raise_Maps();
 }
 
@@ -136,6 +109,8 @@ static void switch_lyapunov()
 {
     static int remembered = vexel;
     vexel = vexel ? 0 : remembered ? remembered : 1;
+    if (vexel == 1 && !trajec.up) // draws nothing but orbits
+        show_empty(trajec);
 }
 
 static void toggle_lyapunov_window(plot_window&)
@@ -147,8 +122,9 @@ static void toggle_lyapunov_window(plot_window&)
             install_wheel();
         else
             show_empty(lyajec);
+        redraw(); // the points so far may have been in the other window
     } else if (vexel == 1) {
-        hide_window(lyajec);
+        hide(lyajec);
     }
 }
 
@@ -234,6 +210,8 @@ static void next_bar(plot_window&)
     if (showbar == 1) {
         show_window(hisbar);
     } else if (showbar == 2) {
+        if (!others_up(hisbar))
+            show_empty(trajec);
         hide(hisbar);
     } else {
         int height = orbit_area.height / 2;
@@ -285,12 +263,6 @@ template <class Change> static void change_curve(Change change)
 template <int step> static void next_curve(plot_window&)
 {
     change_curve([] { histex = (histex + 4 + step + 9) % 9 - 4; });
-}
-
-static void toggle_curve(plot_window&)
-{
-    adjcol = !adjcol;
-    set_shown(colwin, adjcol);
 }
 
 // ---- Other parts of the plane
@@ -353,24 +325,24 @@ struct command {
 using W = plot_window&;
 
 constexpr command commands[] = {
-    {'?', quiet, toggle_help},
-    {'h', quiet, toggle_help},
+    {'?', quiet, [](W) { toggle(help); }},
+    {'h', quiet, [](W) { toggle(help); }},
     {'A', quiet, [](W) { remap_arcs(); }},
     {'a', setting, [](W) { flip(attractors); }},
     {'B', quiet, toggle_both},
-    {'b', quiet, toggle_other},
+    {'b', quiet, [](W) { toggle(other_main()); }},
     {'C', quiet, toggle_critical},
     {'c', quiet, [](W) { Clear(trajec); }},
     {'D', quiet, [](W) { AllFlushBuffer(); }},
     {'d', setting, [](W) { jumpwin(); }},
     {'E', quiet, recolor},
     {'e', setting, [](W) { flip(animate); }},
-    {'F', quiet, [](W) { save_to_file(pixmap); }},
+    {'F', quiet, [](W) { save_to_file(main_picture()); }},
     {'f', setting, [](W) { flip(find); }},
     {'G', quiet, [](W) { Remap_arcs(trajec); }},
     {'g', quiet, [](W) { Remap_arcs(crijec); }},
     {'H', setting, toggle_histogram},
-    {'I', setting, toggle_info},
+    {'I', setting, [](W) { toggle(info); }},
     {'i', quiet, [](W) { flip(randinit); }},
     {'J', setting, show_title_page},
     {'j', quiet, [](W) { flip(clearflag); }},
@@ -440,7 +412,7 @@ constexpr command commands[] = {
     {ctrl('S'), setting, [](W) { run = 0; }},
     {ctrl('T'), setting, [](W) { show_with_orbits(orbit_in_precrit, prejec); }},
     {ctrl('U'), setting, [](W) { flip(updt); }},
-    {ctrl('V'), setting, toggle_curve},
+    {ctrl('V'), setting, [](W) { toggle(colwin); }},
     {ctrl('W'), quiet, white_wheel},
     {ctrl('X'), setting, divide_wheel<-1>},
     {ctrl('Y'), setting, divide_wheel<1>},

@@ -30,6 +30,8 @@ static void init_data()
 
 static void close_window(plot_window& window)
 {
+    if (!others_up(window))
+        Cleanup(0);
     if (window.close_key) {
         run_command(window.close_key, window);
     } else {

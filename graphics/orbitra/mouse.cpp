@@ -17,12 +17,15 @@ static rubber_band band;
 
 void StartRubberBand(plot_window& window, const XButtonEvent& event)
 {
-    if (event.button == Button1)
+    // The other main window keeps a picture whose part of the plane is forgotten.
+    if (event.button == Button1 && &window != &other_main())
         band.start(window.id, event.x, event.y);
 }
 
 void TrackRubberBand(plot_window& window, const XMotionEvent& event)
 {
+    if (!band.dragged)
+        return;
     band.track(window.id, event.x, event.y);
     const area& a = *window.shown;
     print(window.id, Data_GC[1], 0, measure(Data_GC[1]).ascent, " (%lf,%lf) ",
@@ -32,8 +35,12 @@ void TrackRubberBand(plot_window& window, const XMotionEvent& event)
 
 void EndRubberBand(plot_window& window, const XButtonEvent& event)
 {
-    if (event.button != Button1 || !band.end(window.id))
+    if (event.button != Button1 || !band.dragged)
         return;
+    if (!band.end(window.id)) {
+        expose_all(window); // the picture may have grown under the outline
+        return;
+    }
     area& a = *window.shown;
     a.min_x += a.x_range * band.x0 / a.width;
     a.min_y += a.y_range * (a.height - band.y1) / a.height;

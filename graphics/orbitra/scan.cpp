@@ -5,6 +5,7 @@
 #include "curves.hpp"
 #include "engine.hpp"
 #include "files.hpp"
+#include "numbers.hpp"
 #include "screens.hpp"
 #include "stored_picture.hpp"
 #include "windows.hpp"
@@ -34,14 +35,14 @@ void start_scan()
     q_inc = Qflag == 4 ? std::max(1, a.height / 4) : 1;
     perind = 0;
     maxexp = minexp = 0;
-    InitBuffer(pixmap); // its points belong to the old picture
+    InitBuffer(main_picture()); // its points belong to the old picture
     InitBuffer(pixpre);
     place();
     if (Qflag == 1) { // the diagonal may begin at a later column or row
         x = y = std::max(x, y);
-        raster.p = int((x - a.min_x) / a.x_range * a.width);
-        raster.q = int((y - a.min_y) / a.y_range * a.height);
-        finished = x >= a.max_x() || y >= a.max_y();
+        raster.p = pixel_at(x, a.min_x, a.x_range, a.width);
+        raster.q = pixel_at(y, a.min_y, a.y_range, a.height);
+        finished = raster.p < 0 || raster.q < 0;
         run = !finished;
     }
 }
@@ -78,8 +79,8 @@ static scan_event next_on_diagonal()
     x += a.x_range / a.width;
     y = x;
     ++raster.p;
-    raster.q = int((y - a.min_y) / a.y_range * a.height);
-    return raster.p < a.width && raster.q < a.height ? scan_event::none : scan_event::picture_end;
+    raster.q = pixel_at(y, a.min_y, a.y_range, a.height);
+    return raster.p < a.width && raster.q >= 0 ? scan_event::none : scan_event::picture_end;
 }
 
 // Nested Ls: right along a row, then up a column.
@@ -147,7 +148,7 @@ static void finish()
     finished = true;
     Show_Info();
     if (savefile == 1)
-        save_to_file(pixmap);
+        save_to_file(main_picture());
     else if (savefile == 2)
         save_to_file(pixtra);
     if (Qflag == 4 && demo) {

@@ -17,8 +17,8 @@
 void redraw()
 {
     for (const stored_point* point = stored.get(); point < stored.get() + perind; ++point)
-        BufferPoint(pixmap, point->index, point->column, main_area.height - point->row - 1);
-    FlushBuffer(pixmap);
+        BufferPoint(main_picture(), point->index, point->column, main_area.height - point->row - 1);
+    FlushBuffer(main_picture());
 }
 
 void Redraw()

@@ -61,8 +61,11 @@ static void change_scene(int number)
 
 static void next_scene()
 {
-    if (!clearflag)
-        DemoSpin(STARTCOLOR, numcolors, delay, 4);
+    // Of animated scenes only the last orbit is left.
+    if (!clearflag && !animate)
+        DemoSpin(STARTCOLOR, numcolors, delay, 4, true);
+    if (XPending(dpy)) // the user may want another scene than the next one
+        return;
     change_scene((scene + 1) % scene_count);
     numwheels = 16;
     install_wheel();
@@ -94,6 +97,8 @@ static bool Tit_Event()
     if (run) {
         comporbitra();
         increment();
+        if (animate)
+            Timer(2); // long enough to see the orbit
     } else {
         next_scene();
     }
@@ -133,7 +138,6 @@ void Title_Page(int corner)
     xmargin = ymargin = 0;
     select_from_list(10);
     hide(lyajec);
-    hide(trajec);
     pixtra.create(orbit_area.width, orbit_area.height);
 }
 

@@ -18,12 +18,13 @@
 
 constexpr char ctrl_v = 'V' - '@';
 
-plot_window canvas = {"Basins of Attraction", "Orbitra", 'q', &main_area, &pixmap};
-plot_window lyajec = {"Lyapunov Exponents", "Lyapunov", 'q', &main_area, &pixmap};
-plot_window trajec = {"Point Trajectories", "Orbits", 'p', &orbit_area, &pixtra};
-plot_window crijec = {"Critical Curves", "Curves", 'C', &curve_area, &pixcri};
+plot_window canvas = {"Basins of Attraction", "Orbitra", 'q', &main_area, &pixcan};
+plot_window lyajec = {"Lyapunov Exponents", "Lyapunov", 'q', &main_area, &pixlya};
+plot_window trajec = {
+    "Point Trajectories", "Orbits", 'p', &orbit_area, &pixtra, nullptr, &portrait};
+plot_window crijec = {"Critical Curves", "Curves", 'C', &curve_area, &pixcri, nullptr, &critical};
 plot_window prejec = {"Pre-Critical Curves", "Pre-Curves", 'N', &main_area, &pixpre};
-plot_window colwin = {"Index Map", "Index Map", ctrl_v, nullptr, &pixcol};
+plot_window colwin = {"Index Map", "Index Map", ctrl_v, nullptr, &pixcol, nullptr, &adjcol};
 plot_window hisbar = {"Color Index", "Color Index", 0, nullptr, &pixbar, fillbar};
 plot_window info = {"Parameter Values", "Info", 'I', nullptr, nullptr, Show_Info};
 plot_window help = {"Help", "Help", 'h', nullptr, nullptr, print_help};
@@ -90,6 +91,8 @@ void raise(plot_window& window)
 
 void hide(plot_window& window)
 {
+    if (!others_up(window))
+        return;
     XUnmapWindow(dpy, window.id);
     window.up = false;
 }
@@ -100,10 +103,30 @@ bool others_up(const plot_window& window)
                        [&](const plot_window* other) { return other != &window && other->up; });
 }
 
+void set_shown(plot_window& window, bool up)
+{
+    if (up)
+        raise(window);
+    else
+        hide(window);
+    if (window.setting)
+        *window.setting = window.up;
+}
+
 void hold_main(plot_window& window)
 {
+    FlushBuffer(main_picture());
     which = &window;
-    pixmap.window = window.id;
+}
+
+picture& main_picture()
+{
+    return *which->pixmap;
+}
+
+plot_window& other_main()
+{
+    return which == &canvas ? lyajec : canvas;
 }
 
 void install_wheel()
@@ -117,6 +140,8 @@ void Raise_Maps()
         raise(window);
         Clear(window);
     };
+    if (vexel == 1) // draws nothing but orbits
+        portrait = 1;
     if (precrit == 1 || precrit == 2 || (precrit >= 4 && precrit <= 6))
         show_empty(prejec);
     if (critical)
@@ -131,6 +156,8 @@ void Raise_Maps()
         raise(colwin);
     if (portrait)
         show_empty(trajec);
+    else
+        hide(trajec);
     install_wheel();
     fillbar();
 }
@@ -177,9 +204,16 @@ void Clear(plot_window& window)
         Draw_Axes(trajec);
 }
 
+void expose_all(plot_window& window)
+{
+    const picture& shown = *window.pixmap;
+    window.exposed = {0, 0, static_cast<unsigned short>(shown.width),
+                      static_cast<unsigned short>(shown.height)};
+}
+
 void AllFlushBuffer()
 {
-    for (picture* drawn : {&pixmap, &pixtra, &pixpre})
+    for (picture* drawn : {&main_picture(), &pixtra, &pixpre})
         FlushBuffer(*drawn);
 }
 
@@ -213,12 +247,12 @@ static void resize_main(int width, int height)
 {
     main_area.width = width;
     main_area.height = height;
-    for (plot_window* other : {&canvas, &lyajec, &prejec})
+    for (plot_window* other : {&canvas, &lyajec, &prejec}) {
         XResizeWindow(dpy, other->id, unsigned(width), unsigned(height));
-    pixmap.create(width, height);
-    pixpre.create(width, height);
+        other->pixmap->create(width, height);
+    }
     setupmem();
-    for (plot_window* window : {which, &trajec, &crijec, &prejec})
+    for (plot_window* window : {&canvas, &lyajec, &trajec, &crijec, &prejec})
         Clear(*window);
     Redraw();
 }

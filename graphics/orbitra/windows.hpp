@@ -11,6 +11,7 @@ struct plot_window {
     area* shown = nullptr;     // none: texts or colours
     picture* pixmap = nullptr; // none: print draws the text again
     void (*print)() = nullptr;
+    int* setting = nullptr; // asks for the window; commands that show or hide it change it too
 
     Window id = None;
     bool up = false;                     // it has been mapped
@@ -20,9 +21,13 @@ struct plot_window {
 
 extern plot_window canvas, lyajec, trajec, crijec, prejec, colwin, hisbar, info, help;
 
-// The main picture has two windows; `which` shows it.
-inline picture pixmap, pixtra, pixcri, pixpre, pixbar, pixcol;
+inline picture pixcan, pixlya, pixtra, pixcri, pixpre, pixbar, pixcol;
+
+// The main window, of `canvas` and `lyajec` the one whose picture is being computed. The other one
+// keeps its own.
 inline plot_window* which = &lyajec;
+picture& main_picture();
+plot_window& other_main();
 
 // The offset of the orbits in their window, on the title page.
 inline int xmargin, ymargin;
@@ -30,12 +35,14 @@ inline int xmargin, ymargin;
 void create_windows(int argc, char** argv);
 plot_window* find_window(Window id); // null: it is none of ours
 
+// The last window stays: nothing could bring any other back.
 void raise(plot_window& window);
 void hide(plot_window& window);
 bool others_up(const plot_window& window);
-void hold_main(plot_window& window); // the main picture moves there
+void set_shown(plot_window& window, bool up); // and its setting
+void hold_main(plot_window& window);          // it is the main window from now on
 
-// Shows the windows that the settings ask for, and empties them.
+// Shows the windows that the settings ask for, at least one, and empties them.
 void Raise_Maps();
 
 void name_orbits();                       // gives the orbit window its title
@@ -45,6 +52,7 @@ void spread_orbits(int corner);           // as large as the screen, from this p
 void install_wheel(); // fills the colour map
 
 void Clear(plot_window& window);
+void expose_all(plot_window& window); // something has been drawn over its picture
 void AllFlushBuffer();
 void redisplay_exposed(); // paints what has been exposed
 void resize(plot_window& window);

@@ -4,6 +4,8 @@
 
 #include "cells.hpp"
 
+#include <poll.h>
+
 #include <algorithm>
 #include <chrono>
 #include <thread>
@@ -12,6 +14,15 @@ void Timer(int milliseconds)
 {
     if (milliseconds > 0)
         std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+// Faster steps cannot be seen.
+constexpr int shortest_step = 16;
+
+static void wait_for_event(int milliseconds)
+{
+    pollfd server{ConnectionNumber(dpy), POLLIN, 0};
+    poll(&server, 1, milliseconds);
 }
 
 // The colours stay in their places, their cells move on.
@@ -35,11 +46,12 @@ void Spin(int start, int count, int delay, int direction)
     while (!XPending(dpy)) {
         rotate(start, count, direction);
         cells.write(count);
-        Timer(delay);
+        XFlush(dpy);
+        wait_for_event(std::max(delay, shortest_step));
     }
 }
 
-void DemoSpin(int start, int count, int delay, int cycles)
+void DemoSpin(int start, int count, int delay, int cycles, bool until_event)
 {
     if (displayplanes < 2)
         return;
@@ -48,14 +60,17 @@ void DemoSpin(int start, int count, int delay, int cycles)
     cell_writer cells;
     int step = 0;
     for (int direction : {1, 0})
-        for (int turn = 0; turn < count * cycles; ++turn) {
+        for (int turn = 0; turn < count * cycles && !(until_event && XPending(dpy)); ++turn) {
             rotate(start, count, direction);
-            // Nobody can interrupt this, so slow displays leave out steps.
+            // It shall not take longer on slow displays: they leave out steps.
             if (steady_clock::now() - begin > ++step * milliseconds(delay + 1))
                 continue;
             cells.write(count);
             XSync(dpy, False);
-            Timer(delay);
+            if (until_event)
+                wait_for_event(delay);
+            else
+                Timer(delay);
         }
     cells.write(count);
 }

@@ -4,7 +4,8 @@
 // Moves the colours from START to COUNT by one place after each DELAY, until an event comes.
 void Spin(int start, int count, int delay, int direction);
 
-// Moves them CYCLES times around and back again, whatever the user does.
-void DemoSpin(int start, int count, int delay, int cycles);
+// Moves them CYCLES times around and back again. Events end it only when the user may wait for an
+// answer, which UNTIL_EVENT tells.
+void DemoSpin(int start, int count, int delay, int cycles, bool until_event);
 
 void Timer(int milliseconds);

@@ -10,6 +10,14 @@ inline int truncated(double value)
     return value != value ? 0 : int(std::clamp(value, -double(INT_MAX), double(INT_MAX)));
 }
 
+// The pixel of a value on an axis that begins at MIN; -1: it is outside. Rounding may have left the
+// value of a pixel just below that pixel.
+inline int pixel_at(double value, double min, double range, int size)
+{
+    const double place = (value - min) / range * size + 1e-3;
+    return place >= 0 && place < size ? int(place) : -1;
+}
+
 // Settings are doubled and halved by keys. Nothing becomes one when it is doubled.
 inline int doubled(int value)
 {

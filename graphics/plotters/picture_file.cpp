@@ -4,25 +4,11 @@
 
 #include "cells.hpp"
 
-#include <cstdarg>
-
 picture_file::picture_file(const std::string& name, const picture& saved)
     : name(name), saved(saved), file(std::fopen(name.c_str(), "w"))
 {
     if (file)
         std::fprintf(file, "P%d %d %d\n", displayplanes < 2 ? 5 : 6, saved.width, saved.height);
-}
-
-void picture_file::comment(const char* format, ...)
-{
-    if (!file)
-        return;
-    va_list arguments;
-    va_start(arguments, format);
-    std::fputs("# ", file);
-    std::vfprintf(file, format, arguments);
-    std::fputc('\n', file);
-    va_end(arguments);
 }
 
 bool picture_file::finish(int numcolors)

@@ -1,6 +1,7 @@
 // Pictures as portable any-map files, with comments that tell how they were made.
 #pragma once
 
+#include "joined.hpp"
 #include "pictures.hpp"
 
 #include <cstdio>
@@ -11,7 +12,11 @@ public:
     picture_file(const std::string& name, const picture& saved);
 
     // Each comment is a line of its own.
-    [[gnu::format(printf, 2, 3)]] void comment(const char* format, ...);
+    template <class... Parts> void comment(const Parts&... parts)
+    {
+        if (file)
+            std::fprintf(file, "# %s\n", joined(parts...).c_str());
+    }
 
     // Writes the pixels. After a failure anywhere it tells the reason and returns false.
     bool finish(int numcolors);

@@ -5,6 +5,7 @@
 
 #include "compute.hpp"
 #include "frames.hpp"
+#include "joined.hpp"
 #include "picture_file.hpp"
 
 #include <algorithm>
@@ -32,21 +33,20 @@ static void write_entries(FILE* file, const int* entries, int count)
 static void write_head(FILE* file, int x, int y)
 {
     const rectangle& s = shown;
-    std::fprintf(file, "# width=%d height=%d \n", width, height);
-    std::fprintf(file, "# settle=%d dwell=%d start_x=%lf \n", settle, dwell, start_x);
-    std::fprintf(file, "# min_a=%lf a_rng=%lf max_a=%lf \n", s.min_a, s.a_range, s.max_a());
-    std::fprintf(file, "# min_b=%lf b_rng=%lf max_b=%lf \n", s.min_b, s.b_range, s.max_b());
-    std::fprintf(file, "# run=%d point.x=%d point.y=%d \n", run, x, y);
-    std::fprintf(file, "# negative=%d mincolindex=%d startcolor=%d \n", negative, mincolindex,
-                 startcolor);
-    std::fprintf(file, "# minexp=%lf maxexp=%lf a=%lf b=%lf \n", minexp, maxexp,
-                 s.min_a + x * (s.a_range / width), s.min_b + y * (s.b_range / height));
-    std::fprintf(file, "# Force=%d force=%d useprod=%d \n", Force, force, useprod);
-    std::fprintf(file, "# mapindex=%d maxindex=%d \n", mapindex, maxindex);
-    std::fprintf(file, "# numwheels=%d Rflag=%d color_offset=%d \n", numwheels, Rflag,
-                 color_offset);
-    std::fprintf(file, "# maxcolor=%d start_x=%lf minvexel=%lf prob=%lf\n", maxcolor, start_x,
-                 minvexel, prob);
+    const auto write = [file](const auto&... parts) { std::fputs(joined(parts...).c_str(), file); };
+    write("# width=", width, " height=", height, " \n");
+    write("# settle=", settle, " dwell=", dwell, " start_x=", start_x, " \n");
+    write("# min_a=", s.min_a, " a_rng=", s.a_range, " max_a=", s.max_a(), " \n");
+    write("# min_b=", s.min_b, " b_rng=", s.b_range, " max_b=", s.max_b(), " \n");
+    write("# run=", run, " point.x=", x, " point.y=", y, " \n");
+    write("# negative=", negative, " mincolindex=", mincolindex, " startcolor=", startcolor, " \n");
+    write("# minexp=", minexp, " maxexp=", maxexp, " a=", s.min_a + x * (s.a_range / width),
+          " b=", s.min_b + y * (s.b_range / height), " \n");
+    write("# Force=", Force, " force=", force, " useprod=", useprod, " \n");
+    write("# mapindex=", mapindex, " maxindex=", maxindex, " \n");
+    write("# numwheels=", numwheels, " Rflag=", Rflag, " color_offset=", color_offset, " \n");
+    write("# maxcolor=", maxcolor, " start_x=", start_x, " minvexel=", minvexel, " prob=", prob,
+          "\n");
     std::fprintf(file, "# maxindex=%d periodic forcing=", maxindex);
     write_entries(file, forcing, maxindex);
     std::fprintf(file, "# funcmaxindex=%d function forcing=", funcmaxindex);
@@ -149,15 +149,15 @@ void save_to_file()
 {
     picture_file file(outname, pixmap);
     const rectangle& s = shown;
-    file.comment("settle=%d  dwell=%d start_x=%lf", settle, dwell, start_x);
-    file.comment("min_a=%lf  a_rng=%lf  max_a=%lf", s.min_a, s.a_range, s.max_a());
-    file.comment("min_b=%lf  b_rng=%lf  max_b=%lf", s.min_b, s.b_range, s.max_b());
+    file.comment("settle=", settle, "  dwell=", dwell, " start_x=", start_x);
+    file.comment("min_a=", s.min_a, "  a_rng=", s.a_range, "  max_a=", s.max_a());
+    file.comment("min_b=", s.min_b, "  b_rng=", s.b_range, "  max_b=", s.max_b());
     if (Rflag)
         file.comment("pseudo-random forcing");
     else
-        file.comment("periodic forcing=%s", force ? digits(forcing, maxindex).c_str() : "01");
+        file.comment("periodic forcing=", force ? digits(forcing, maxindex) : "01");
     if (Force)
-        file.comment("function forcing=%s", digits(Forcing, funcmaxindex).c_str());
+        file.comment("function forcing=", digits(Forcing, funcmaxindex));
     if (!file.finish(numcolors)) {
         XCloseDisplay(dpy);
         std::exit(255);

@@ -125,6 +125,8 @@ static void handle(XEvent& event)
     case ButtonRelease:
         if (band.end(canvas))
             zoom(band);
+        else // the picture may have grown under the outline
+            repaint(pixmap, 0, 0, width, height);
         break;
     case Expose:
         redisplay(event.xexpose);
@@ -156,7 +158,7 @@ static void main_event()
     while (run)
         compvexel();
     repaint(pixmap, 0, 0, width, height);
-    DemoSpin(startcolor, numcolors, delay, 2);
+    DemoSpin(startcolor, numcolors, delay, 2, false);
     for (numwheels = 0; numwheels <= last_wheel; ++numwheels) {
         install_wheel();
         XSync(dpy, False);

@@ -8,6 +8,7 @@
 
 #include <X11/Xatom.h>
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <string>
@@ -46,13 +47,22 @@ void install_wheel()
 
 // ---- Texts
 
-static void print_lines(Window window, const std::vector<std::string>& lines)
+using text_lines = std::vector<std::string>;
+
+constexpr int margin_left = 10, margin_top = 20;
+
+static int line_spacing()
+{
+    return measure(Data_GC[1]).height + 5;
+}
+
+static void print_lines(Window window, const text_lines& lines)
 {
     XClearWindow(dpy, window);
-    const int spacing = measure(Data_GC[1]).height + 5;
-    int y = 20;
+    const int spacing = line_spacing();
+    int y = margin_top;
     for (const std::string& line : lines) {
-        print(window, Data_GC[1], 10, y, "%s", line.c_str());
+        print(window, Data_GC[1], margin_left, y, "%s", line.c_str());
         y += &line == &lines.front() ? 2 * spacing : spacing;
     }
 }
@@ -67,15 +77,13 @@ static void print_lines(Window window, const std::vector<std::string>& lines)
     return result;
 }
 
-void print_info()
+static text_lines info_lines()
 {
-    if (!info_up)
-        return;
     int x, y;
     Window child;
     XTranslateCoordinates(dpy, canvas, RootWindow(dpy, screen), 0, 0, &x, &y, &child);
     const rectangle& s = shown;
-    std::vector<std::string> lines = {
+    text_lines lines = {
         "Current values are as follows : ",
         text("Using the %s map with geometry = %dx%d+%d+%d", Maps[mapindex].name, width, height, x,
              y),
@@ -90,52 +98,77 @@ void print_info()
         lines.push_back("function forcing = " + digits(Forcing, funcmaxindex));
     lines.push_back(
         text("numcolors = %d delay = %d stripe interval = %d", numcolors, delay, stripe_interval));
-    print_lines(info, lines);
+    return lines;
+}
+
+void print_info()
+{
+    if (info_up)
+        print_lines(info, info_lines());
+}
+
+static text_lines help_lines()
+{
+    return {"During run-time, interactive control can be exerted via : ",
+            "Mouse buttons allow rubber-banding of a zoom box",
+            "< halves the 'dwell', > doubles the 'dwell'",
+            "[ halves the 'settle', ] doubles the 'settle'",
+            "D flushes the drawing buffer",
+            "d descends a ladder of windows created via the u or U keys",
+            "e or E recalculates color indices",
+            "f saves program state to a file",
+            "F saves window to a PPM file",
+            "h or H or ? displays this message",
+            "i decrements, I increments the stripe interval",
+            "KJMN increase/decrease minimum negative exponent",
+            "m increments the map index, changing maps",
+            "p or P reverses the colormap for negative/positive exponents",
+            "r redraws without recalculating",
+            "R redraws, recalculating with new dwell and settle values",
+            "s or S spins the colorwheel",
+            "u pops back up to the last zoom",
+            "U pops back up to the first picture",
+            "v or V displays the values of various settings",
+            "w decrements, W increments the color wheel index",
+            "x or X clears the window",
+            "",
+            "q or Q exits"};
 }
 
 void print_help()
 {
-    print_lines(help, {"During run-time, interactive control can be exerted via : ",
-                       "Mouse buttons allow rubber-banding of a zoom box",
-                       "< halves the 'dwell', > doubles the 'dwell'",
-                       "[ halves the 'settle', ] doubles the 'settle'",
-                       "D flushes the drawing buffer",
-                       "d descends a ladder of windows created via the u or U keys",
-                       "e or E recalculates color indices",
-                       "f saves program state to a file",
-                       "F saves window to a PPM file",
-                       "h or H or ? displays this message",
-                       "i decrements, I increments the stripe interval",
-                       "KJMN increase/decrease minimum negative exponent",
-                       "m increments the map index, changing maps",
-                       "p or P reverses the colormap for negative/positive exponents",
-                       "r redraws without recalculating",
-                       "R redraws, recalculating with new dwell and settle values",
-                       "s or S spins the colorwheel",
-                       "u pops back up to the last zoom",
-                       "U pops back up to the first picture",
-                       "v or V displays the values of various settings",
-                       "w decrements, W increments the color wheel index",
-                       "x or X clears the window",
-                       "",
-                       "q or Q exits"});
+    print_lines(help, help_lines());
 }
 
-static void toggle(Window window, bool& up)
+// Enlarges a window that has no room for the lines.
+static void make_room(Window window, const text_lines& lines)
+{
+    XWindowAttributes now;
+    XGetWindowAttributes(dpy, window, &now);
+    int width = now.width;
+    for (const std::string& line : lines)
+        width = std::max(width, text_width(Data_GC[1], line.c_str()) + 2 * margin_left);
+    const int height = margin_top + int(lines.size() + 1) * line_spacing();
+    XResizeWindow(dpy, window, unsigned(width), unsigned(std::max(now.height, height)));
+}
+
+static void toggle(Window window, bool& up, text_lines (*lines)())
 {
     up = !up;
-    if (up)
+    if (up) {
+        make_room(window, lines());
         XMapRaised(dpy, window);
-    else
+    } else {
         XUnmapWindow(dpy, window);
+    }
 }
 
 void toggle_info()
 {
-    toggle(info, info_up);
+    toggle(info, info_up, info_lines);
 }
 
 void toggle_help()
 {
-    toggle(help, help_up);
+    toggle(help, help_up, help_lines);
 }

@@ -2,10 +2,14 @@
 
 import os
 import subprocess
+import time
 import unittest
 
 from collection import FolderTest, program, run
 from virtual_display import VirtualDisplay, is_idle, read_picture
+
+
+CHOOSER = "Select  Highlighted  Setup  with  Right  Mouse  Button  or  Space  Bar"
 
 
 class Options(unittest.TestCase):
@@ -110,7 +114,7 @@ class OnDisplay(FolderTest):
         self.assertShown(window, whole)
         seen = [whole]
         # Other wheels, colours spread over the periods, the other way round, and moved to the left.
-        for keys in ("w", "W", "W", "E", "nR", "5"):
+        for keys in ("w", "W", "W", "E", "nR", "5", "8"):
             for key in keys:
                 self.screen.key_in(window, key)
             comments, picture = self.save(window)
@@ -118,6 +122,11 @@ class OnDisplay(FolderTest):
             seen.append(picture)
         self.assertEqual(seen[2], whole)
         self.assertEqual(comments[1], "# min_x=-1.500000  a_rng=1.500000  max_x=0.000000")
+        self.screen.key_in(window, "9")
+        comments, part = self.save(window)
+        self.assertEqual(comments[1:3], ["# min_x=-1.125000  a_rng=0.750000  max_x=-0.375000",
+                                         "# min_y=0.375000  b_rng=0.750000  max_y=1.125000"])
+        self.assertEqual([row[::2] for row in part[1::2]], [row[15:45] for row in picture[10:30]])
         self.screen.XMoveResizeWindow(self.screen.display, window, 0, 0, 50, 70)
         self.screen.wait_for(lambda: len(self.save(window)[1]) == 70, "larger picture")
         self.screen.key_in(window, "q")
@@ -126,7 +135,7 @@ class OnDisplay(FolderTest):
     def test_from_the_title_page_to_a_map(self):
         self.start()
         self.screen.key_in(self.screen.window("Introducing"), "space")
-        chooser = self.screen.window("Select  Highlighted  Setup  with  Right  Mouse  Button  or  Space  Bar")
+        chooser = self.screen.window(CHOOSER)
         self.screen.key_in(chooser, "7")
         self.screen.key_in(chooser, "space")
         window = self.screen.window("Lyapunov Exponents")
@@ -138,6 +147,55 @@ class OnDisplay(FolderTest):
         self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
         # Its own settings are back after the scenes.
         self.assertEqual(comments[0], "# settle=256  dwell=256 delta=0.001000 cdelta=0.050000")
+
+    def test_there_is_always_a_window(self):
+        # In this mode nothing but orbits is drawn.
+        orbits_only = ["-T", "10", "-8", "1"]
+        for arguments, keys in (
+                ([*orbits_only, "-p"], []),
+                (orbits_only, [("Bifurcation Diagrams", "b", "Control_L"), ("Color Index", "P"),
+                               ("Color Index", "b", "Control_L")]),
+                (orbits_only, [("Bifurcation Diagrams", "P"), ("Bifurcation Diagrams", "S"), (CHOOSER, "space")]),
+                ([], [("Introducing", "space"), *[(CHOOSER, key) for key in ("a", "e", "e", "space")]])):
+            with self.subTest(arguments=arguments, keys=keys):
+                self.start(*arguments)
+                for title, *key in keys:
+                    self.screen.key_in(self.screen.window(title), *key)
+                self.screen.window("Bifurcation Diagrams")
+                self.screen.wait_for(lambda: self.screen.titles().keys() == {"Bifurcation Diagrams"}, "single window")
+
+    def test_each_main_window_keeps_its_picture(self):
+        self.start("-T", "24", "-W", "60", "-H", "40", "-p")
+        exponents = self.screen.window("Lyapunov Exponents")
+        _, first = self.save(exponents)
+        self.screen.key_in(exponents, "l")
+        basins = self.screen.window("Basins of Attraction")
+        _, second = self.save(basins)
+        self.assertNotEqual(first, second)
+        for shown in False, True:
+            self.screen.key_in(basins, "b")
+            self.screen.wait_for(lambda: ("Lyapunov Exponents" in self.screen.titles()) == shown, "such window")
+        self.assertShown(exponents, first)
+        self.assertShown(basins, second)
+        self.screen.key_in(basins, "m")  # from the last map to the first one
+        self.assertEqual(self.save(basins)[0][15], "# Map name = Gaertner mapindex=0")
+
+    def test_the_title_page_answers_while_colors_cycle(self):
+        def cycles():
+            """Whether it sleeps longer than any scene does."""
+            def naps():
+                with open(f"/proc/{self.program.pid}/status") as file:
+                    return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])
+            before = naps()
+            time.sleep(0.3)
+            return is_idle(self.program) and naps() - before < 3
+
+        self.start("-delay", "1000")
+        page = self.screen.window("Introducing")
+        self.screen.key_in(page, "p")  # to a scene that may cycle them; the next ones may, too
+        self.screen.wait_for(cycles, "cycling colours", 60)
+        self.screen.key_in(page, "q")
+        self.assertEqual(self.program.wait(10), 0)
 
     def test_a_picture_that_cannot_be_saved(self):
         self.start("-T", "10", "-W", "20", "-H", "20", "-o", "missing/picture")

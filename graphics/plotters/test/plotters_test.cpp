@@ -1,9 +1,10 @@
-// Colours, colour-map files and exponents, without a display.
+// Colours, colour-map files, exponents and pixels, without a display.
 
 #include <gtest/gtest.h> // before the macros of X
 
 #include "colors.hpp"
 #include "exponents.hpp"
+#include "numbers.hpp"
 
 #include <array>
 #include <cstring>
@@ -96,6 +97,18 @@ TEST(Colors, FilesRepeatTheirColors)
     EXPECT_EQ(rgb(colors[18]), (triple{1024, 1280, 1536}));
     EXPECT_EQ(rgb(colors[19]), (triple{0, 0, 0}));
     EXPECT_EQ(rgb(colors[19 + 17]), (triple{256, 512, 768}));
+}
+
+TEST(Numbers, EachPixelHasItsValue)
+{
+    for (int size = 1; size < 600; ++size)
+        for (double min : {0.0, -2.0, 2.1})
+            for (double range : {1.0, 0.7, 4.0, 1e-6})
+                for (int i = 0; i < size; ++i)
+                    ASSERT_EQ(pixel_at(min + i * (range / size), min, range, size), i)
+                        << min << ' ' << range << ' ' << size;
+    EXPECT_EQ(pixel_at(-0.1, 0, 1, 10), -1);
+    EXPECT_EQ(pixel_at(1, 0, 1, 10), -1);
 }
 
 TEST(Exponents, AreMeanLogarithms)

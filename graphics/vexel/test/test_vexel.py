@@ -75,6 +75,7 @@ class OnDisplay(FolderTest):
         self.assertTrue(pictures[0] == pictures[1] == pictures[2])
         comments, rows = pictures[0]
         self.assertEqual(comments[3], "# periodic forcing=001")
+        self.assertEqual(self.picture("-W", "32", "-H", "24", "-f", "aabaab")[1], rows)
         # Where a and b are 2 the orbit sits at the fold of the map: its exponent is the least there is,
         # -1074, which is 239502 whole colours and starts the wheel again.
         self.assertEqual(rows[0][0], (0, 85, 255))
@@ -98,6 +99,35 @@ class OnDisplay(FolderTest):
                 self.screen.key_in(window, key)
             self.finish(process)
             self.assertEqual(self.screen.picture(window) == (shown or part), shown is not None, keys)
+
+    def test_other_drags(self):
+        self.display()
+        process, window = self.start("-W", "64", "-H", "64", "-o", "picture")
+        self.finish(process)
+        whole = self.screen.picture(window)
+        # No zoom: without a height, and given up after the picture has been drawn anew.
+        self.screen.drag_in(window, (16, 16), (48, 16))
+        left, top = self.screen.place(window)
+        self.screen.point(left + 16, top + 16)
+        self.screen.press(1)
+        self.screen.point(left + 48, top + 48)
+        self.screen.key_in(window, "R")
+        self.finish(process)
+        self.screen.point(left, top)
+        self.screen.press(1, 0)
+        self.finish(process)
+        self.assertEqual(self.screen.picture(window), whole)
+        self.screen.drag_in(window, (16, 0), (48, 16))
+        self.finish(process)
+        self.assertEqual(read_picture(self.path("picture"))[0][1:3],
+                         ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
+                          "# min_b=2.000000  b_rng=0.500000  max_b=2.500000"])
+
+    def test_a_picture_that_cannot_be_saved(self):
+        self.display()
+        result = run("vexel", "-W", "64", "-H", "64", "-o", "/dev/full",
+                     env={**os.environ, "DISPLAY": self.screen.name})
+        self.assertEqual(result.returncode, 255)
 
     def test_cycling_colors(self):
         for depth in (8, 24):
@@ -132,7 +162,9 @@ class OnDisplay(FolderTest):
 
     def test_an_interrupted_picture_goes_on(self):
         self.display()
-        options = ["-W", "40", "-H", "30", "-D", "40000"]
+        # Six decimals do not tell this part from its neighbours.
+        options = ["-W", "40", "-H", "30", "-S", "40000", "-a", "3.81234567891", "-w", "0.00000025",
+                   "-b", "3.7", "-h", "0.00000025"]
         _, whole = self.picture(*options)
         process, window = self.start("-s", "state", *options)
         self.screen.key_in(window, "f")
@@ -146,6 +178,7 @@ class OnDisplay(FolderTest):
         process, window = self.start("-i", "state")
         self.finish(process)
         self.assertEqual(self.screen.picture(window), whole)
-        self.screen.key_in(window, "r")
-        self.finish(process)
-        self.assertEqual(self.screen.picture(window), whole)
+        for key in "rR":
+            self.screen.key_in(window, key)
+            self.finish(process)
+            self.assertEqual(self.screen.picture(window), whole)
