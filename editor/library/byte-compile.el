@@ -337,14 +337,15 @@ Without a FUNCTION, NAME is no macro for the compiler.")
 
 (defun byte-compile-defun (form unused)
   "Write code for a `defun' form inside of another form."
-  (byte-compile-form (list 'fset (list 'quote (nth 1 form)) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))))
+  (byte-compile-form (list 'define-function (list 'quote (nth 1 form))
+                           (byte-compile-lambda (cons 'lambda (nthcdr 2 form))))
                      t)
   (byte-compile-constant (nth 1 form) unused))
 
 (defun byte-compile-defmacro (form unused)
   "Write code for a `defmacro' form inside of another form."
   (let ((expander (byte-compile-macro form)))
-    (byte-compile-form (list 'fset (list 'quote (nth 1 form)) (list 'quote (cons 'macro expander))) t)
+    (byte-compile-form (list 'define-function (list 'quote (nth 1 form)) (list 'quote (cons 'macro expander))) t)
     (byte-compile-constant (nth 1 form) unused)))
 
 (defun byte-compile-macro (form)

@@ -41,7 +41,7 @@ GROWTH is how many values more are on the stack afterwards, unless that depends 
         (point-min 101 0) (char-after 102 1 0) (following-char 103 0) (preceding-char 104 0)
         (current-column 105 0) (indent-to 106 1) (eolp 108 0) (eobp 109 0) (bolp 110 0) (bobp 111 0)
         (current-buffer 112 0) (set-buffer 113 1) (read-char 114 0) (interactive-p 116 0)
-        (forward-char 117 1 0) (forward-word 118 1 0) (skip-chars-forward 119 2 1)
+        (forward-char 117 1 0) (forward-word 118 1) (skip-chars-forward 119 2 1)
         (skip-chars-backward 120 2 1) (forward-line 121 1 0) (char-syntax 122 1)
         (buffer-substring 123 2 0) (delete-region 124 2) (narrow-to-region 125 2) (widen 126 0)
         (end-of-line 127 1 0) (set-marker 147 3 2) (match-beginning 148 1) (match-end 149 1)

@@ -40,13 +40,14 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
         nil))))
 
 (defun debugger-hide-itself ()
-  "Remove the debugger's own calls from the backtrace."
+  "Remove the debugger's own calls from the backtrace, with what they and the search for a handler bound."
   (save-excursion
     (goto-char (point-min))
     (forward-line 1)
     (let ((start (point)))
-      (if (re-search-forward "^  debug(.*\n" nil t)
-          (delete-region start (point))))))
+      (when (re-search-forward "^  debug(.*\n" nil t)
+        (while (looking-at "  # ") (forward-line 1))
+        (delete-region start (point))))))
 
 (defun debugger-mode ()
   "Major mode of the buffer that shows the active calls.
@@ -66,6 +67,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
           ((eq kind 'exit)
            (concat "Return value: " (prin1-to-string (cadr reason)) "\n"))
           ((memq kind '(lambda t)) "Entering:\n")
+          ((null reason) "Called by the program:\n")
           (t (concat (prin1-to-string reason) "\n")))))
 
 (defun debugger-report (reason)

@@ -223,15 +223,10 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
     Lisp_Object* args = eval_arguments(list, count);
     call.args = args;
     call.nargs = count;
-    Lisp_Object value;
-    if (record.max_args == any_arguments) {
-        value = record.function.any(count, args);
-    } else {
-        pad_arguments(count, record.max_args);
-        value = subr_call_fixed(record, args);
-    }
-    value_stack_top = args;
-    return value;
+    if (record.max_args == any_arguments)
+        return record.function.any(count, args);
+    pad_arguments(count, record.max_args);
+    return subr_call_fixed(record, args);
 }
 
 static Lisp_Object run_lambda_unevaluated(Lisp_Object function, int count, Lisp_Object list,
@@ -240,13 +235,7 @@ static Lisp_Object run_lambda_unevaluated(Lisp_Object function, int count, Lisp_
     Lisp_Object* args = eval_arguments(list, count);
     call.args = args;
     call.nargs = count;
-    Lisp_Object value = run_lambda_with_args(function, count, args);
-    if (__builtin_expect(call.debug_on_exit, 0)) {
-        value = debug_exit(value);
-        call.debug_on_exit = false;
-    }
-    value_stack_top = args;
-    return value;
+    return run_lambda_with_args(function, count, args);
 }
 
 // The function position holds no primitive and no compiled function.
@@ -318,9 +307,10 @@ Lisp_Object eval(Lisp_Object form)
     enter_call(record);
     if (__builtin_expect(debug_on_next_call, 0))
         debug_call(record, t);
-    Lisp_Object value = eval_call(place, count, record);
+    // The arguments stay on the value stack until the debugger has seen them.
+    Lisp_Object value = leave_call(record, eval_call(place, count, record));
     value_stack_top = place;
-    return leave_call(record, value);
+    return value;
 }
 
 // ---- funcall and apply

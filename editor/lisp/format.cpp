@@ -158,9 +158,9 @@ static bool is_real_converter(char converter)
     return std::strchr("feEgG", converter);
 }
 
-// Width, `-' and `0' are applied here, the rest by the system library. The native locale has no say:
+// The system library puts zeros behind a sign; other filling is done here. The native locale has no say:
 // the program never changes the number format from that of the C locale.
-static void write_number(lstream* stream, const format_spec& spec, int64_t integer, double real)
+static void write_number(lstream* stream, format_spec spec, int64_t integer, double real)
 {
     std::string conversion = "%";
     if (spec.flags & plus_flag)
@@ -169,9 +169,12 @@ static void write_number(lstream* stream, const format_spec& spec, int64_t integ
         conversion += ' ';
     if (spec.flags & number_flag)
         conversion += '#';
+    if (spec.flags & zero_flag && !(spec.flags & minus_flag))
+        conversion += '0' + std::to_string(spec.min_width);
     if (spec.precision >= 0)
         conversion += '.' + std::to_string(std::min(spec.precision, 450));
     conversion += spec.converter;
+    spec.flags &= ~zero_flag;
 
     std::string text(502, 0);
     for (;;) {

@@ -114,6 +114,8 @@ static void print_string(Lisp_Object x, Lisp_Object target, bool escape)
 
 static bool reads_as_number(const char* name)
 {
+    if (*name == '.') // it gets a backslash anyway
+        return false;
     const char* digits = name + (*name == '-' || *name == '+');
     size_t count = std::strspn(digits, "0123456789");
     return (count > 0 && digits[count] == 0) || text_is_float_syntax(name);
@@ -427,7 +429,7 @@ constinit primitive printer_primitives[] = {
 
 constinit forwarded_variable printer_variables[] = {
     // The format for floats: "%." with a precision and one of e, f and g.
-    // Nil means all digits that matter.
+    // Nil means 16 digits, which does not bring back every float; (format "%.17g" X) does.
     {"float-output-format", float_output_format},
     // How many elements of a list or vector to print; nil means all.
     {"print-length", print_length},

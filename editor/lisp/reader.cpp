@@ -97,6 +97,15 @@ void reader_unget_char(Lisp_Object source, int character)
         list_of_one(is<lstream>(source) ? string_from_zstring("internal input stream") : source));
 }
 
+// Within an object the text must not end.
+static int character_of_object(Lisp_Object source)
+{
+    int c = reader_get_char(source);
+    if (c < 0)
+        end_of_input(source);
+    return c;
+}
+
 template <class... Data> [[noreturn]] static void bad_syntax(const char* message, Data... data)
 {
     Lisp_Object items[] = {string_from_message_text(message), data...};
@@ -157,9 +166,9 @@ static int read_escape_char(Lisp_Object source);
 
 static int read_modified_char(Lisp_Object source)
 {
-    if (reader_get_char(source) != '-')
+    if (character_of_object(source) != '-')
         signal_error_formatted("Invalid escape character syntax");
-    int c = reader_get_char(source);
+    int c = character_of_object(source);
     return c == '\\' ? read_escape_char(source) : c;
 }
 
@@ -196,7 +205,8 @@ static int read_escape_char(Lisp_Object source)
     constexpr row simple[] = {{'a', 7},  {'b', 8}, {'e', 27}, {'f', 12},  {'n', 10},
                               {'r', 13}, {'t', 9}, {'v', 11}, {'d', 127}, {'\n', -1}};
     constexpr row modifiers[] = {{'S', 1 << 21}, {'H', 1 << 20}, {'A', 1 << 18}, {'s', 1 << 19}};
-    int c = reader_get_char(source);
+    check_native_stack(); // modifiers may stand before modifiers
+    int c = character_of_object(source);
     for (const row& r : simple)
         if (c == r.letter)
             return r.value;
@@ -212,7 +222,7 @@ static int read_escape_char(Lisp_Object source)
     case 'C':
         return control_char(read_modified_char(source));
     case '^':
-        c = reader_get_char(source);
+        c = character_of_object(source);
         return control_char(c == '\\' ? read_escape_char(source) : c);
     case 'x':
         return read_digits(source, 16, -1);
@@ -353,9 +363,7 @@ static Lisp_Object read_string(Lisp_Object source)
     bool placeholder = false; // its text will be found in the documentation file
     for (;;) {
         quit_check();
-        int c = reader_get_char(source);
-        if (c < 0)
-            end_of_input(source);
+        int c = character_of_object(source);
         if (c == '"')
             break;
         if (c == '\\') {
@@ -723,9 +731,7 @@ static Lisp_Object read_sharp(Lisp_Object source)
 
 static Lisp_Object read_character(Lisp_Object source)
 {
-    int c = reader_get_char(source);
-    if (c < 0)
-        end_of_input(source);
+    int c = character_of_object(source);
     return box_int(c == '\\' ? read_escape_char(source) : c);
 }
 

@@ -155,3 +155,14 @@
        (let ((noninteractive nil))
          (append (list (called) (call-interactively 'called))
                  (progn (byte-compile 'called) (list (called) (call-interactively 'called))))))
+
+(check "no function has an instruction for a call that it would refuse"
+       nil
+       (let (wrong)
+         (mapatoms '(lambda (name)
+                      (let ((arguments (get name 'bytecode-arguments)))
+                        (and arguments (fboundp name)
+                             (or (< (car arguments) (function-min-args name))
+                                 (> (cdr arguments) (or (function-max-args name) 8)))
+                             (setq wrong (cons name wrong))))))
+         wrong))

@@ -7,7 +7,7 @@
 
 (check "printed objects read back equal"
        t
-       (let ((objects (list 12 -5 1.5 1e100 "a\"b\\c\nd\000\377" 'a\.b '\12 '\+5 '- '\1e5
+       (let ((objects (list 12 -5 1.5 1e100 "a\"b\\c\nd\000\377" 'a\.b '\.5 '\12 '\+5 '- '\1e5
                             [1 (2 . 3) "x"] #*0110 '(quote x) '(a . b) (make-string 3 200)
                             (make-byte-code '(x) "\300\207" [5] 1 "Doc." nil))))
          (let ((print-readably t))
@@ -67,6 +67,9 @@
 (check "characters"
        '(127 225 65 65 10 2097249)
        (mapcar 'read-all '("?\\^?" "?\\M-a" "?\\101" "?\\x41" "?\\n" "?\\S-a")))
+(check "a character that is cut short is none"
+       '(end-of-file end-of-file end-of-file)
+       (mapcar '(lambda (text) (car (error-of text))) '("?" "?\\" "?\\C-")))
 (check "quoting and backquoting"
        '((quote a) (function a) (backquote (a (\, b) (\,@ c))) (\` (a (\, b))) \,x)
        (mapcar 'read-all '("'a" "#'a" "`(a ,b ,@c)" "(` (a (, b)))" ",x")))
@@ -86,8 +89,10 @@
        (mapcar 'error-of '(")" "(a . b c)" "[a . b]" "(a ]" "#~" "#<x>" "(a" "134217728" "#b102" "#s()"
                            "#[(x) \"\" [1]]")))
 (check "text nested without end is an error, not a crash"
-       'error
-       (condition-case e (read-all (make-string (many 3000000) ?\()) (error (car e))))
+       '(error error)
+       (mapcar '(lambda (text) (car (error-of text)))
+               (list (make-string (many 3000000) ?\()
+                     (concat "?\\" (apply 'concat (make-list 300000 "M-\\"))))))
 (check "a function as the source"
        '(ab 1)
        (let ((text '(?a ?b ?\  ?1)) (index -1))
@@ -105,6 +110,10 @@
        (list (format "%d %.3f %x %#o %+d" 3 3.14159 255 8 5) (format "%5s|%-5s|%.1s" "ab" "ab" "ab")
              (format "%2$s %1$s" "a" "b") (format "%S %s" "x" 'x) (format "%%") (format "%c" 65)
              (format "%d %f" 2.7 2) (format "%05d" 42) (format "%5.2s" "abcdef")))
+(check "zeros stand behind a sign, and not behind the number"
+       '("-0003" "-0003.50" "3    |" "0x00ff" "  inf")
+       (list (format "%05d" -3) (format "%08.2f" -3.5) (format "%-05d|" 3) (format "%#06x" 255)
+             (format "%05f" (* 1e300 1e300))))
 (check "any precision fits"
        '(752 t)
        (list (length (format "%.450f" 1e300)) (> (length (format "%.9999f" 1e300)) 700)))

@@ -12,7 +12,7 @@ SOURCE = r'''
 ;; A comment; (not a form
 (defvar option 5 "*An option.")
 (defconst tenth 0.1 "With ^A, ^_ and ^@: \001 \037 \000.")
-(setq exact (list 0.30000000000000004 '(1.1 . 1e100) "\n\000\377\"\\" 'a\ b ?\C-a [x (y)]))
+(setq exact (list 0.30000000000000004 '(1.1 . 1e100) "\n\000\377\"\\" 'a\ b '\.5 ?\C-a [x (y)]))
 (defmacro double (form) "Do it twice." (list 'progn form form))
 (defun count-up (n &optional list)
   "Documentation of count-up."
@@ -23,6 +23,7 @@ SOURCE = r'''
   (let ((new (make-symbol "new")))
     (list 'let (list (list new 1)) (list 'catch ''x (cons 'progn body) (list 'setq new (list '+ new 1)) new) new)))
 (progn (setq shared (with-shared 5)) (defun in-progn () (with-shared 6)))
+(if t (defun inside () 2))
 (eval-when-compile (setq known 7))
 (setq from-compiler (eval-when-compile known))
 (fset 'also-count-up 'count-up)
@@ -33,7 +34,7 @@ REPORT = r'''
              (documentation 'count-up) (documentation-property 'option 'variable-documentation)
              (documentation-property 'tenth 'variable-documentation) (documentation 'double)
              (and (commandp 'also-count-up) t) shared (in-progn) (funcall 'also-count-up 1)
-             (and (assoc file load-history) t)))
+             (and (memq 'inside (assoc file load-history)) t)))
 '''
 
 

@@ -139,8 +139,11 @@ class Session(FolderTest):
         self.type(b"\x1b:(progn (setq debug-on-next-call t) (+ 1 2))\r", "Entering:", "* (+ 1 2)", "c: continue")
         self.type(b"d", "Return value: 3")
         self.type(b"r7\r", "the text\n\n\n", "\n7")
+        self.type(b"\x1b:(progn (debug) (* 3 (1+ 4)))\r", "Called by the program:\n  (progn")
+        self.type(b"dddc", "* *(3 5)")  # the arguments of the call that returns
+        self.type(b"c", "\n15")
         self.type(b"\x1b:(setq debug-on-error t)\r", "\nt")
-        self.type(b"\x1b:(car 5)\r", "Signaling: (wrong-type-argument listp 5)")
+        self.type(b"\x1b:(car 5)\r", "Signaling: (wrong-type-argument listp 5)\n  car(5)\n")
         self.type(b"c", "the text\n\n\n", "Wrong type argument: listp, 5")
 
     def test_the_init_file(self):

@@ -87,6 +87,21 @@ class Typing(FolderTest):
         self.type(b"a.")
         self.expect('"a"')
 
+    def test_a_quit_that_a_program_handles_has_done_its_work(self):
+        self.start("""
+(bind "1" '(lambda () (interactive)
+            (note 'first) (condition-case nil (while t) (quit nil))
+            (note 'second) (condition-case nil (while t) (quit nil))
+            (note 'done)))""")
+        self.type(b"1")
+        self.expect("first")
+        self.type(b"\x07")
+        self.expect("second")
+        self.type(b"\x07")
+        self.expect("done")
+        self.type(b"a.")  # no quit character is left over
+        self.expect('"a"')
+
     def test_waiting(self):
         self.start("""
 (bind "1" '(lambda () (interactive) (note 'start) (note (sit-for 0.2)) (note 'typing) (note (sit-for 100))))

@@ -39,6 +39,54 @@
           (primitive-undo 1 (cdr buffer-undo-list))
           (list before undone (list (buffer-substring) (buffer-modified-p))))))
 
+;; Nil when a second has begun between the two saves. Else both gave the file the same time.
+(defun undone-after-two-saves ()
+  (in-folder
+   (in-new-buffer
+    (setq buffer-file-name (expand-file-name "file"))
+    (insert "x")
+    (write-region-internal nil nil "file" nil t)
+    (let ((time (visited-file-modtime)))
+      (undo-boundary)
+      (insert "y")
+      (write-region-internal nil nil "file" nil t)
+      (undo-boundary)
+      (primitive-undo 1 (cdr buffer-undo-list))
+      (if (equal time (visited-file-modtime)) (list (buffer-substring) (buffer-modified-p)))))))
+(check "a buffer is not taken for saved when the file has a newer text" '("x" t)
+       (or (undone-after-two-saves) (undone-after-two-saves)))
+
+(check "inserting nothing is no change" '(nil nil)
+       (in-new-buffer (insert "") (list (buffer-modified-p) buffer-undo-list)))
+
+(defun undone-deletion (from to)
+  "Where the extents of the text are after a deletion was undone twice, with the value of `foo'."
+  (let (found)
+    (mapcar '(lambda (n)
+               (undo-boundary)
+               (delete-region from to)
+               (undo-boundary)
+               (primitive-undo 1 (cdr buffer-undo-list)))
+            '(1 2))
+    (map-extents '(lambda (extent data)
+                    (setq found (cons (list (extent-start-position extent) (extent-end-position extent)
+                                            (extent-property extent 'foo))
+                                      found))
+                    nil))
+    (nreverse found)))
+
+(check "text that comes back has its own properties, and extents around it are not doubled"
+       '(((4 6 bold)) ((1 6 bold)) ((4 6 bold)) ((3 9 bold)))
+       (list (in-new-buffer (insert "ab cd") (put-text-property 4 6 'foo 'bold) (undone-deletion 1 4))
+             (in-new-buffer (insert "ab cd") (put-text-property 1 6 'foo 'bold) (undone-deletion 1 4))
+             (in-new-buffer (insert "ab cdef") (put-text-property 4 6 'foo 'bold) (undone-deletion 6 8))
+             (in-new-buffer
+              (insert "abcdefghij")
+              (let ((extent (make-extent 3 9)))
+                (set-extent-property extent 'duplicable t)
+                (set-extent-property extent 'foo 'bold))
+              (undone-deletion 5 7))))
+
 (check "text outside of the accessible region is not undone"
        '(error "Changes to be undone are outside visible portion of buffer")
        (in-new-buffer

@@ -97,6 +97,10 @@ int insert_text_at(buffer* b, int position, const unsigned char* bytes, Lisp_Obj
     bool before_markers = flags & insert_before_markers_flag;
     if (at_point)
         position = b->point_char;
+    if (length == 0) {
+        check_buffer_modifiable(b, position, position);
+        return 0;
+    }
     if (int64_t(b->text->end_char) + length > most_positive_integer)
         signal_error_formatted("maximum buffer size exceeded");
     Lisp_Object buffer = to_lisp(b);

@@ -353,12 +353,8 @@ static bool flags_are_equal(const extent* a, const extent* b)
     return std::memcmp(&x, &y, sizeof x) == 0;
 }
 
-static bool extents_equal(Lisp_Object x, Lisp_Object y, int depth)
+bool extents_have_equal_properties(extent* a, extent* b, int depth)
 {
-    extent *a = as<extent>(x), *b = as<extent>(y);
-    if (a->start != b->start || a->end != b->end ||
-        !equal_recursive(a->object, b->object, depth + 1))
-        return false;
     a = extent_root_ancestor(a);
     b = extent_root_ancestor(b);
     const extent_auxiliary &first = extent_aux(a), &second = extent_aux(b);
@@ -367,6 +363,14 @@ static bool extents_equal(Lisp_Object x, Lisp_Object y, int depth)
            equal_recursive(first.end_glyph, second.end_glyph, depth + 1) &&
            !property_lists_differ(*extent_plist_place(a), *extent_plist_place(b), false, false,
                                   depth + 1);
+}
+
+static bool extents_equal(Lisp_Object x, Lisp_Object y, int depth)
+{
+    extent *a = as<extent>(x), *b = as<extent>(y);
+    return a->start == b->start && a->end == b->end &&
+           equal_recursive(a->object, b->object, depth + 1) &&
+           extents_have_equal_properties(a, b, depth);
 }
 
 static uint32_t hash_extent(Lisp_Object x, int depth)

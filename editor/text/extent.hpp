@@ -57,8 +57,14 @@ void store_extent_openness(extent* e, bool start_open, bool end_open);
 void set_parent_of_extent(extent* e, extent* parent);
 void add_child_to_parent(extent* e); // that E has as its parent already
 
+// Whether they look and behave the same, wherever they are.
+bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
+
 // SOURCE's properties on a new extent of OBJECT, detached when START is -1.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
+
+// Whether E is a run of text with a text property.
+bool is_text_property(const extent* e);
 
 // Gives the text the text property of E, so that it joins the runs around it. False: E carries
 // none.

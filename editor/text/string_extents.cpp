@@ -66,6 +66,17 @@ void add_buffer_extents_to_string(Lisp_Object string, buffer* b, int start, int 
     });
 }
 
+// When the text within an extent comes back, the extent is still there around it.
+static bool is_covered_by_equal(extent* e, int from, int to, Lisp_Object object)
+{
+    bool covered = false;
+    map_extents(object, from, to, map_overlapping, [&](extent* other) {
+        return covered = extent_start_pos(other) <= from && to <= extent_end_pos(other) &&
+                         extents_have_equal_properties(e, other);
+    });
+    return covered;
+}
+
 void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
                                   int offset)
 {
@@ -75,7 +86,8 @@ void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, i
         if (from >= to || !is_duplicable(e))
             return false;
         // Undoing runs no functions of extents; what that of text properties does is still wanted.
-        bool wants_no_copy = undo_in_progress ? paste_text_property(e, from, to, to_lisp(b))
+        bool wants_no_copy = undo_in_progress ? paste_text_property(e, from, to, to_lisp(b)) ||
+                                                    is_covered_by_equal(e, from, to, to_lisp(b))
                                               : !run_paste_function(e, from, to, to_lisp(b));
         if (wants_no_copy)
             return false;

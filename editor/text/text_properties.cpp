@@ -22,7 +22,7 @@ static constinit struct {
         paste{"text-prop-extent-paste-function"};
 } symbols;
 
-static bool is_run(const extent* e)
+bool is_text_property(const extent* e)
 {
     return extent_root_plist_get(e, symbols.text_prop) != nil;
 }
@@ -226,7 +226,7 @@ static void change_openness_of_runs(const run_change& change)
 {
     map_extents(change.object, change.start, change.end, map_end_closed | map_all_extents_closed,
                 [&](extent* e) {
-                    if (!is_run(e))
+                    if (!is_text_property(e))
                         return false;
                     int start = extent_start_pos(e), end = extent_end_pos(e);
                     if (change.property == symbols.start_open) {
