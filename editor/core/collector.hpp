@@ -73,6 +73,8 @@ extern int gc_forbidden;                             // no collection starts whi
 Lisp_Object restore_gc_forbidden(Lisp_Object saved); // an unwind handler
 
 void collect_garbage();
+// Also while collections are forbidden, but only when very much was allocated since the last one.
+void collect_in_spite_if_pressing();
 Lisp_Object garbage_collect(); // and tell what there is
 void mark_lisp_value(Lisp_Object x);
 void mark_list_conses_only(Lisp_Object list);

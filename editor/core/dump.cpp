@@ -53,6 +53,8 @@ static void prepare_heap_for_dump()
 static Lisp_Object dump_quill(Lisp_Object file, Lisp_Object symbol_file)
 {
     check_string(file);
+    if (!is_undumped())
+        signal_error_formatted("Only tquill, before it has become an editor, can be dumped");
     file = expand_file_name(file);
     gc_protect guard(file, symbol_file);
     if (symbol_file != nil) {

@@ -482,17 +482,27 @@ static int call_sort_predicate(Lisp_Object x, Lisp_Object y, Lisp_Object predica
     return call_lisp_2(predicate, x, y) != nil ? 1 : -1;
 }
 
+static int call_sort_predicate_collecting(Lisp_Object x, Lisp_Object y, Lisp_Object predicate)
+{
+    collect_in_spite_if_pressing(); // between two calls every piece is protected
+    return call_sort_predicate(x, y, predicate);
+}
+
 // (sort LIST PREDICATE)
 // Sort LIST by changing its cdrs; elements that PREDICATE does not tell apart keep their order.
 // PREDICATE gets two elements and returns non-nil if the first belongs before
 // the second.
 Lisp_Object sort(Lisp_Object list, Lisp_Object predicate)
 {
-    // The list is in pieces while the predicate runs, so no collection may start.
+    // The predicate runs very often, and most lists are sorted before a collection is worth its time.
     int depth = binding_depth();
+    bool may_collect = !gc_forbidden;
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
     gc_forbidden = 1;
-    return unwind_to_depth(depth, sort_list_with_compare(list, predicate, call_sort_predicate));
+    return unwind_to_depth(
+        depth,
+        sort_list_with_compare(list, predicate,
+                               may_collect ? call_sort_predicate_collecting : call_sort_predicate));
 }
 
 constinit primitive equality_primitives[] = {

@@ -205,12 +205,18 @@ Lisp_Object kill_quill(Lisp_Object status)
     if (!preparing_for_armageddon)
         remove_every_console();
     prepare_for_exit(0, is_string(status) ? status : nil);
-    std::exit(is_integer(status) ? unbox_int(status) : 0);
+    int code = is_integer(status) ? unbox_int(status) : 0;
+    // Who reads the output of a program has to learn that some is missing.
+    if (noninteractive && (std::fflush(stdout) != 0 || std::ferror(stdout))) {
+        print_to_stderr("Error writing to the standard output\n");
+        code = code == 0 ? 1 : code;
+    }
+    std::exit(code);
 }
 
 // ---- The program's own name
 
-void set_invocation_names(Lisp_Object name, Lisp_Object directory)
+void remember_invocation(Lisp_Object name, Lisp_Object directory)
 {
     invocation_name = name;
     invocation_directory = directory;

@@ -28,6 +28,10 @@ static int64_t room_for(int count)
     return int64_t(count) * 13 / 10;
 }
 
+// A table of this size gets fuller than others.
+constexpr int largest_size = *(std::end(open_hash_primes) - 1);
+constexpr int most_in_largest = largest_size - largest_size / 64;
+
 int open_hash_table_prime_size(int expected_count)
 {
     return prime_from(room_for(expected_count));
@@ -205,11 +209,15 @@ void open_hash_table_put(uint32_t key, uint32_t value, open_hash_table& table)
         table.null_key_present = true;
         return;
     }
-    if (table.size < room_for(table.count) + 1)
+    if (table.size == largest_size) {
+        if (table.count >= most_in_largest && !find(table, key)) {
+            rebuild(table, largest_size); // without the removed slots
+            if (table.count >= most_in_largest)
+                signal_memory_exhausted();
+        }
+    } else if (table.size < room_for(table.count) + 1) {
         rebuild(table, int64_t(table.size) + 1);
-    // At the largest size a new key must not take the last empty slot: no probe would end.
-    if (table.count >= table.size - 1 && !find(table, key))
-        signal_memory_exhausted();
+    }
     store(key, value, table);
 }
 

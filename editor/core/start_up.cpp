@@ -43,8 +43,6 @@ void set_command_line_args()
     command_line_args = cons(string_from_external_text(current_line.argv[0]), arguments);
 }
 
-void set_invocation_names(Lisp_Object name, Lisp_Object directory);
-
 void set_invocation_names()
 {
     Lisp_Object name = car_of(command_line_args), found = nil;
@@ -56,7 +54,7 @@ void set_invocation_names()
     if (found != nil)
         name = found;
     Lisp_Object directory = file_name_directory(name);
-    set_invocation_names(file_name_nondirectory(name), directory);
+    remember_invocation(file_name_nondirectory(name), directory);
 }
 
 Lisp_Object path_list_from_env(const char* name, const char* default_text)
@@ -130,11 +128,16 @@ void run_editor(const start_up_table& table, int argc, char** argv)
     run_main_body(table, argc, argv);
 }
 
+bool is_undumped()
+{
+    return restart_argc >= 0;
+}
+
 // (running-tquill-p)
 // Return t in the undumped program.
 static Lisp_Object running_tquill_p()
 {
-    return box_bool(restart_argc >= 0);
+    return box_bool(is_undumped());
 }
 
 // (run-quill-from-tquill &rest ARGS)
@@ -142,7 +145,7 @@ static Lisp_Object running_tquill_p()
 static Lisp_Object run_quill_from_tquill(int count, Lisp_Object* args)
 {
     lisp_assert(!gc_in_progress);
-    if (restart_argc < 0)
+    if (!is_undumped())
         signal_error_formatted("I've lost my tquill-hood.");
     restart_argv = static_cast<char**>(checked_malloc_zeroed(size_t(count + 2) * sizeof(char*)));
     restart_argv[0] = checked_strdup(as_string(car_of(command_line_args)).data);
@@ -186,10 +189,6 @@ constinit forwarded_variable start_up_variables[] = {
     // It has no effect.
     {"quill-priority", quill_priority},
 };
-
-void define_dump_primitives();
-void define_exit_primitives();
-void define_exit_variables();
 
 void register_symbols_quill()
 {

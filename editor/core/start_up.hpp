@@ -19,6 +19,7 @@ extern bool display_arg_given;
     __attribute__((format(printf, 1, 2)));
 void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
+bool is_undumped(); // and not started over: only then is all of the Lisp world in the program's data
 Lisp_Object kill_quill(Lisp_Object status);
 void prepare_for_exit(int signal_number, Lisp_Object message);
 void fatal_signal_handler(int signal_number);  // ends the program at once
@@ -77,6 +78,10 @@ void register_variables_ralloc();
 void register_variables_symbols();
 
 // Parts of these steps.
+void remember_invocation(Lisp_Object name, Lisp_Object directory);
+void define_exit_primitives();
+void define_exit_variables();
+void define_dump_primitives();
 void define_allocation_primitives();
 void define_arithmetic_primitives();
 void define_weak_list_primitives();

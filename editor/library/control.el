@@ -5,6 +5,11 @@
 It need not be quoted."
   (list 'function (cons 'lambda definition)))
 
+(defun ignore (&rest arguments)
+  "Do nothing with ARGUMENTS, and return nil."
+  (interactive)
+  nil)
+
 (defmacro when (condition &rest body)
   "If CONDITION is true, evaluate BODY and return the value of its last form."
   (list 'if condition (cons 'progn body)))

@@ -13,8 +13,14 @@
     (0 command-line-debug-init "-debug-init" "--debug-init")
     (1 command-line-user "-u" "-user" "--user")
     (1 command-line-insert "-insert" "--insert")
-    (0 ignore-option "-nl" "--no-shared-memory")
-    (1 ignore-option "-d" "-display" "--display")) ; on terminals; else `open-x-display' has taken it
+    (0 ignore "-nl" "--no-shared-memory" "-NXHost" "-MachLaunch")
+    ;; What concerns X displays means nothing on terminals; else `open-x-display' has taken it.
+    (1 ignore "-d" "-display" "--display" "-g" "-geometry" "--geometry" "-fn" "-font" "--font"
+       "-bg" "-background" "--background-color" "-fg" "-foreground" "--foreground-color"
+       "-bd" "--border-color" "-bw" "--border-width" "-ib" "--internal-border"
+       "-ms" "--mouse-color" "-cr" "--cursor-color" "-T" "-title" "--title" "-name" "--name" "-xrm" "--xrm")
+    (0 ignore "-unmapped" "-iconic" "--iconic" "-i" "-itype" "--icon-type" "-r" "-rv" "-reverse" "--reverse-video"
+       "-hb" "--horizontal-scroll-bars" "-vb" "--vertical-scroll-bars"))
   "The options that Lisp code carries out: (ARGUMENTS FUNCTION NAMES...).
 ARGUMENTS is the number of words that belong to the option; FUNCTION is called with them.")
 
@@ -217,17 +223,13 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defun command-line-eval (text)
   "Evaluate the Lisp form TEXT."
   (let ((form (read-from-string text)))
-    (if (< (cdr form) (length text))
+    (if (condition-case nil (read-from-string text (cdr form)) (end-of-file nil))
         (error "There is more than one form in `%s'" text))
     (eval (car form))))
 
 (defun command-line-add-directory (name)
   "Put the directory NAME in front of `load-path'."
   (push (file-name-as-directory (expand-file-name name)) load-path))
-
-(defun ignore-option (&rest arguments)
-  "Do nothing with an option that has no meaning here."
-  nil)
 
 (defun command-line-version ()
   "Print which editor this is, and end it."

@@ -63,6 +63,13 @@ class Dumping(FolderTest):
               (prin1 (equal kept command-line-options)))""")
         self.assertEqual(result.stdout, b"t\n", result.stderr)
 
+    def test_only_the_undumped_program_is_dumped(self):
+        result = run("tessel-tty", "-batch", "-eval", f"""
+            (progn (condition-case nil (dump-quill "{self.path('program')}" nil) (error (princ "refused ")))
+                   (princ (null load-path)))""")
+        self.assertEqual(result.stdout.strip(), b"refused nil")
+        self.assertEqual(os.listdir(self.folder), [])
+
     def test_a_collection_closes_no_file_of_this_run(self):
         # The program was written while it read a file, whose descriptor is somebody else's here.
         before = "exec " + " ".join(f"{n}</dev/null" for n in range(3, 10)) + '; exec "$0" "$@"'

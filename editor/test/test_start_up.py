@@ -30,6 +30,19 @@ class StartUp(FolderTest):
                            "-batch")
         self.assertEqual(result.stdout, b'("file" "--" "-q" "-batch" "-kill")\n')
 
+    def test_words_that_the_library_carries_out(self):
+        for arguments, status, output in [(["-eval", "(princ 1)\n ; done\n"], 0, b"1"),
+                                          (["-eval", "(princ 1) 2"], 1, b""),
+                                          (["-bg", "white", "--title=x", "-rv", "-MachLaunch", "-f", "ignore"], 0, b"")]:
+            result = run("tessel-tty", "-batch", *arguments)
+            self.assertEqual((result.returncode, result.stdout.strip()), (status, output), arguments)
+
+    def test_output_that_is_lost_is_a_failure(self):
+        with open("/dev/full", "wb") as full:
+            result = subprocess.run([program("tessel-tty"), "-batch", "-eval", "(princ 1)"], stdout=full,
+                                    stderr=subprocess.PIPE, timeout=20)
+        self.assertEqual(result.returncode, 1)
+
     def test_options_that_need_something(self):
         for arguments, message in [(["-t"], b"Option `-t' requires an argument"),
                                    (["-t", "/dev/null"], b"/dev/null: not a tty"),
