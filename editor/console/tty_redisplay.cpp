@@ -126,10 +126,12 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
 // Neighbouring runes of one face, which are written together.
 static Dynarr<char> run_text;
 
-// Prompts, modelines and glyphs may hold any characters, also those that terminals obey.
+// Prompts, modelines and glyphs may hold any characters, also those that terminals obey: 0 to 31 and
+// 127 to 159.
 static char shown_character(int code)
 {
-    return code == '\n' || code == '\t' ? ' ' : code < ' ' || code == 127 ? '?' : char(code);
+    bool is_control = (code & 0x7f) < ' ' || code == 127;
+    return code == '\n' || code == '\t' ? ' ' : is_control ? '?' : char(code);
 }
 
 static std::string_view glyph_text(window* w, const screen_cell& rune)

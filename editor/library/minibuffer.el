@@ -44,6 +44,15 @@
 (defvar enable-recursive-minibuffers nil
   "*Non-nil means that commands in the minibuffer may read there too.")
 
+(defun visible-prompt (prompt)
+  "Return PROMPT, or only its end where it would leave no room for an answer: that has the question."
+  (let* ((window (minibuffer-window))
+         (room (max 20 (- (* (window-width window) (window-height window)) 10)))
+         (length (length prompt)))
+    (if (> length room)
+        (concat "..." (substring prompt (- length room -3)))
+      prompt)))
+
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
   (if (and (> (minibuffer-depth) 0) (not enable-recursive-minibuffers) (eq (selected-window) (minibuffer-window)))
@@ -75,12 +84,15 @@
           (select-window window)
           (if initial (insert (if (consp initial) (car initial) initial)))
           (if (consp initial) (goto-char (cdr initial)))
-          (if (catch 'exit (read-minibuffer-internal prompt))
+          (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))
               (signal 'quit nil))
           (set-buffer buffer)
           (setq line (buffer-string)))
       (if (buffer-live-p buffer)
-          (save-excursion (set-buffer buffer) (erase-buffer)))
+          (save-excursion
+            (set-buffer buffer)
+            (setq buffer-read-only nil) ; C-x C-q works here, too
+            (erase-buffer)))
       (set-window-buffer window outer-buffer)
       (set-window-configuration configuration)
       (if (window-live-p outer-window) (select-window outer-window)))
@@ -291,9 +303,9 @@ grew, or `stuck'."
     (let ((prompt question) answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
-                       (message "%s(y or n) " prompt)
+                       (message "%s(y or n) " (visible-prompt prompt))
                        (downcase (read-char))))
         (if (= answer 7) (signal 'quit nil))
         (unless (string-match "^Please" prompt) (setq prompt (concat "Please answer y or n.  " question))))
-      (message "%s(y or n) %s" question (if (memq answer '(?y ?\ )) "y" "n"))
+      (message "%s(y or n) %s" (visible-prompt question) (if (memq answer '(?y ?\ )) "y" "n"))
       (not (null (memq answer '(?y ?\ )))))))

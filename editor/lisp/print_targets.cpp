@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <fcntl.h>
 #include <string>
 
 Lisp_Object standard_output;
@@ -241,7 +242,10 @@ static Lisp_Object open_termscript(Lisp_Object file)
     }
     if (file != nil) {
         file = expand_file_name(file);
-        termscript_file = os_fopen(as_string(file).data, "w");
+        // It shows the text of private files, too.
+        int descriptor =
+            os_open(as_string(file).data, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+        termscript_file = descriptor < 0 ? nullptr : fdopen(descriptor, "w");
         if (!termscript_file)
             signal_file_error_errno("Opening termscript", list_of_one(file));
     }

@@ -94,6 +94,8 @@ static int live_lock_owner(const string& path)
 static int try_claim_lock(const string& path)
 {
     while (!write_lock_file(path, O_CREAT | O_EXCL)) {
+        if (errno == ENOENT && mkdir(name_text(lock_directory), 0700) == 0)
+            continue; // the first lock of this user
         if (errno != EEXIST)
             return -1;
         if (int owner = live_lock_owner(path))

@@ -36,6 +36,35 @@
            (do-auto-save t)
            (list (nth 8 (file-attributes "#f#")) modes))))
 
+(check "an auto-save file takes the place of whatever has its name, and others' files stay as they are"
+       '(("xx1" nil "mine") ("xx1" nil "mine") ("xx1" nil "mine"))
+       (mapcar '(lambda (plant)
+                  (in-saved-buffer 2
+                    (put-file "mine" "mine")
+                    (eval plant)
+                    (insert "1")
+                    (do-auto-save t)
+                    (list (file-text "#f#") (file-symlink-p "#f#") (file-text "mine"))))
+               '((make-symbolic-link "mine" "#f#")
+                 (add-name-to-file "mine" "#f#")
+                 (call-process-internal "mkfifo" nil nil nil (expand-file-name "#f#")))))
+
+(check "what could not be auto-saved is tried again, and leaves nothing behind"
+       '((nil nil ("f")) ("text1" t))
+       (in-folder
+        (in-text "text"
+          (write-region-internal nil nil "f" nil t)
+          (setq buffer-auto-save-file-name (expand-file-name "d/#f#"))
+          (insert "1")
+          (do-auto-save t)
+          (prog1 (list (list (file-exists-p "d/#f#") (recent-auto-save-p)
+                             (directory-files default-directory nil "^[^.]"))
+                       (progn (make-directory-internal "d")
+                              (do-auto-save t)
+                              (list (file-text "d/#f#") (recent-auto-save-p))))
+            (set-buffer "in-text")
+            (set-buffer-modified-p nil)))))
+
 (check "a buffer that has shrunk a lot is left alone, unless nobody could be told"
        '((4000 t) (-1 nil) (4000 t))
        (mapcar '(lambda (sizes)

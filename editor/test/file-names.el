@@ -16,10 +16,11 @@
 
 (check "expanding"
        '("/a/b/foo" "/a/x" "/b" "/.." "/" "/a/b" "/" "/tmp" "/a" "/a/..." "/a/.x" "/a/b/" "/"
-         "/dir/~nobody-at-all/x")
+         "/dir/~nobody-at-all/x" "/x" "/" "/y")
        (each 'expand-file-name
              '(("foo" "/a/b/") ("../x" "/a/b") "/a//b" "/.." "/." ("" "/a/b/") ("" "/") "/usr//tmp"
-               "/a/b/.." "/a/..." ("./.x" "/a") "/a/./b/" "/a/.." ("~nobody-at-all/x" "/dir"))))
+               "/a/b/.." "/a/..." ("./.x" "/a") "/a/./b/" "/a/.." ("~nobody-at-all/x" "/dir")
+               ("../../x" "/a") ("../../../.." "/a/b") ("x/../../../y" "/"))))
 (check-t "a name that needs no expansion is the same string"
          (let ((name "/a/b")) (eq name (expand-file-name name))))
 

@@ -83,6 +83,11 @@
                       (insert-file-contents-internal "f" t 0 1)
                       (insert-file-contents-internal "f" nil 'x)
                       (insert-file-contents-internal "f" nil -1)))))))
+(check "a pipe that nobody reads is an error"
+       '(file-error "Opening output file" "no such device or address" "pipe")
+       (in-folder
+        (call-process-internal "mkfifo" nil nil nil (expand-file-name "pipe"))
+        (without-folder (outcome '(write-region-internal "x" nil "pipe")))))
 (check-t "files that the system makes up have no size but a text"
          (in-text "" (> (nth 1 (insert-file-contents-internal "/proc/self/status")) 100)))
 
@@ -108,6 +113,19 @@
                     (progn (clear-visited-file-modtime)
                            (verify-visited-file-modtime (current-buffer))))
             (set-buffer-modified-p nil)
+            (kill-buffer (current-buffer))))))
+
+(check "another size is a change by others also within a second, and a new date alone is none"
+       '(nil t)
+       (in-folder
+        (save-excursion
+          (put-file "f" "abc")
+          (visit "f")
+          (prog1
+              (mapcar '(lambda (text)
+                         (put-file "f" text)
+                         (verify-visited-file-modtime (current-buffer)))
+                      '("abcd" "xyz"))
             (kill-buffer (current-buffer))))))
 
 (check "visiting a file that does not exist is an error, and done"
@@ -210,6 +228,33 @@
         (list (file-text "g") (nth 8 (file-attributes "g"))
               (equal (nth 5 (file-attributes "f")) (nth 5 (file-attributes "g")))
               (file-text "d/f") (directory-files "d"))))
+
+(if (= (user-uid) 0)
+    (check "what a program may do as its owner, somebody else's copy of it may not"
+           '("-rwsr-xr-x" "-rwxr-xr-x" "-rwsr-xr-x" ("-rwxr-xr-x" 1234))
+           (in-folder
+            (put-file "own" "program")
+            (put-file "theirs" "program")
+            (call-process-internal "chown" nil nil nil "1234" (expand-file-name "theirs"))
+            (mapcar '(lambda (name) (set-file-modes name 2541)) '("own" "theirs"))
+            (copy-file "own" "copy")
+            (copy-file "theirs" "copy of theirs")
+            (copy-file "theirs" "backup" 'anew)
+            (list (nth 8 (file-attributes "copy")) (nth 8 (file-attributes "copy of theirs"))
+                  (nth 8 (file-attributes "theirs"))
+                  (list (nth 8 (file-attributes "backup")) (nth 2 (file-attributes "backup")))))))
+
+(check "a link does not take the place of the file that it leads to"
+       '((file-error "Making symbolic link" "file exists" "f" "f")
+         (file-error "Making symbolic link" "file exists" "l" "f") "text" "g")
+       (in-folder
+        (put-file "f" "text")
+        (make-symbolic-link "f" "l")
+        (add-name-to-file "f" "g")
+        (list (without-folder (outcome '(make-symbolic-link "f" "f" t)))
+              (without-folder (outcome '(make-symbolic-link "l" "f" t)))
+              (file-text "f")
+              (progn (make-symbolic-link "g" "f" t) (file-symlink-p "f")))))
 
 (check "a file that is there already is not replaced unasked"
        '((file-already-exists "File already exists" "b")

@@ -73,7 +73,7 @@ MODELINES = {
     r'(t ("" global-mode-string) "no") ': "on",
     r'(unbound "yes" "no")': "no",
     r'("" itself (7 . 8) "x")': "*invalid*x",
-    r'"a\tb\e[2J\177c"': "a b?[2J?c",
+    r'"a\tb\e[2J\177c\2352;d\234"': "a b?[2J?c?2;d?",
     r'"%c,%l,%p,%P%n%[%s"': "3,2,All,Allno process",
 }
 

@@ -161,6 +161,24 @@ class Input(OnDisplay):
         self.screen.key("g", "Control_L")
         self.expect("(quit)")
 
+    def test_a_question_is_not_answered_in_the_minibuffer_of_an_older_one(self):
+        self.start("-geometry", "60x10+0+0")
+        self.eval("(setq first (selected-frame) other (make-frame '(width 60 height 10 left 0 top 500)))")
+        for frame, number in ("first", 1), ("other", 2):
+            self.screen.focus(self.window(frame))
+            self.wait_for(f"(eq (selected-frame) {frame})", "t")
+            self.screen.key("colon", "Alt_L")
+            self.screen.type(f"(note {number})")
+            self.wait_for("(minibuffer-depth)", str(number))
+        self.screen.focus(self.window("first"))
+        self.wait_for("(eq (selected-frame) first)", "t")
+        self.screen.type("\r")
+        self.expect('(error "Another question was asked since; answer that first")')
+        self.screen.focus(self.window("other"))
+        self.wait_for("(eq (selected-frame) other)", "t")
+        self.screen.type("\r")
+        self.expect("2")
+
     def test_modifiers_that_stick(self):
         self.start()
         self.eval("""(progn (setq modifier-keys-are-sticky t)
