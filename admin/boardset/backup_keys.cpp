@@ -16,17 +16,19 @@ int active_backup_key()
 
 int CreateNewBackupKey(int realkey)
 {
+    static const char* const self = "CreateNewBackupKey";
+    resmgr_session session(self, for_both);
     int key;
-    if (ResmgrNextKey(key))
+    if (!session || ResmgrNextKey(key))
         return failed("CreateNewBackupKey: ResmgrNextKey failed");
-    const std::string identity = value_at("CreateNewBackupKey", realkey, "BRDID");
-    if (put_text(key, "BRDID", identity))
+    const std::string identity = value_at(self, realkey, "BRDID");
+    if (is_set(identity) && put_text(key, "BRDID", identity))
         return failed("CreateNewBackupKey: resput for BRDID failed");
     if (put_text(key, "REALKEY", std::to_string(realkey)))
         return failed("CreateNewBackupKey: resput for REALKEY failed");
     if (put_text(realkey, "BACKUPKEY", std::to_string(key)))
         return failed("CreateNewBackupKey: resput for BACKUPKEY failed");
-    return key;
+    return session.close() ? -1 : key;
 }
 
 void StartBackupKey(int key)
@@ -54,37 +56,25 @@ static bool belongs_to_place(const std::string& name)
     return std::find(names.begin(), names.end(), name) != names.end();
 }
 
-static int copy_parameter(int newkey, int backupkey, std::string name)
-{
-    std::string value;
-    int status = RMgetvals(backupkey, name, 0, value);
-    if (status == needs_type)
-        status = RMgetvals(backupkey, name += ",s", 0, value);
-    if (status)
-        return failed("CopyAllParams: RMgetvals failed with %d", status);
-    status = put_open(newkey, name, value);
-    if (status)
-        return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
-                      name.c_str(), status, std::strerror(status));
-    return 0;
-}
-
 int CopyAllParams(int newkey, int backupkey)
 {
-    const resmgr_session session("CopyAllParams", for_both);
+    resmgr_session session("CopyAllParams", for_both);
     if (!session)
         return -1;
     std::string name, driver;
-    for (int i = 0; !RMnextparam(backupkey, i, name); ++i)
-        if (!belongs_to_place(name) && name != "BACKUPMODNAME" &&
-            copy_parameter(newkey, backupkey, name))
-            return -1;
+    for (int i = 0; !RMnextparam(backupkey, i, name); ++i) {
+        if (belongs_to_place(name) || name == "BACKUPMODNAME")
+            continue;
+        if (const int status = RMcopyparam(backupkey, newkey, name))
+            return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
+                          name.c_str(), status, std::strerror(status));
+    }
     if (const int status = RMgetvals(backupkey, "BACKUPMODNAME,s", 0, driver))
         return failed("CopyAllParams: RMgetvals failed with %d", status);
     if (const int status = put_open(newkey, "MODNAME", driver))
         return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
                       "MODNAME", status, std::strerror(status));
-    return link_keys(newkey, backupkey);
+    return link_keys(newkey, backupkey) ? -1 : session.close();
 }
 
 int link_keys(int key, int backupkey)

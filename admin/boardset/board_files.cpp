@@ -5,7 +5,6 @@
 #include "reply.hpp"
 
 #include <algorithm>
-#include <cctype>
 
 static bool has_delimited(const std::string& word, const std::string& text)
 {
@@ -78,17 +77,26 @@ int file_buses(int index)
     return buses;
 }
 
+// The letters of files and commands are those of ASCII, whose case depends on no locale.
+static char lower(char c)
+{
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+}
+
+static char upper(char c)
+{
+    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+}
+
 std::string strtolower(std::string text)
 {
-    for (char& c : text)
-        c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    std::transform(text.begin(), text.end(), text.begin(), lower);
     return text;
 }
 
 std::string upper_case(std::string text)
 {
-    for (char& c : text)
-        c = static_cast<char>(std::toupper(static_cast<unsigned char>(c)));
+    std::transform(text.begin(), text.end(), text.begin(), upper);
     return text;
 }
 
@@ -98,6 +106,6 @@ std::string strtoupper(std::string text)
         if (text[i] == 'x')
             ++i;
         else
-            text[i] = static_cast<char>(std::toupper(static_cast<unsigned char>(text[i])));
+            text[i] = upper(text[i]);
     return text;
 }

@@ -1,123 +1,133 @@
 #include "board_parameters.hpp"
 
+#include "backup_keys.hpp"
 #include "custom_parameters.hpp"
 #include "diagnostics.hpp"
+#include "isa_resources.hpp"
 #include "kernel_variables.hpp"
 #include "outside_commands.hpp"
 #include "platform/hardware.hpp"
 #include "resource_manager.hpp"
-#include "settings.hpp"
 
 using namespace slot;
 
-static bool write_isa_resources(const installation& install)
+static void gather_isa_resources(installation& install)
 {
     if (!(file_buses(install.index) & ::ISA))
-        return true;
-    if (!(cm_bustypes & ::ISA)) {
-        notice("DoResmgrStuff: adding ISA but machine doesn't have ISA bus!");
-        return true;
+        return;
+    install.record("BRDBUSTYPE", std::to_string(::ISA));
+    for (const isa_resource& resource : isa_resources) {
+        const auto value =
+            FindStringListText(install.arguments, std::string(resource.argument) + "=");
+        if (!value)
+            continue;
+        if (resource.is_range)
+            install.record(resource.argument, as_bounds(strtolower(*value)));
+        else
+            install.record(resource.argument, resource.slot == INT && *value == "2" ? "9" : *value);
     }
-    const auto argument = [&](const char* prefix) {
-        return FindStringListText(install.arguments, prefix);
-    };
-    if (const auto irq = argument("IRQ="))
-        if (put_value(install.key, "IRQ", *irq == "2" ? "9" : *irq))
-            return false;
-    if (const auto dma = argument("DMAC="))
-        if (put_value(install.key, "DMAC", *dma))
-            return false;
-    for (const char* name : {"IOADDR", "MEMADDR"})
-        if (const auto range = argument((std::string(name) + "=").c_str()))
-            if (!put_range(install.key, name, strtolower(*range)))
-                return false;
-    return true;
 }
 
-static bool write_entry(installation& install)
+static bool gather_entry(installation& install)
 {
     const system_entry& entry = install.entry;
     const auto unit = leading_number(install.value(UNIT));
-    if (entry.bound_cpu >= 0) {
-        install.has_bindcpu = true;
-        if (put_value(install.key, "BINDCPU", std::to_string(entry.bound_cpu)))
-            return false;
-    }
-    install.has_unit = install.has_ipl = true;
-    if (put_value(install.key, "UNIT", std::to_string(unit.value_or(entry.unit))) ||
-        put_value(install.key, "IPL", std::to_string(entry.priority)))
-        return false;
-    const int has_type = ItypeSet(install.key);
+    if (entry.bound_cpu >= 0)
+        install.record("BINDCPU", std::to_string(entry.bound_cpu));
+    install.record("UNIT", std::to_string(unit.value_or(entry.unit)));
+    install.record("IPL", std::to_string(entry.priority));
+    const int has_type = install.key < 0 ? 0 : ItypeSet(install.key);
     if (has_type < 0)
-        failed("DoResmgrStuff: ItypeSet failed");
-    return has_type > 0 || (has_type == 0 &&
-                            !put_value(install.key, "ITYPE", std::to_string(entry.interrupt_type)));
+        return refuse("DoResmgrStuff: ItypeSet failed");
+    if (!has_type)
+        install.record("ITYPE", std::to_string(entry.interrupt_type));
+    return true;
 }
 
 // What a choice does beyond the board's key.
-static void apply_choice(installation& install, const std::string& name, const std::string& choice,
-                         const std::string& scope)
+static void apply_choice(installation& install, const custom_choice& row)
 {
-    if (scope == "DRIVER" || scope == "GLOBAL")
-        runcommand(command_line({link_kit_command("idtune"), "-f", "-c", name, choice}));
-    if (scope == "GLOBAL") {
-        notice("setting fullrelink to 1 because of GLOBAL custom parameter %s", name.c_str());
+    if (row.scope == "DRIVER" || row.scope == "GLOBAL")
+        runcommand(kernel_command("idtune", {"-f", "-c", row.name, row.choice}));
+    if (row.scope == "GLOBAL") {
+        notice("setting fullrelink to 1 because of GLOBAL custom parameter %s", row.name.c_str());
         install.fullrelink = true;
     }
-    if (scope == "PATCH")
-        if (const auto number = patch_number(choice))
-            install.patches.push_back({name, *number});
+    if (row.scope == "PATCH")
+        if (const auto number = patch_number(row.choice))
+            install.patches.push_back({row.name, *number});
 }
 
-static bool write_custom_parameters(installation& install)
+static void gather_custom_parameters(installation& install)
 {
-    const int count = showcustomnum(install.index);
     word_list names;
-    for (int x = 1; x <= count; ++x) {
-        const std::string name = custom_name("idinstall", install.index, x, count);
-        if (name.empty())
-            return false;
-        const auto value = FindStringListText(install.arguments, name + "=");
-        const auto choice = FindStringListText(install.arguments, name + "_=");
-        if (!value) {
-            return refuse(
-                "mandatory bcfgindex %d CUSTOM[%d] param (%s=) not supplied as argument to "
-                "idinstall",
-                install.index, x, name.c_str());
-        }
-        if (!choice) {
-            return refuse(
-                "mandatory bcfgindex %d parameter '%s%s=' not supplied as argument to idinstall",
-                install.index, name.c_str(), "_");
-        }
-        const std::string scope = custom_scope(install.index, x);
-        names.push_back(name);
-        if (put_text(install.key, name, *value) || put_text(install.key, name + "_", *choice))
-            return false;
-        apply_choice(install, name, *choice, scope);
-        if (put_text(install.key, "_" + name, scope))
-            return false;
+    for (const custom_choice& row : install.choices) {
+        names.push_back(row.name);
+        install.record_text(row.name, row.value);
+        install.record_text(row.name + "_", row.choice);
+        install.record_text("_" + row.name, row.scope);
+        apply_choice(install, row);
     }
-    return count == 0 || (count > 0 && !put_text(install.key, "NIC_CUST_PARM", join(names)));
+    if (!names.empty())
+        install.record_text("NIC_CUST_PARM", join(names));
 }
 
-static bool write_description(const installation& install)
+static void gather_description(installation& install)
 {
-    const auto put_variable = [&](const char* parameter, int slot, const char* end) {
+    const auto record_variable = [&](const char* parameter, int slot, const char* end) {
         const std::string value = install.value(slot);
-        return value.empty() || !put_text(install.key, parameter, value + end);
+        if (!value.empty())
+            install.record_text(parameter, value + end);
     };
-    // A dependency is looked for with the blank after it.
-    return put_variable("NIC_CARD_NAME", NAME, "") && put_variable("TOPOLOGY", TOPOLOGY, "") &&
-           put_variable("NIC_DEPEND", DEPEND, " ") &&
-           !put_text(install.key, "BCFGPATH", bcfgfiles[install.index].path) &&
-           !put_value(install.key, "ENTRYTYPE", "2") &&
-           (!has_word(install.index, TYPE, "ODI") || !has_word(install.index, ODIMEM, "true") ||
-            !put_text(install.key, "ODIMEM", "true"));
+    record_variable("NIC_CARD_NAME", NAME, "");
+    record_variable("TOPOLOGY", TOPOLOGY, "");
+    record_variable("NIC_DEPEND", DEPEND,
+                    " "); // a dependency is looked for with the blank after it
+    install.record_text("BCFGPATH", bcfgfiles[install.index].path);
+    install.record("ENTRYTYPE", "2");
+    if (has_word(install.index, TYPE, "ODI") && has_word(install.index, ODIMEM, "true"))
+        install.record_text("ODIMEM", "true");
 }
 
 bool DoResmgrStuff(installation& install)
 {
-    return write_isa_resources(install) && write_entry(install) &&
-           write_custom_parameters(install) && write_description(install);
+    gather_isa_resources(install);
+    if (!gather_entry(install))
+        return false;
+    gather_custom_parameters(install);
+    gather_description(install);
+    return true;
+}
+
+static bool write_board(const installation& install, int key, int backup_key)
+{
+    const std::string driver = install.driver();
+    StartBackupKey(backup_key);
+    for (const installation::parameter& row : install.parameters)
+        if (put_value(key, row.name, row.value))
+            return false;
+    EndBackupKey();
+    return !put_value(key, "MODNAME", driver) && !put_text(backup_key, "BACKUPMODNAME", driver);
+}
+
+bool record_board(installation& install)
+{
+    resmgr_session session("idinstall", for_both);
+    if (!session)
+        return false;
+    int key = install.key;
+    if (key < 0)
+        if (const int status = ResmgrNextKey(key))
+            return refuse("idinstall: couldn't create new key status=%d", status);
+    const int backup_key = CreateNewBackupKey(key);
+    if (backup_key < 0 || !write_board(install, key, backup_key)) {
+        EndBackupKey();
+        session.give_up();
+        return refuse("idinstall: couldn't record the board at key=%d", key);
+    }
+    if (session.close())
+        return false;
+    install.key = key;
+    install.backup_key = backup_key;
+    return true;
 }

@@ -129,7 +129,7 @@ static void patch_kernel(int key)
         if (upper_case(value_at("showCUSTOMcurrent", key, "_" + name + ",s")) != "PATCH")
             continue;
         if (const auto number = patch_number(value))
-            write_kernel_variable(name, *number);
+            patch_kernel_variable(name, *number);
     }
 }
 
@@ -155,6 +155,9 @@ static void try_device(int key)
 
 static void check_devices()
 {
+    const resmgr_session session(self, for_reading);
+    if (!session)
+        return;
     for (int key : keys_of(key_kind::configured)) {
         const std::string topology = value_at(self, key, "TOPOLOGY,s");
         if (!is_set(value_at(self, key, "LINKSET_ELEMENT,s")))
@@ -188,12 +191,23 @@ static bool report_missing_boards(const std::vector<missing_board>& missing)
     return false;
 }
 
+static bool check_backup_keys(std::vector<missing_board>& missing)
+{
+    resmgr_session session(self, for_both);
+    if (!session)
+        return false;
+    for (int key : keys_of(key_kind::backup))
+        check_backup_key(key, missing);
+    if (!OpGotError && find_moved_boards(missing) && relink_elements(missing))
+        return !session.close();
+    session.give_up();
+    return false;
+}
+
 static bool check_boards()
 {
     std::vector<missing_board> missing;
-    for (int key : keys_of(key_kind::backup))
-        check_backup_key(key, missing);
-    if (OpGotError || !find_moved_boards(missing) || !relink_elements(missing))
+    if (!check_backup_keys(missing))
         return false;
     check_devices();
     return report_missing_boards(missing) &&
@@ -213,8 +227,7 @@ int CheckResmgrAndDevs(const std::string& argument)
     const char* is_installing = std::getenv("__BOARDSET_NOPOLICEMAN");
     if ((is_installing && *is_installing == '1') || argument != "start" || is_daemon_running())
         return 0;
-    const resmgr_session session(self, for_both);
-    if (session && check_boards())
+    if (check_boards())
         return 0;
     failed("\a\aNOT STARTING DLPID UNTIL PROBLEM IS SOLVED\a\a");
     failed("\aTHIS PREVENTS FRAMES FROM GOING OUT ON WRONG CARD\a");

@@ -1,6 +1,7 @@
 #include "command_loop.hpp"
 
 #include "commands.hpp"
+#include "configuration_change.hpp"
 #include "diagnostics.hpp"
 #include "reply.hpp"
 #include "settings.hpp"
@@ -122,8 +123,8 @@ private:
     // Between blanks it does no harm.
     void skip_character()
     {
-        const std::string message =
-            text("Unexpected character '%c' in line %d", line[position], cmdlinenum);
+        const std::string message = text("Unexpected character '%s' in line %d",
+                                         visible({line[position]}).c_str(), cmdlinenum);
         const bool is_alone = (position == 0 || is_blank(line[position - 1])) &&
                               (position + 1 == line.size() || is_blank(line[position + 1]));
         failed("%s", message.c_str());
@@ -204,6 +205,7 @@ void GetCommands()
         if (!run_line(line))
             return;
         EndList();
+        obey_passed_signal();
         show_prompt();
     }
 }

@@ -40,7 +40,7 @@ std::string custom_name(const char* operation, int index, int x, int count)
     return "";
 }
 
-std::string custom_scope(int index, int x)
+static std::string custom_scope(int index, int x)
 {
     const int slot = CUSTOM + x - 1;
     if (StringListNumLines(index, slot) < scope_line)
@@ -51,6 +51,30 @@ std::string custom_scope(int index, int x)
             return scope;
     notice("bogus BOARD/DRIVER/PATCH/GLOBAL line 9: %s", scope.c_str());
     return "BOARD";
+}
+
+std::optional<std::vector<custom_choice>> custom_choices(const word_list& arguments, int index)
+{
+    const int count = showcustomnum(index);
+    std::vector<custom_choice> choices;
+    for (int x = 1; x <= count; ++x) {
+        const std::string name = custom_name("idinstall", index, x, count);
+        const auto value = FindStringListText(arguments, name + "="),
+                   choice = FindStringListText(arguments, name + "_=");
+        if (!name.empty() && !value)
+            failed("mandatory bcfgindex %d CUSTOM[%d] param (%s=) not supplied as argument to "
+                   "idinstall",
+                   index, x, name.c_str());
+        else if (!name.empty() && !choice)
+            failed("mandatory bcfgindex %d parameter '%s%s=' not supplied as argument to idinstall",
+                   index, name.c_str(), "_");
+        if (name.empty() || !value || !choice)
+            return {};
+        choices.push_back({name, *value, *choice, custom_scope(index, x)});
+    }
+    if (count < 0)
+        return {};
+    return choices;
 }
 
 int show_custom_count(const std::string& argument)

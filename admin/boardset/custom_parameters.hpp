@@ -2,16 +2,26 @@
 
 #pragma once
 
+#include "values.hpp"
+
 #include <string>
+#include <vector>
 
 // How many a file has; -1 for a failure.
 int showcustomnum(int index);
 
-// The scope of parameter X of a file: BOARD, DRIVER, PATCH or GLOBAL.
-std::string custom_scope(int index, int x);
-
 // The name of parameter X, the first word of its value; empty, with the fault told, without one.
 std::string custom_name(const char* operation, int index, int x, int count);
+
+// What a user has chosen for a parameter: its value and the text that was shown for it.
+struct custom_choice {
+    std::string name, value, choice;
+    std::string scope; // BOARD, DRIVER, PATCH or GLOBAL
+};
+
+// The choices for all parameters of a file, from the arguments of idinstall; nothing, with the error,
+// when one is missing.
+std::optional<std::vector<custom_choice>> custom_choices(const word_list& arguments, int index);
 
 int show_custom_count(const std::string& index);
 int showcustom(const std::string& index, const std::string& x);

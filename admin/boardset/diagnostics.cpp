@@ -61,6 +61,21 @@ std::string text(const char* format, ...)
     return result;
 }
 
+std::string visible(const std::string& text)
+{
+    std::string result;
+    for (const char c : text) {
+        const auto byte = static_cast<unsigned char>(c);
+        if ((byte >= ' ' && byte < 0x7f) || c == '\t')
+            result += c;
+        else if (c == '\n' || c == '\r')
+            result += c == '\n' ? "\\n" : "\\r";
+        else
+            result += ::text(byte ? "\\%03o" : "\\%o", byte);
+    }
+    return result;
+}
+
 std::string words_of(unsigned reasons)
 {
     std::string words;
@@ -82,8 +97,8 @@ void open_log(const char* path)
 {
     close_log();
     logfilefp = std::fopen(path, "ae");
-    if (!logfilefp) {
-        failed("can not append to %s; errno=%d", path, errno);
+    if (!logfilefp) { // told at once: errors of the start reach nobody in quiet mode
+        Pstderr("boardset: error: can not append to %s; errno=%d\n", path, errno);
         return;
     }
     std::setbuf(logfilefp, nullptr);

@@ -52,6 +52,9 @@ inline int OpGotError = 0;
 
 std::string text(const char* format, ...) FORMATTED(1);
 
+// Text of a file or a user without what it could do to a terminal: \r, \033 and \0 as they stand here.
+std::string visible(const std::string& text);
+
 void open_log(const char* path);
 void close_log();
 bool has_log();

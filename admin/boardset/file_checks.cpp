@@ -8,6 +8,7 @@
 #include "settings.hpp"
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 
@@ -162,6 +163,38 @@ static void check_bus(bcfgfile& file)
               "bcfg bus=%s, no AUTOCONF=false, and BOARD_IDS not set", name.c_str());
 }
 
+// The name becomes that of files, and marks the keys of the driver's boards.
+static void check_driver_name(const bcfgfile& file)
+{
+    if (file.values[DRIVER_NAME].empty())
+        return;
+    const std::string& name = file.values[DRIVER_NAME][0];
+    if (name.find_first_of("/:") != std::string::npos || name.find_first_of("-.") == 0 ||
+        name == "unused" || name == "boardset")
+        error(bad_variable, "invalid DRIVER_NAME '%s'", name.c_str());
+}
+
+static bool is_rising_range(const std::string& word)
+{
+    unsigned long low, high;
+    char rest;
+    return std::sscanf(word.c_str(), "%lx-%lx%c", &low, &high, &rest) == 2 && high && low <= high;
+}
+
+// Of ISA boards: for others they are not looked at.
+static void check_ranges(const bcfgfile& file)
+{
+    if (!has_word(bcfgfileindex, BUS, "ISA"))
+        return;
+    for (const char* name : {"PORT", "MEM"})
+        for (const std::string& word : file.values[N2O(name)])
+            if (word != "\n" && !is_rising_range(word)) {
+                error(bad_number, "'%s' in variable %s is no range like 300-31f", word.c_str(),
+                      name);
+                break;
+            }
+}
+
 static void find_driver(bcfgfile& file)
 {
     const std::filesystem::path folder = std::filesystem::path(file.path).parent_path();
@@ -184,6 +217,9 @@ void check_whole_file()
     check_mandatory_variables(file);
     check_numbers(file);
     check_bus(file);
+    check_driver_name(file);
+    if (!bcfghaserrors)
+        check_ranges(file);
     if (!bcfghaserrors && cfgversion == 0)
         GiveV0Defaults(bcfgfileindex);
     if (!bcfghaserrors)

@@ -3,11 +3,12 @@
 
 #include "install_board.hpp"
 
-#include "backup_keys.hpp"
 #include "board_parameters.hpp"
+#include "configuration_change.hpp"
 #include "diagnostics.hpp"
 #include "installation.hpp"
 #include "isa_detection.hpp"
+#include "isa_resources.hpp"
 #include "kernel_variables.hpp"
 #include "key_searches.hpp"
 #include "linkset.hpp"
@@ -19,6 +20,7 @@
 #include "settings.hpp"
 #include "staging.hpp"
 #include "topologies.hpp"
+#include "unclaimed_boards.hpp"
 
 #include <algorithm>
 #include <cctype>
@@ -100,14 +102,6 @@ static bool check_files(const installation& install)
     return is_complete;
 }
 
-// The name becomes that of files and interfaces.
-static bool is_plain_name(const std::string& name)
-{
-    return !name.empty() && std::all_of(name.begin(), name.end(), [](char c) {
-        return std::isalnum(static_cast<unsigned char>(c)) || c == '_';
-    });
-}
-
 static bool check_driver(installation& install)
 {
     const std::string driver = install.driver();
@@ -115,8 +109,6 @@ static bool check_driver(installation& install)
         return refuse("driver does not support failover mode");
     if (driver.empty())
         return refuse("DRIVER_NAME not set for bcfgindex %d", install.index);
-    if (!is_plain_name(driver))
-        return refuse("invalid DRIVER_NAME '%s' for bcfgindex %d", driver.c_str(), install.index);
     install.boards = ResmgrGetNumBoards(driver);
     install.number = free_board_number(driver);
     if (install.boards < 0 || install.number < 0)
@@ -129,9 +121,9 @@ static bool check_driver(installation& install)
     return limit == 0;
 }
 
-// --- The board's key ---
+// --- Its board ---
 
-static bool take_found_board(installation& install)
+static bool check_found_board(installation& install)
 {
     const auto argument = FindStringListText(install.arguments, "KEY=");
     if (!argument) {
@@ -149,33 +141,10 @@ static bool take_found_board(installation& install)
     const std::string driver = value_at("idinstall", *key, "MODNAME");
     if (kind_of(driver) != key_kind::unclaimed)
         return refuse("resmgr key %d already taken by driver %s", *key, driver.c_str());
-    if (has_isa_arguments(install.arguments))
-        return false;
-    install.backup_key = CreateNewBackupKey(*key);
-    if (install.backup_key < 0)
-        return refuse("idinstall: couldn't create backup key for smart bus card at key=%d", *key);
+    if (!suits_board(install.index, *key))
+        return refuse("the board at resmgr key %d is none for bcfgindex %d", *key, install.index);
     install.key = *key;
-    StartBackupKey(install.backup_key);
-    return true;
-}
-
-struct isa_resource {
-    int slot;
-    const char *variable, *argument, *old_argument;
-};
-
-static constexpr isa_resource isa_resources[] = {{INT, "INT", "IRQ", "OLDIRQ"},
-                                                 {DMA, "DMA", "DMAC", "OLDDMAC"},
-                                                 {PORT, "PORT", "IOADDR", "OLDIOADDR"},
-                                                 {MEM, "MEM", "MEMADDR", "OLDMEMADDR"}};
-
-static bool is_offered(const installation& install, int slot, const char* argument,
-                       const std::string& value)
-{
-    const word_list words = all_words(install.index, slot);
-    if (std::find(words.begin(), words.end(), strtolower(value)) != words.end())
-        return true;
-    return refuse("%s=%s value not valid for bcfg file range", argument, strtolower(value).c_str());
+    return !has_isa_arguments(install.arguments);
 }
 
 static bool check_resource(const installation& install, const isa_resource& resource)
@@ -195,8 +164,8 @@ static bool check_resource(const installation& install, const isa_resource& reso
         return refuse("%s= supplied but bcfg doesn't use %s=!", resource.old_argument, variable);
     if (!is_defined)
         return true;
-    if (!is_offered(install, resource.slot, argument, *value) ||
-        (old && !is_offered(install, resource.slot, resource.old_argument, *old)))
+    if (!is_offered(install.index, resource.slot, argument, *value) ||
+        (old && !is_offered(install.index, resource.slot, resource.old_argument, *old)))
         return false;
     const int answer = IsParam(resource.slot, *value, -1);
     if (answer < 0)
@@ -206,7 +175,7 @@ static bool check_resource(const installation& install, const isa_resource& reso
     return answer > 0;
 }
 
-static bool make_isa_key(installation& install)
+static bool check_isa_resources(const installation& install)
 {
     if (!(cm_bustypes & ::ISA)) {
         return refuse(
@@ -216,32 +185,34 @@ static bool make_isa_key(installation& install)
         return refuse("idinstall for ISA requires at least 6 arguments");
     if (FindStringListText(install.arguments, "KEY="))
         return refuse("ISA drivers do not have a KEY= argument");
-    for (const isa_resource& resource : isa_resources)
-        if (!check_resource(install, resource))
-            return false;
-    int key;
-    if (const int status = ResmgrNextKey(key))
-        return refuse("idinstall: couldn't create new key status=%d", status);
-    install.key = key;
-    // Only a key that tells its bus can be removed again.
-    if (put_value(key, "BRDBUSTYPE", std::to_string(::ISA)))
-        return refuse("idinstall: couldn't add BRDBUSTYPE to resmgr");
-    install.backup_key = CreateNewBackupKey(key);
-    if (install.backup_key < 0)
-        return refuse("idinstall: couldn't create backup key for ISA card at key=%d", key);
-    StartBackupKey(install.backup_key);
-    return !put_value(key, "BRDBUSTYPE", std::to_string(::ISA));
+    return std::all_of(
+        std::begin(isa_resources), std::end(isa_resources),
+        [&](const isa_resource& resource) { return check_resource(install, resource); });
 }
 
-static bool choose_key(installation& install)
+static bool check_board(installation& install)
 {
     const int buses = file_buses(install.index);
     if (buses & (::PCI | ::EISA | ::MCA))
-        return take_found_board(install);
+        return check_found_board(install);
     if (buses & ::ISA)
-        return make_isa_key(install);
+        return check_isa_resources(install);
     failed("unsupported bus type for idinstall at bcfgindex %d", install.index);
     return refuse("(did you forget to set AUTOCONF=false in the bcfg file?)");
+}
+
+static bool check_choices(installation& install)
+{
+    const auto choices = custom_choices(install.arguments, install.index);
+    install.choices = choices.value_or(std::vector<custom_choice>());
+    return choices.has_value();
+}
+
+static bool check_request(installation& install)
+{
+    const resmgr_session session("idinstall", for_reading);
+    return session && read_arguments(install) && check_topology(install) && check_files(install) &&
+           check_driver(install) && check_board(install) && check_choices(install);
 }
 
 // --- Changes ---
@@ -259,15 +230,6 @@ static bool put_driver_into_link_kit(installation& install)
     if (!DoExtraDSPStuff(install))
         return refuse("idinstall: DoExtraDSPStuff failed");
     return true;
-}
-
-static bool record_driver(installation& install)
-{
-    const std::string driver = install.driver();
-    EndBackupKey();
-    install.has_driver_name = true;
-    return !put_value(install.key, "MODNAME", driver) &&
-           !put_text(install.backup_key, "BACKUPMODNAME", driver);
 }
 
 // "-M e3B -M dlpi ", as idbuild takes them.
@@ -322,20 +284,26 @@ static void try_device(const installation& install)
 
 static bool build_and_load(const installation& install)
 {
-    if (install.modules.empty() && !install.fullrelink)
+    const word_list& modules = install.modules;
+    const auto with_modules = [&](word_list words) {
+        words.insert(words.end(), modules.begin(), modules.end());
+        return words;
+    };
+    if (modules.empty() && !install.fullrelink)
         return true;
-    const std::string modadmin = at("/sbin/modadmin"), modules = module_list(install.modules),
-                      arguments = build_arguments(install.modules);
     if (!modules.empty())
-        runcommand(modadmin + " -U " + modules);
-    if (docmd(link_kit_command("idbuild") + " " + (install.fullrelink ? "-B" : arguments)))
-        return refuse("command: idbuild %s failed", arguments.c_str());
-    if (!modules.empty() && runcommand(modadmin + " -l " + modules))
+        runcommand(kernel_command("modadmin", with_modules({"-U"})));
+    word_list build;
+    for (const std::string& module : modules)
+        build.insert(build.end(), {"-M", module});
+    if (docmd(kernel_command("idbuild", install.fullrelink ? word_list{"-B"} : build)))
+        return refuse("command: idbuild %s failed", build_arguments(modules).c_str());
+    if (!modules.empty() && runcommand(kernel_command("modadmin", with_modules({"-l"}))))
         notice("problems loading the following DLMs (see console and /usr/adm/log/osmlog): %s",
-               modules.c_str());
+               module_list(modules).c_str());
     for (const kernel_patch& patch : install.patches) {
         notice("setting PATCH custom parameter %s to %d", patch.symbol.c_str(), patch.value);
-        write_kernel_variable(patch.symbol, patch.value);
+        patch_kernel_variable(patch.symbol, patch.value);
     }
     if (!run_configuration_commands(install))
         return false;
@@ -360,7 +328,7 @@ static bool carry_out(installation& install)
         return refuse("idinstall: DoResmgrStuff failed");
     if (!DoRemainingStuff(install))
         return refuse("idinstall: DoRemainingStuff failed");
-    return record_driver(install) && update_configuration("idinstall") &&
+    return record_board(install) && update_configuration("idinstall") &&
            (!bflag || build_and_load(install)) && set_firmware(install);
 }
 
@@ -396,6 +364,17 @@ static void remove_listed_files(const installation& install)
                 notice("problem removing file/directory %s - not there?", path.c_str());
 }
 
+static void forget_board(const installation& install)
+{
+    if (install.backup_key < 0)
+        return;
+    resmgr_session session("idinstall", for_both);
+    if (session) {
+        ResmgrDelInfo(install.key);
+        ResmgrDelKey(install.backup_key);
+    }
+}
+
 static void clean_up(const installation& install)
 {
     const std::string net = "net" + std::to_string(install.net);
@@ -404,14 +383,8 @@ static void clean_up(const installation& install)
         remove_listed_files(install);
     if (install.has_dlpimdi_line)
         remove_dlpimdi_entry(net, install.failover);
-    if (install.key >= 0)
-        ResmgrDelInfo(install.key, {install.has_driver_name, install.has_bindcpu, install.has_unit,
-                                    install.has_ipl});
-    EndBackupKey();
-    if (install.backup_key >= 0)
-        ResmgrDelKey(install.backup_key);
-    if (install.has_net_instance &&
-        docmd(command_line({link_kit_command("idinstall"), "-P", "nics", "-d", net})))
+    forget_board(install);
+    if (install.has_net_instance && docmd(kernel_command("idinstall", {"-P", "nics", "-d", net})))
         failed("couldn't idinstall -d %s from link kit", net.c_str());
     if (install.has_interface)
         remove_interface(install.interface);
@@ -431,19 +404,25 @@ int idinstall(const word_list& arguments)
     const no_boot_check installing;
     if (ensureprivs())
         return failed("idinstall: insufficient priviledge to perform this command");
+    const configuration_change change("idinstall");
+    if (!change)
+        return -1;
     installation install(arguments);
-    bool is_good = read_arguments(install) && check_topology(install);
+    bool is_good = check_request(install);
     if (is_good && HasString(install.index, TYPE, "MDI", true) == 1) {
         install.net = getlowestnetX();
         is_good = install.net >= 0 || refuse("idinstall: error in getlowestnetX");
     }
-    const bool is_silent = !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
-    is_good = is_good && !mdi_printcfg(is_silent ? 0 : 1) && check_files(install) &&
-              check_driver(install) && choose_key(install) && carry_out(install);
+    if (is_good) {
+        const bool is_silent =
+            !FindStringListText(arguments, "__CHARM=").value_or("").starts_with('0');
+        // A success with an error that is pending would never be told.
+        is_good = !mdi_printcfg(is_silent ? 0 : 1) && carry_out(install) && !OpGotError;
+        mdi_printcfg(1);
+    }
     if (is_good)
         reply(install);
     else
         clean_up(install);
-    mdi_printcfg(1);
     return is_good ? 0 : -1;
 }

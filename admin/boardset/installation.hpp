@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "custom_parameters.hpp"
 #include "platform/root.hpp"
 #include "values.hpp"
 
@@ -30,25 +31,40 @@ struct installation {
 
     const word_list& arguments;
     int index = -1; // of the board-configuration file
-    int key = -1;   // of the board
-    int backup_key = -1;
-    int net = -1;   // the number of the "net" instance of an MDI driver
-    int boards = 0; // that the driver had before
-    int number = 0; // of the board among the driver's
+    int key = -1; // of the board; one that the firmware did not find has none before it is recorded
+    int backup_key = -1; // -1: nothing is recorded
+    int net = -1;        // the number of the "net" instance of an MDI driver
+    int boards = 0;      // that the driver had before
+    int number = 0;      // of the board among the driver's
     int failover = 0, lanwan = 0;
 
+    std::vector<custom_choice> choices;
     system_entry entry;
     word_list modules;       // new or changed in the link kit
     bool fullrelink = false; // modules do not do: the whole kernel has to be rebuilt
     std::vector<kernel_patch> patches;
     std::string device_path, interface;
 
-    bool has_driver_name = false, has_bindcpu = false, has_unit = false, has_ipl = false;
+    // What the resource manager will be told of the board, all at once at the end.
+    struct parameter {
+        std::string name, value;
+    };
+    std::vector<parameter> parameters;
+
     bool has_dlpimdi_line = false, has_net_instance = false, has_interface = false;
     bool has_linkset_files = false;
 
     std::string value(int slot) const { return StringListPrint(index, slot); }
     std::string driver() const { return value(slot::DRIVER_NAME); }
+
+    void record(const std::string& name, const std::string& value)
+    {
+        parameters.push_back({name, value});
+    }
+    void record_text(const std::string& name, const std::string& value)
+    {
+        record(name + ",s", value);
+    }
 };
 
 // Where the system keeps what network drivers need.

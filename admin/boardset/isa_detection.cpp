@@ -3,8 +3,10 @@
 
 #include "isa_detection.hpp"
 
+#include "configuration_change.hpp"
 #include "custom_parameters.hpp"
 #include "diagnostics.hpp"
+#include "isa_resources.hpp"
 #include "key_searches.hpp"
 #include "outside_commands.hpp"
 #include "platform/hardware.hpp"
@@ -54,16 +56,17 @@ public:
             built = {"dlpi", driver.name};
         if (built.empty())
             return;
-        std::string command = link_kit_command("idbuild") + " -c";
+        word_list words = {"-c"};
         for (const std::string& module : built)
-            command += " -M " + shell_quoted(module);
+            words.insert(words.end(), {"-M", module});
+        const std::string command = kernel_command("idbuild", words);
         if (runcommand(command))
             notice("isaautodetect: problem running '%s' - probably not a DLM", command.c_str());
     }
     ~link_kit_modules()
     {
         for (const std::string& module : installed)
-            docmd(command_line({link_kit_command("idinstall"), "-P", "nics", "-d", "-N", module}));
+            docmd(kernel_command("idinstall", {"-P", "nics", "-d", "-N", module}));
     }
     link_kit_modules(const link_kit_modules&) = delete;
     link_kit_modules& operator=(const link_kit_modules&) = delete;
@@ -78,11 +81,10 @@ private:
 
     bool ensure(const std::string& module, const std::string& package)
     {
-        const std::string command = command_line({link_kit_command("idcheck"), "-p", module});
-        const int status = runcommand(command);
+        const int status = idcheck("-p", module);
         constexpr int is_installed = 0x7;
         if (status < 0)
-            return refuse("isaautodetect: problem running command '%s'", command.c_str());
+            return refuse("isaautodetect: problem running command 'idcheck -p %s'", module.c_str());
         if (status & is_installed)
             return true;
         if (!GoInstallDriver(module, package))
@@ -113,13 +115,6 @@ static bool set_request(int key, const std::string& name, const std::string& val
     if (status)
         failed("isaautodetect: RMputvals for %s returned %d", name.c_str(), status);
     return !status;
-}
-
-// "300-31f" as the resource manager takes it.
-static std::string as_bounds(std::string range)
-{
-    std::replace(range.begin(), range.end(), '-', '\1');
-    return range;
 }
 
 // An answer of the firmware, and whether another board uses the same.
@@ -266,11 +261,7 @@ static std::string current_ports(const verified_driver& driver, const word_list&
     const auto old = FindStringListText(arguments, "OLDIOADDR=");
     if (!old)
         return FindStringListText(arguments, "IOADDR=").value_or("");
-    const word_list ranges = all_words(driver.index, PORT);
-    if (std::find(ranges.begin(), ranges.end(), strtolower(*old)) != ranges.end())
-        return *old;
-    failed("OLDIOADDR=%s not valid for bcfg file range", old->c_str());
-    return "";
+    return is_offered(driver.index, PORT, "OLDIOADDR", *old) ? *old : "";
 }
 
 static bool describe_board(const verified_driver& driver, const word_list& arguments, int probe_key,
@@ -410,6 +401,9 @@ int isaautodetect(const word_list& arguments)
         return -1;
     if (arguments.size() < 2)
         return failed("isaautodetect requires at least 2 arguments");
+    const configuration_change change("isaautodetect");
+    if (!change)
+        return -1;
     const std::string mode = arguments[0];
     if (mode == "get" || mode == "GET")
         return get_command(arguments[1]);

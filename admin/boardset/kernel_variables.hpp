@@ -10,8 +10,9 @@ int show_kernel_variable(const std::string& symbol);
 int set_kernel_variable(const std::string& symbol, int value);
 int sysdat();
 
-// Writes without a reply; false, with an error, for a failure.
-bool write_kernel_variable(const std::string& symbol, int value);
+// For the custom parameters of a board, which works without them too: many kernels let no variable be
+// written. A failure is noticed.
+void patch_kernel_variable(const std::string& symbol, int value);
 
-// The number for a variable that a custom parameter patches; other text is noticed.
+// The number for such a variable; text that is none is noticed.
 std::optional<int> patch_number(const std::string& text);

@@ -16,20 +16,27 @@ key_kind kind_of(const std::string& modname)
                                                    : key_kind::configured;
 }
 
-int resshowkey(const std::string& element, key_kind kind)
+std::optional<std::vector<int>> keys_of_element(const std::string& element, key_kind kind)
 {
     const resmgr_session session("resshowkey", for_reading);
+    std::vector<int> keys;
     if (!session)
-        return -1;
+        return {};
     for (int key : all_keys()) {
         std::string found, driver;
         if (read_value("resshowkey", key, "LINKSET_ELEMENT,s", found) ||
             read_value("resshowkey", key, "MODNAME", driver))
-            return -1;
+            return {};
         if (is_set(found) && found == element && kind_of(driver) == kind)
-            return key;
+            keys.push_back(key);
     }
-    return -1;
+    return keys;
+}
+
+int resshowkey(const std::string& element, key_kind kind)
+{
+    const auto keys = keys_of_element(element, kind);
+    return keys && !keys->empty() ? keys->front() : -1;
 }
 
 int key_or_backup(const std::string& element, const char* notice_format)

@@ -2,13 +2,18 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
+#include <vector>
 
 // What a key stands for, as its driver name tells.
 enum class key_kind { unclaimed, configured, backup };
 key_kind kind_of(const std::string& modname);
 
-// A board's key by the board's element name; -1 when there is none.
+// The keys with an element name; nothing, with the error, for a failure.
+std::optional<std::vector<int>> keys_of_element(const std::string& element, key_kind kind);
+
+// The first of them; -1 when there is none.
 int resshowkey(const std::string& element, key_kind kind);
 
 // The configured key of an element, else its backup key, else -1. The first notice has the

@@ -3,19 +3,18 @@
 #include "diagnostics.hpp"
 #include "odi_memory.hpp"
 #include "outside_commands.hpp"
+#include "platform/files.hpp"
 #include "platform/hardware.hpp"
-#include "resource_manager.hpp"
 #include "staging.hpp"
 #include "text_files.hpp"
 #include "topologies.hpp"
 
-#include <cerrno>
-#include <cstdio>
+#include <cstring>
 #include <filesystem>
-#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace slot;
+namespace fs = std::filesystem;
 
 static const char* const folders[] = {"info", "init", "remove", "list", "reconf"};
 
@@ -32,27 +31,25 @@ void remove_linkset_files(const std::string& element)
 
 void add_interface(const std::string& interface)
 {
-    runcommand(command_line({at("/usr/sbin/netinfo"), "-a", "-d", interface}));
+    runcommand(kernel_command("netinfo", {"-a", "-d", interface}));
 }
 
 void remove_interface(const std::string& interface)
 {
-    runcommand(command_line({at("/usr/sbin/netinfo"), "-r", "-d", interface}));
+    runcommand(kernel_command("netinfo", {"-r", "-d", interface}));
 }
 
 // --- The table of MDI boards: "net2:e3B1:N:0::N" ---
 
+// An installation that was cut off may have left a line for the same interface.
 static bool add_dlpimdi_line(const installation& install)
 {
-    const std::string path = nd_folder("dlpimdi");
-    FILE* table = std::fopen(path.c_str(), "ae");
-    if (!table)
-        return refuse("couldn't open %s for appending", path.c_str());
-    std::fprintf(table, "net%d:%s%d:N:0::N\n", install.net, install.driver().c_str(),
-                 install.number);
-    if (!std::fclose(table))
-        return true;
-    return refuse("couldn't write %s, errno=%d", path.c_str(), errno);
+    const std::string path = nd_folder("dlpimdi"), net = "net" + std::to_string(install.net) + ":";
+    text_lines lines = read_lines(path).value_or(text_lines());
+    std::erase_if(lines, [&](const std::string& line) { return line.starts_with(net); });
+    lines.push_back(net + install.driver() + std::to_string(install.number) + ":N:0::N");
+    const int status = write_lines(path, lines, 0644);
+    return !status || refuse("couldn't write %s: %s", path.c_str(), std::strerror(status));
 }
 
 static void blank_field(std::string& line, const std::string& net)
@@ -68,7 +65,7 @@ bool remove_dlpimdi_entry(const std::string& net, bool is_failover)
 {
     const std::string path = nd_folder("dlpimdi");
     std::error_code missing;
-    if (!std::filesystem::is_regular_file(path, missing))
+    if (!fs::is_regular_file(path, missing))
         return true;
     auto lines = read_lines(path);
     if (lines && is_failover)
@@ -76,7 +73,7 @@ bool remove_dlpimdi_entry(const std::string& net, bool is_failover)
             blank_field(line, net);
     else if (lines)
         std::erase_if(*lines, [&](const std::string& line) { return line.starts_with(net + ":"); });
-    if (lines && write_lines(path, *lines))
+    if (lines && !write_lines(path, *lines))
         return true;
     return refuse("couldn't remove %s from dlpimdi file", net.c_str());
 }
@@ -85,12 +82,8 @@ bool remove_dlpimdi_entry(const std::string& net, bool is_failover)
 
 static bool write_file(const std::string& path, const std::string& text, mode_t mode)
 {
-    FILE* file = std::fopen(path.c_str(), "we");
-    const bool is_written =
-        file && !fchmod(fileno(file), mode) && std::fputs(text.c_str(), file) >= 0;
-    if (file && !std::fclose(file) && is_written)
-        return true;
-    return refuse("couldn't open %s for writing, errno=%d", path.c_str(), errno);
+    const int status = replace_file(path, text, mode);
+    return !status || refuse("couldn't open %s for writing, errno=%d", path.c_str(), status);
 }
 
 // As a shell reads it.
@@ -171,22 +164,24 @@ static std::string description(const installation& install, const board_names& n
     return text;
 }
 
+// Where the removal scripts find this program.
+static const char* const program_link = "/usr/lib/linkset/bin/boardset";
+
 // linkset runs it with "Y" as the fifth argument when the board is to go.
 static std::string removal_script(const std::string& interface, int failover)
 {
-    return "#!/sbin/sh\n# this file created automatically by boardset.\n"
+    return "#!/bin/sh\n# this file created automatically by boardset.\n"
            "[ \"$5\" = \"Y\" ] && /bin/echo idremove " +
-           shell_quoted(interface) + " " + std::to_string(failover) +
-           " | /usr/lib/linkset/bin/boardset >/dev/null 2>&1\nexit 0\n";
+           shell_quoted(interface) + " " + std::to_string(failover) + " | " + program_link +
+           " >/dev/null 2>&1\nexit 0\n";
 }
 
 static bool write_files(installation& install, const board_names& names, const std::string& type)
 {
-    static const char* const nothing_to_do = "#!/sbin/sh\nexit 0\n";
+    static const char* const nothing_to_do = "#!/bin/sh\nexit 0\n";
     install.has_linkset_files = true;
     const auto path = [&](const char* folder) { return linkset_path(folder, names.element); };
     return write_file(path("info"), description(install, names, type), 0644) &&
-           !put_text(install.key, "DEV_NAME", names.device) &&
            write_file(path("init"), nothing_to_do, 0755) &&
            write_file(path("remove"), removal_script(install.interface, install.failover), 0755) &&
            write_file(path("list"), nothing_to_do, 0755) &&
@@ -202,7 +197,8 @@ static bool prepare_odi(installation& install)
         return refuse("EnsureODIMEMstatic failed");
     if (became_static)
         notice("setting fullrelink to 1 because odimem wasn't $static");
-    const int was_tuned = DoODIMEMTune();
+    const bool has_memory = has_word(install.index, ODIMEM, "true");
+    const int was_tuned = DoODIMEMTune(has_memory ? 1 : 0);
     if (was_tuned < 0)
         return refuse("DoRemainingStuff: DoODIMEMTune failed");
     if (was_tuned)
@@ -220,8 +216,7 @@ static bool prepare_mdi(installation& install)
     if (!add_dlpimdi_line(install))
         return false;
     install.has_dlpimdi_line = true;
-    if (put_text(install.key, "MDI_NETX", "net" + std::to_string(install.net)))
-        return false;
+    install.record_text("MDI_NETX", "net" + std::to_string(install.net));
     if (!RealDLPIexists()) {
         notice("Slight problem.  The real dlpi module doesn't exist in the\nlink kit, required for "
                "this MDI driver.  I'll go ahead and add\nit now.");
@@ -235,14 +230,24 @@ static bool prepare_mdi(installation& install)
 static bool create_folders()
 {
     for (const char* folder : folders) {
-        std::error_code problem;
-        std::filesystem::create_directories(linkset_path(folder, ""), problem);
-        if (problem) {
-            return refuse("couldn't make %s: %s", linkset_path(folder, "").c_str(),
-                          problem.message().c_str());
-        }
+        const std::string path = at(std::string("/usr/lib/linkset/") + folder);
+        if (const int status = make_folder(path))
+            return refuse("couldn't make %s: %s", path.c_str(), std::strerror(status));
     }
     return true;
+}
+
+static bool link_program()
+{
+    const std::string link = at(program_link);
+    std::error_code problem;
+    if (fs::exists(link, problem))
+        return true;
+    fs::remove(link, problem); // one that leads nowhere any more
+    problem.assign(make_folder(fs::path(link).parent_path()), std::generic_category());
+    if (!problem)
+        fs::create_symlink(fs::read_symlink("/proc/self/exe", problem), link, problem);
+    return !problem || refuse("couldn't make %s: %s", link.c_str(), problem.message().c_str());
 }
 
 bool DoRemainingStuff(installation& install)
@@ -257,15 +262,15 @@ bool DoRemainingStuff(installation& install)
     const board_names names = names_of(install, type);
     install.device_path = names.device;
     install.interface = names.element;
-    if (!create_folders())
+    if (!create_folders() || !link_program())
         return false;
-    if (type == "ODI" &&
-        (put_text(install.key, "ODI_TOPOLOGY", upper_case(install.value(TOPOLOGY))) ||
-         !prepare_odi(install)))
-        return false;
-    if (put_text(install.key, "LINKSET_ELEMENT", names.element) ||
-        (type == "MDI" && !prepare_mdi(install)) || put_text(install.key, "DRIVER_TYPE", type) ||
-        put_text(install.key, "NETINFO_DEVICE", install.interface) ||
+    if (type == "ODI")
+        install.record_text("ODI_TOPOLOGY", upper_case(install.value(TOPOLOGY)));
+    install.record_text("LINKSET_ELEMENT", names.element);
+    install.record_text("DRIVER_TYPE", type);
+    install.record_text("NETINFO_DEVICE", install.interface);
+    install.record_text("DEV_NAME", names.device);
+    if ((type == "ODI" && !prepare_odi(install)) || (type == "MDI" && !prepare_mdi(install)) ||
         !write_files(install, names, type))
         return false;
     if (install.lanwan == LAN) {

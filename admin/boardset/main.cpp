@@ -59,6 +59,7 @@ static int check_single_file()
     if (bcfgfileindex == 0)
         return 1;
     Pstdout("boardset: no errors found in %s\n", single_file.c_str());
+    ClearError(); // what was told of other files did not keep this one from being accepted
     return 0;
 }
 

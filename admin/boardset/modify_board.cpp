@@ -3,9 +3,11 @@
 #include "modify_board.hpp"
 
 #include "backup_keys.hpp"
+#include "configuration_change.hpp"
 #include "custom_parameters.hpp"
 #include "diagnostics.hpp"
 #include "isa_detection.hpp"
+#include "isa_resources.hpp"
 #include "kernel_variables.hpp"
 #include "key_searches.hpp"
 #include "outside_commands.hpp"
@@ -28,14 +30,14 @@ static void apply_scope(modification& change, const std::string& name, const std
 {
     const std::string scope = upper_case(value_at("idmodify", change.key, "_" + name + ",s"));
     if (scope == "DRIVER" || scope == "GLOBAL") {
-        runcommand(command_line({link_kit_command("idtune"), "-f", "-c", name, value}));
+        runcommand(kernel_command("idtune", {"-f", "-c", name, value}));
         notice("setting fullrelink to 1 because of DRIVER/GLOBAL custom %s", name.c_str());
         change.fullrelink = true;
     }
     if (scope == "PATCH")
         if (const auto number = patch_number(value)) {
             notice("idmodify: patching %s to new value %d", name.c_str(), *number);
-            write_kernel_variable(name, *number);
+            patch_kernel_variable(name, *number);
         }
 }
 
@@ -64,62 +66,74 @@ static bool change_custom_parameters(modification& change)
     return count >= 0;
 }
 
-struct isa_setting {
-    const char* parameter;
-    int slot;
-    const char* slot_name;
-};
+static bool put_resource(const modification& change, const isa_resource& resource,
+                         const std::string& value)
+{
+    return !put_value(change.key, resource.argument, resource.is_range ? as_bounds(value) : value);
+}
 
-// Writes a new value that no other board uses.
-static bool change_resource(const modification& change, const isa_setting& setting,
+// 1 when no other board uses the value, 0 when one does, -1 for a failure.
+static int is_free(const modification& change, const isa_resource& resource,
+                   const std::string& value)
+{
+    const int answer = IsParam(resource.slot, value, change.key);
+    if (answer < 0)
+        failed("idmodify - IsParam for %s returned -1",
+               resource.is_range ? resource.argument : resource.variable);
+    return answer;
+}
+
+// The new value of a resource; nothing when it is to stay. False when the file does not offer it.
+static bool read_change(const modification& change, const isa_resource& resource,
+                        const std::string& current, std::optional<std::string>& value)
+{
+    value = FindStringListText(change.arguments, resource.argument + std::string("="));
+    if (!value)
+        return true;
+    const std::string typed = strtolower(*value);
+    value = resource.slot == INT && typed == "2" ? "9" : typed;
+    if (*value != current)
+        return is_offered(change.index, resource.slot, resource.argument, typed);
+    value.reset();
+    return true;
+}
+
+static bool change_resource(const modification& change, const isa_resource& resource,
                             const std::string& current)
 {
-    const auto argument =
-        FindStringListText(change.arguments, setting.parameter + std::string("="));
-    if (!argument)
+    std::optional<std::string> value;
+    if (!read_change(change, resource, current, value))
+        return false;
+    if (!value)
         return true;
-    std::string value = strtolower(*argument);
-    if (setting.slot == INT && value == "2")
-        value = "9";
-    if (value == current)
-        return true;
-    const bool is_range = setting.slot == MEM || setting.slot == PORT;
-    if (is_range && value.find('-') == std::string::npos)
-        return put_range(change.key, setting.parameter, value);
-    const int answer = IsParam(setting.slot, value, change.key);
-    if (answer < 0)
-        failed("idmodify - IsParam for %s returned -1", setting.slot_name);
-    else if (!answer)
-        failed("idmodify - %s=%s not available in resmgr", setting.parameter, value.c_str());
-    return answer > 0 && (is_range ? put_range(change.key, setting.parameter, value)
-                                   : !put_value(change.key, setting.parameter, value));
+    const int answer = is_free(change, resource, *value);
+    if (!answer)
+        failed("idmodify - %s=%s not available in resmgr", resource.argument, value->c_str());
+    return answer > 0 && put_resource(change, resource, *value);
 }
 
 // The driver may have recorded the new ports itself when it changed the firmware.
-static bool change_ports(const modification& change, const std::string& current)
+static bool change_ports(const modification& change, const isa_resource& resource,
+                         const std::string& current)
 {
-    const auto argument = FindStringListText(change.arguments, "IOADDR=");
-    const std::string value = strtolower(argument.value_or(""));
-    const bool is_new = argument && value != current;
-    if (is_new && value.find('-') == std::string::npos)
-        return put_range(change.key, "IOADDR", value);
-    const int before = is_new ? IsParam(PORT, value, change.key) : 1;
+    std::optional<std::string> value;
+    if (!read_change(change, resource, current, value))
+        return false;
+    const int before = value ? is_free(change, resource, *value) : 1;
     if (before < 0)
-        return refuse("idmodify - IsParam for IOADDR returned -1");
+        return false;
     if (!before)
-        return refuse("idmodify-IOADDR=%s not available in resmgr", value.c_str());
+        return refuse("idmodify-IOADDR=%s not available in resmgr", value->c_str());
     if (!set_isa_firmware(change.arguments, change.index, change.key, firmware_change::modify))
         return refuse("idmodify - the call to isaautodetect failed");
-    if (!is_new)
+    if (!value)
         return true;
-    const int after = IsParam(PORT, value, change.key);
-    if (after < 0)
-        return refuse("idmodify - IsParam for IOADDR returned -1");
+    const int after = is_free(change, resource, *value);
     if (after)
-        return put_range(change.key, "IOADDR", value);
+        return after > 0 && put_resource(change, resource, *value);
     notice("idmodify: ioaddr=%s was available but not now; driver probably called cm_AT_putconf - "
            "ignoring",
-           value.c_str());
+           value->c_str());
     return true;
 }
 
@@ -132,10 +146,10 @@ static bool change_isa_resources(const modification& change, const std::string& 
         return refuse("idmodify - can't modify ISA card as this machine doesn't have an ISA bus!");
     if (FindStringListText(change.arguments, "OLDIOADDR="))
         return refuse("idmodify - the OLDIOADDR parameter cannot be supplied as an argument");
-    return change_resource(change, {"IRQ", INT, "INT"}, current.irq) &&
-           change_resource(change, {"DMAC", DMA, "DMA"}, current.dma) &&
-           change_resource(change, {"MEMADDR", MEM, "MEMADDR"}, current.memaddr) &&
-           change_ports(change, current.ioaddr);
+    const auto& [irq, dma, ports, memory] = isa_resources;
+    return change_resource(change, irq, current.irq) && change_resource(change, dma, current.dma) &&
+           change_resource(change, memory, current.memaddr) &&
+           change_ports(change, ports, current.ioaddr);
 }
 
 static bool change_resources(const modification& change, const std::string& element)
@@ -153,6 +167,9 @@ int idmodify(const word_list& arguments)
 {
     if (ensureprivs())
         return failed("idmodify: insufficient priviledge to perform this command");
+    const configuration_change alone("idmodify");
+    if (!alone)
+        return -1;
     if (arguments.size() < 2)
         return failed("idmodify requires at least 2 arguments");
     const std::string& element = arguments[0];
@@ -177,7 +194,7 @@ int idmodify(const word_list& arguments)
     if (!is_good)
         return -1;
     if (bflag && change.fullrelink) {
-        if (docmd(command_line({link_kit_command("idbuild"), "-B"})))
+        if (docmd(kernel_command("idbuild", {"-B"})))
             return failed("idmodify: command idbuild -B failed");
         change.fullrelink = false;
     }

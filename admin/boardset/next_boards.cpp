@@ -35,11 +35,10 @@ int getlowestnetX()
 {
     constexpr int highest = 100, is_installed = 0x7;
     for (int n = 0; n < highest; ++n) {
-        const std::string command =
-            command_line({link_kit_command("idcheck"), "-p", "net" + std::to_string(n)});
-        const int status = runcommand(command);
+        const std::string module = "net" + std::to_string(n);
+        const int status = idcheck("-p", module);
         if (status < 0)
-            return failed("getlowestnetX: problem running cmd '%s'", command.c_str());
+            return failed("getlowestnetX: problem running cmd 'idcheck -p %s'", module.c_str());
         if (!(status & is_installed))
             return n;
     }
@@ -47,14 +46,18 @@ int getlowestnetX()
                   highest);
 }
 
+// A board that is missing, or not yet wholly removed, has its number at its backup key.
 int free_board_number(const std::string& driver)
 {
-    const resmgr_session session("free_board_number", for_reading);
+    static const char* const self = "free_board_number";
+    const resmgr_session session(self, for_reading);
     if (!session)
         return -1;
     std::set<std::string> taken;
-    for (int instance = 0, key; !RMgetbrdkey(driver, instance, key); ++instance)
-        taken.insert(value_at("free_board_number", key, "DEV_NAME,s"));
+    for (int key : all_keys())
+        if (value_at(self, key, "MODNAME") == driver ||
+            value_at(self, key, "BACKUPMODNAME,s") == driver)
+            taken.insert(value_at(self, key, "DEV_NAME,s"));
     int number = 0;
     while (taken.contains("/dev/" + driver + "_" + std::to_string(number)) ||
            taken.contains("/dev/mdi/" + driver + std::to_string(number)))
@@ -62,10 +65,11 @@ int free_board_number(const std::string& driver)
     return number;
 }
 
-std::string next_element(const char* operation, int index)
+std::string element_names::next(const char* operation, int index)
 {
     if (HasString(index, TYPE, "MDI", true) == 1) {
-        const int net = getlowestnetX();
+        if (net < 0)
+            net = getlowestnetX();
         if (net >= 0)
             return "net" + std::to_string(net);
         failed("%s: error in getlowestnetX", operation);

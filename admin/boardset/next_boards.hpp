@@ -7,8 +7,16 @@
 // 1 when the driver of a file has all the boards that it can handle, 0 when not, -1 for a failure.
 int AtMAX_BDLimit(int index);
 
-// "net2" for MDI drivers, "e3B_1" for others; empty for a failure, reported with the operation.
-std::string next_element(const char* operation, int index);
+// The names that boards of a listing would get: all MDI drivers are offered the same interface, which
+// takes a while to find.
+class element_names {
+public:
+    // "net2" for MDI drivers, "e3B_1" for others; empty for a failure, reported with the operation.
+    std::string next(const char* operation, int index);
+
+private:
+    int net = -1;
+};
 
 // The lowest number that no board of the driver has: a board keeps its own when another one goes.
 // -1 for a failure.

@@ -26,7 +26,7 @@ int EnsureODIMEMstatic()
     lines->insert(std::find_if(lines->begin(), lines->end(),
                                [](const std::string& line) { return line.starts_with("odimem"); }),
                   "$static");
-    return write_lines(path, *lines)
+    return !write_lines(path, *lines)
                ? 1
                : failed("EnsureODIMEMstatic: couldn't write %s", path.c_str());
 }
@@ -41,8 +41,9 @@ int EnsureLSLnodepend()
         *lines, [](const std::string& line) { return line.starts_with("$depend odimem"); });
     if (!removed)
         return 0;
-    return write_lines(path, *lines) ? 1
-                                     : failed("EnsureLSLnodepend: couldn't write %s", path.c_str());
+    return !write_lines(path, *lines)
+               ? 1
+               : failed("EnsureLSLnodepend: couldn't write %s", path.c_str());
 }
 
 int odi_buffers(long long memory, int boards)
@@ -52,17 +53,19 @@ int odi_buffers(long long memory, int boards)
     return buffers_of_board * std::min(most, boards);
 }
 
-int DoODIMEMTune()
+int DoODIMEMTune(int new_boards)
 {
     static const char* const tunables[] = {"ODIMEM_NUMBUF", "ODIMEM_MBLK_NUMBUF"};
-    const int boards = ResODIMEMCount();
-    if (boards <= 0)
-        return boards ? failed("DoODIMEMTune: error in ResODIMEMCount") : 0;
+    const int recorded = ResODIMEMCount(), boards = recorded + new_boards;
+    if (recorded < 0)
+        return failed("DoODIMEMTune: error in ResODIMEMCount");
+    if (boards == 0)
+        return 0;
     const int wanted = odi_buffers(
         static_cast<long long>(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE), boards);
     bool is_tuned = true;
     for (const char* name : tunables) {
-        runcommand(command_line({link_kit_command("idtune"), "-gc", name}));
+        runcommand(kernel_command("idtune", {"-gc", name}));
         const auto current = leading_number(cmdoutput);
         if (!current)
             return failed("DoODIMEMTune: cannot get current %s parameter from idtune", name);
@@ -71,8 +74,7 @@ int DoODIMEMTune()
     if (is_tuned)
         return 0;
     for (const char* name : tunables)
-        if (runcommand(
-                command_line({link_kit_command("idtune"), "-f", name, std::to_string(wanted)})))
+        if (runcommand(kernel_command("idtune", {"-f", name, std::to_string(wanted)})))
             return failed("DoODIMEMTune: couldn't idtune %s parameter", name);
     return 1;
 }

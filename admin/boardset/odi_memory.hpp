@@ -6,8 +6,9 @@
 int EnsureODIMEMstatic();
 int EnsureLSLnodepend();
 
-// Its buffers grow with the memory of the machine and the number of boards.
-int DoODIMEMTune();
+// Its buffers grow with the memory of the machine and the number of boards: those that are recorded,
+// and new ones that are about to be.
+int DoODIMEMTune(int new_boards);
 
 // 64 buffers for each board up to a limit that the memory, in bytes, sets.
 int odi_buffers(long long memory, int boards);

@@ -7,8 +7,11 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <sys/wait.h>
 #include <system_error>
+
+namespace fs = std::filesystem;
 
 std::string shell_quoted(const std::string& word)
 {
@@ -22,7 +25,7 @@ std::string shell_quoted(const std::string& word)
     return quoted + "'";
 }
 
-std::string command_line(std::initializer_list<std::string> words)
+std::string command_line(const std::vector<std::string>& words)
 {
     std::string line;
     for (const std::string& word : words)
@@ -30,9 +33,27 @@ std::string command_line(std::initializer_list<std::string> words)
     return line;
 }
 
-std::string link_kit_command(const std::string& name)
+std::string kernel_command(const std::string& name, std::vector<std::string> words)
 {
-    return at("/etc/conf/bin/" + name);
+    const char* const folder = name == "modadmin"  ? "/sbin/"
+                               : name == "netinfo" ? "/usr/sbin/"
+                                                   : "/etc/conf/bin/";
+    std::error_code problem;
+    const std::string path = at(folder + name);
+    const fs::path stand_in =
+        fs::read_symlink("/proc/self/exe", problem).replace_filename("boardset-link-kit");
+    if (fs::exists(path, problem) || !fs::exists(stand_in, problem))
+        words.insert(words.begin(), path);
+    else
+        words.insert(words.begin(), {stand_in, name});
+    return command_line(words);
+}
+
+int idcheck(const char* option, const std::string& module)
+{
+    constexpr int cannot_be_run = 126; // and 127, as the shell tells
+    const int status = runcommand(kernel_command("idcheck", {option, module}));
+    return status == cannot_be_run || status == cannot_be_run + 1 ? -1 : status;
 }
 
 static void set_environment()
@@ -71,7 +92,8 @@ int runcommand(const std::string& command)
     set_environment();
     write_to_log("runcommand: '" + command + "'\n");
     std::fflush(nullptr);
-    const std::string shell_text = command + " 2>&1";
+    // The commands of a front end wait in the standard input: they are not for this one.
+    const std::string shell_text = "exec 2>&1 </dev/null; " + command;
     FILE* output = popen(shell_text.c_str(), "re");
     if (!output) {
         notice("runcommand: popen failed for command '%s'", shell_text.c_str());
@@ -99,7 +121,7 @@ int docmd(const std::string& command)
 
 bool update_configuration(const char* operation, const char* suffix)
 {
-    if (!docmd(command_line({link_kit_command("idconfupdate"), "-f"})))
+    if (!docmd(kernel_command("idconfupdate", {"-f"})))
         return true;
     return refuse("%s: command idconfupdate failed%s", operation, suffix);
 }

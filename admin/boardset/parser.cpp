@@ -45,9 +45,11 @@ private:
 
     void skip_faulty_token()
     {
+        const std::string line = tokens.line();
         error(syntax, "Error found at line %d token '%s':%s:\n%s", bcfglinenum,
-              tokens.text().c_str(), "Syntax error", tokens.line().c_str());
-        error(syntax | continued, "%*s", tokens.column() + 1, "^");
+              visible(tokens.text()).c_str(), "Syntax error", visible(line).c_str());
+        error(syntax | continued, "%s^",
+              std::string(visible(line.substr(0, tokens.column())).size(), ' ').c_str());
         error(syntax, "ignoring bcfg syntax error(1)...");
         if (next != token::end)
             has_next = false;

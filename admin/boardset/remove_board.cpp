@@ -1,8 +1,10 @@
 // With a driver's last board, the driver goes out of the link kit, and with it what no other driver
-// needs. A removal that fails on its way can be run again.
+// needs. The board's backup key goes last: a removal that fails on its way finds there, when it is run
+// again, what is left to do.
 
 #include "remove_board.hpp"
 
+#include "configuration_change.hpp"
 #include "diagnostics.hpp"
 #include "key_searches.hpp"
 #include "linkset.hpp"
@@ -14,6 +16,8 @@
 #include "resource_manager.hpp"
 #include "settings.hpp"
 #include "staging.hpp"
+
+#include <algorithm>
 
 struct removal {
     std::string element;
@@ -37,26 +41,31 @@ static bool read_facts(removal& board, int key, bool is_backup)
                   key);
 }
 
-static bool remove_keys(removal& board, int key, int backup)
+// The board's own key. Its backup keys stay for now, but the check at system start is not to look for
+// the board any more.
+static bool forget_board(int key, const std::vector<int>& backups)
 {
-    if (key < 0)
-        notice("idremove: using backup key information from resmgr for elemement %s",
-               board.element.c_str());
-    else if (backup < 0)
-        notice("idremove: found primary but can't find backup key for element %s",
-               board.element.c_str());
-    if (!read_facts(board, key < 0 ? backup : key, key < 0))
-        return false;
-    if (key >= 0 && ResmgrDelInfo(key, {true, true, true, true}))
+    resmgr_session session("idremove", for_both);
+    if (!session || (key >= 0 && ResmgrDelInfo(key)))
         return refuse("idremove: ResmgrDelKey returned failure");
-    return backup < 0 || !ResmgrDelKey(backup);
+    for (int backup : backups)
+        RMdelvals(backup, "REALKEY");
+    return !session.close();
+}
+
+static bool delete_keys(const std::vector<int>& keys)
+{
+    resmgr_session session("idremove", for_both);
+    return session &&
+           std::none_of(keys.begin(), keys.end(), [](int key) { return ResmgrDelKey(key); }) &&
+           !session.close();
 }
 
 static void remove_module(const std::string& module, bool unload)
 {
     if (unload)
-        runcommand(command_line({at("/sbin/modadmin"), "-U", module}));
-    runcommand(command_line({link_kit_command("idinstall"), "-P", "nics", "-d", module}));
+        runcommand(kernel_command("modadmin", {"-U", module}));
+    runcommand(kernel_command("idinstall", {"-P", "nics", "-d", module}));
 }
 
 static bool remove_type_support(removal& board)
@@ -67,7 +76,7 @@ static bool remove_type_support(removal& board)
         return remove_dlpimdi_entry(board.net, board.is_failover);
     }
     if (type == "ODI") {
-        const int was_tuned = DoODIMEMTune();
+        const int was_tuned = DoODIMEMTune(0);
         board.needs_relink = was_tuned > 0;
         return was_tuned >= 0 || refuse("idremove: DoODIMEMTune failed");
     }
@@ -117,30 +126,67 @@ static bool remove_board(removal& board)
     return true;
 }
 
+// An installation that was cut off has told the board's element, but not its driver. As after one that
+// failed, the driver's package stays in the link kit.
+static bool remove_unfinished(const removal& board, const std::vector<int>& keys)
+{
+    remove_interface(board.element);
+    if (!remove_dlpimdi_entry(board.element, board.is_failover))
+        return false;
+    remove_linkset_files(board.element);
+    resmgr_session session("idremove", for_both);
+    for (int key : keys)
+        if (is_set(value_at("idremove", key, "CA_DEVCONFIG")) ? ResmgrDelInfo(key)
+                                                              : ResmgrDelKey(key))
+            return false;
+    return !session.close() && update_configuration("idremove");
+}
+
+static bool remove_element(removal& board)
+{
+    const char* element = board.element.c_str();
+    const int key = resshowkey(board.element, key_kind::configured);
+    const auto backups = keys_of_element(board.element, key_kind::backup),
+               unfinished = keys_of_element(board.element, key_kind::unclaimed);
+    if (!backups || !unfinished)
+        return false;
+    if (key < 0)
+        notice("idremove: couldn't find element %s in resmgr - trying backup", element);
+    if (key < 0 && backups->empty() && !unfinished->empty())
+        return remove_unfinished(board, *unfinished);
+    if (key < 0 && backups->empty()) {
+        notice(
+            "idremove: couldn't find backup key for element %s in resmgr either -- faking success",
+            element);
+        return true;
+    }
+    if (key < 0)
+        notice("idremove: using backup key information from resmgr for elemement %s", element);
+    else if (backups->empty())
+        notice("idremove: found primary but can't find backup key for element %s", element);
+    return read_facts(board, key < 0 ? backups->front() : key, key < 0) &&
+           forget_board(key, *backups) && remove_board(board) && delete_keys(*backups);
+}
+
 int idremove(const std::string& element, const std::string& failover)
 {
-    const int key = resshowkey(element, key_kind::configured),
-              backup = resshowkey(element, key_kind::backup);
-    removal board{element, failover == "1", elementtoindex(element), {}, {}};
-    if (board.index < 0)
-        notice("idremove: could not find LINKSET_ELEMENT in resmgr or driver DSP removed from "
-               "/etc/inst");
     if (ensureprivs())
         return failed("idremove: insufficient priviledge to perform this command");
     if (!whole_number(failover))
         return failed("invalid failover number %s", failover.c_str());
     if (failover != "0" && failover != "1")
         return failed("failover must be 0 or 1");
-    if (key < 0)
-        notice("idremove: couldn't find element %s in resmgr - trying backup", element.c_str());
-    if (key < 0 && backup < 0)
-        notice(
-            "idremove: couldn't find backup key for element %s in resmgr either -- faking success",
-            element.c_str());
-    else if (!remove_keys(board, key, backup) || !remove_board(board))
+    const configuration_change change("idremove");
+    if (!change)
+        return -1;
+    removal board{element, failover == "1", elementtoindex(element), {}, {}};
+    if (board.index < 0)
+        notice("idremove: could not find LINKSET_ELEMENT in resmgr or driver DSP removed from "
+               "/etc/inst");
+    if (!remove_element(board))
         return -1;
     if (bflag && board.needs_relink) {
-        if (docmd(command_line({link_kit_command("idbuild"), "-B"})))
+        if (docmd(kernel_command("idbuild", {"-B"})))
             return failed("idremove: command idbuild -B failed");
         board.needs_relink = false;
     }

@@ -3,13 +3,30 @@
 #include "diagnostics.hpp"
 #include "settings.hpp"
 #include "terminal.hpp"
+#include "values.hpp"
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 
 static std::vector<column> MyList;
 static std::string ListBuffer;
 static int currentline;
+
+// What fills its column has a blank behind it all the same.
+static std::string padded(const std::vector<std::string>& values)
+{
+    std::string line;
+    for (size_t i = 0; i < values.size(); ++i) {
+        const auto width = static_cast<size_t>(MyList[i].width);
+        line += values[i];
+        if (values[i].size() < width)
+            line.append(width - values[i].size(), ' ');
+        else if (i + 1 < values.size())
+            line += ' ';
+    }
+    return line;
+}
 
 void StartList(std::vector<column> columns)
 {
@@ -18,9 +35,10 @@ void StartList(std::vector<column> columns)
     currentline = 0;
     if (!hflag || tclmode)
         return;
+    std::vector<std::string> names;
     for (const column& heading : MyList)
-        Pstdout("%-*s", heading.width, heading.name.c_str());
-    Pstdout("\n");
+        names.push_back(heading.name);
+    Pstdout("%s\n", padded(names).c_str());
     currentline = 1;
 }
 
@@ -58,11 +76,7 @@ static void add_tcl_row(const std::vector<std::string>& values)
 
 static void print_row(const std::vector<std::string>& values)
 {
-    std::string line;
-    for (size_t i = 0; i < values.size(); ++i)
-        line +=
-            aflag ? (i ? "\t" : "") + values[i] : text("%-*s", MyList[i].width, values[i].c_str());
-    Pstdout("%s\n", line.c_str());
+    Pstdout("%s\n", (aflag ? join(values, "\t") : padded(values)).c_str());
     if (!candomore || !moremode)
         return;
     ++currentline;
@@ -71,12 +85,15 @@ static void print_row(const std::vector<std::string>& values)
         pause_for_more();
 }
 
-void AddToList(const std::vector<std::string>& values)
+void AddToList(std::vector<std::string> values)
 {
     if (values.size() != MyList.size())
         fatal("AddToList: numargs != ListCount!");
     if (OpGotError)
         return;
+    // A number that is read as text ends with its first zero byte; the list does not.
+    for (std::string& value : values)
+        value.resize(std::strlen(value.c_str()));
     if (tclmode)
         add_tcl_row(values);
     else

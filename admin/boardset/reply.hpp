@@ -11,7 +11,7 @@ struct column {
 };
 
 void StartList(std::vector<column> columns);
-void AddToList(const std::vector<std::string>& values);
+void AddToList(std::vector<std::string> values);
 
 // Ends the reply: the list, or the errors that are pending, which are forgotten then. The command
 // loop does it after every command.

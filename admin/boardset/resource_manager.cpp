@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <unistd.h>
 
@@ -21,6 +22,8 @@ int OpenResmgr(int mode)
             if (status)
                 failed("OpenResmgr: error %d(%s) trying to open the resmgr (mode=%d)", status,
                        std::strerror(status), mode);
+            if (status == EIO && !damaged_place.empty())
+                failed("it is damaged at %s", damaged_place.c_str());
             return status;
         }
         if (left == RMtimeout)
@@ -35,19 +38,31 @@ int OpenResmgr(int mode)
     return ETIME;
 }
 
-resmgr_session::resmgr_session(const char* operation, int mode) : status(0), is_own(RMgetfd() < 0)
+resmgr_session::resmgr_session(const char* operation, int mode)
+    : status(0), operation(operation), is_own(!RMisopen())
 {
     if (!is_own)
         return;
     status = OpenResmgr(mode);
+    is_own = !status;
     if (status)
         failed("%s: OpenResmgr failed with %d(%s)", operation, status, std::strerror(status));
 }
 
-resmgr_session::~resmgr_session()
+int resmgr_session::close()
 {
-    if (is_own && !status)
-        RMclose();
+    const int result = is_own ? RMclose() : 0;
+    is_own = false;
+    if (result)
+        failed("%s: couldn't write the resmgr: %s", operation, std::strerror(result));
+    return result;
+}
+
+void resmgr_session::give_up()
+{
+    if (is_own)
+        RMclose(false);
+    is_own = false;
 }
 
 bool is_set(const std::string& value)
@@ -88,7 +103,8 @@ int getbustypes()
         return -1;
     if (const int status = RMgetvals(system_key, "BUSTYPES", 0, mask))
         return failed("getbustypes: RMgetvals returned %d", status);
-    return leading_number(mask).value_or(-1);
+    constexpr unsigned known_buses = ISA | EISA | PCI | PCCARD | PNPISA | MCA;
+    return static_cast<int>(std::strtoul(mask.c_str(), nullptr, 10) & known_buses);
 }
 
 int mdi_printcfg(int level)
@@ -143,17 +159,17 @@ static int write_values(int key, const std::string& names, const std::string& va
 static int write_with_backup(int key, const std::string& names, const std::string& values,
                              char delimiter)
 {
-    const resmgr_session session("resput", for_both);
+    resmgr_session session("resput", for_both);
     if (!session)
         return session.status;
-    const int status = write_values(key, names, values, delimiter), backup = active_backup_key();
-    if (status || backup < 0)
-        return status;
-    if (key == backup) {
+    const int backup = active_backup_key();
+    int status = write_values(key, names, values, delimiter);
+    if (!status && backup >= 0 && key == backup)
         failed("resput: trying to write to backupkey twice!");
-        return 0;
-    }
-    return write_values(backup, names, values, delimiter);
+    else if (!status && backup >= 0)
+        status = write_values(backup, names, values, delimiter);
+    const int closing = session.close();
+    return status ? status : closing;
 }
 
 int resput(const std::string& key, const std::string& assignments)
@@ -188,14 +204,10 @@ int put_text(int key, const std::string& parameter, const std::string& value)
     return put_value(key, parameter + ",s", value);
 }
 
-bool put_range(int key, const std::string& parameter, const std::string& range)
+std::string as_bounds(std::string range)
 {
-    std::string bounds = range;
-    const size_t dash = bounds.find('-');
-    if (dash == std::string::npos)
-        return refuse("syntax for %s is %s=num1-num2", parameter.c_str(), parameter.c_str());
-    bounds[dash] = no_delimiter;
-    return !put_value(key, parameter, bounds);
+    std::replace(range.begin(), range.end(), '-', no_delimiter);
+    return range;
 }
 
 int put_open(int key, const std::string& parameter, const std::string& value)
@@ -216,24 +228,26 @@ int ItypeSet(int key)
 
 int ResmgrNextKey(int& key)
 {
-    const resmgr_session session("ResmgrNextKey", for_writing);
+    resmgr_session session("ResmgrNextKey", for_writing);
     if (!session)
         return session.status;
-    const int status = RMnewkey(key);
-    if (status)
+    if (const int status = RMnewkey(key)) {
         failed("ResmgrNextKey: RMnewkey returned %d", status);
-    return status;
+        return status;
+    }
+    return session.close();
 }
 
 int ResmgrDelKey(int key)
 {
-    const resmgr_session session("ResmgrDelKey", for_writing);
+    resmgr_session session("ResmgrDelKey", for_writing);
     if (!session)
         return session.status;
-    const int status = RMdelkey(key);
-    if (status)
+    if (const int status = RMdelkey(key)) {
         failed("ResmgrDelKey: RMdelkey returned %d", status);
-    return status;
+        return status;
+    }
+    return session.close();
 }
 
 int ResmgrHighestKey()
@@ -260,48 +274,45 @@ int ResmgrGetNumBoards(const std::string& driver)
     return count;
 }
 
-static word_list installed_parameters(const std::string& custom, const removed_parameters& removed)
+static word_list installed_parameters(const std::string& custom)
 {
-    word_list names;
-    if (removed.driver_name)
-        names.push_back("MODNAME");
-    if (removed.bindcpu)
-        names.push_back("BINDCPU");
-    if (removed.unit)
-        names.push_back("UNIT");
-    if (removed.ipl)
-        names.push_back("IPL");
+    word_list names = {
+        "MODNAME",       "BINDCPU",        "UNIT",         "IPL",       "NIC_CUST_PARM",
+        "NIC_CARD_NAME", "BCFGPATH",       "ENTRYTYPE",    "ODIMEM",    "IICARD",
+        "TOPOLOGY",      "BACKUPKEY",      "ODI_TOPOLOGY", "MDI_NETX",  "LINKSET_ELEMENT",
+        "DRIVER_TYPE",   "NETINFO_DEVICE", "DEV_NAME",     "NIC_DEPEND"};
     if (is_set(custom))
         for (const std::string& name : split_words(custom))
             names.insert(names.end(), {name, name + "_", "_" + name});
-    names.insert(names.end(),
-                 {"NIC_CUST_PARM", "NIC_CARD_NAME", "BCFGPATH", "ENTRYTYPE", "ODIMEM", "IICARD",
-                  "TOPOLOGY", "BACKUPKEY", "ODI_TOPOLOGY", "MDI_NETX", "LINKSET_ELEMENT",
-                  "DRIVER_TYPE", "NETINFO_DEVICE", "DEV_NAME", "NIC_DEPEND"});
     return names;
 }
 
-int ResmgrDelInfo(int key, const removed_parameters& removed)
+int ResmgrDelInfo(int key)
 {
     static const char* const self = "ResmgrDelInfo";
-    const resmgr_session session(self, for_writing);
-    std::string bus, custom;
+    resmgr_session session(self, for_writing);
+    std::string bus, custom, backup, interrupt_type;
     if (!session || read_value(self, key, "BRDBUSTYPE", bus) ||
-        read_value(self, key, "NIC_CUST_PARM,s", custom))
+        read_value(self, key, "NIC_CUST_PARM,s", custom) ||
+        read_value(self, key, "BACKUPKEY,s", backup) ||
+        read_value(self, leading_number(backup).value_or(0), "ITYPE", interrupt_type))
         return -1;
     const int type = leading_number(bus).value_or(0);
     if (type == ISA) {
         if (const int status = ResmgrDelKey(key))
             return failed("ResmgrDelInfo: ResmgrDelKey returned %d", status);
-        return 0;
+        return session.close();
     }
     if (type != EISA && type != PCI && type != MCA) {
         notice("ResmgrDelInfo: unknown bus type %d at rmkey %d", type, key);
         return 0;
     }
-    for (const std::string& name : installed_parameters(custom, removed))
+    word_list names = installed_parameters(custom);
+    if (is_set(interrupt_type)) // only what came with the driver is recorded there too
+        names.push_back("ITYPE");
+    for (const std::string& name : names)
         if (RMdelvals(key, name))
             return failed("ResmgrDelInfo: error deleting parameter '%s' at key %d", name.c_str(),
                           key);
-    return 0;
+    return session.close();
 }

@@ -11,19 +11,28 @@
 // Waits up to RMtimeout seconds for other processes.
 int OpenResmgr(int mode);
 
-// Opens the database, unless the caller has it open already, until the end of a block.
+// Opens the database, unless the caller has it open already, until the end of a block. What is
+// written counts from then on, all at once. Outside commands may need the database: none may run
+// while it is open for writing.
 class resmgr_session {
 public:
     resmgr_session(const char* operation, int mode);
-    ~resmgr_session();
+    ~resmgr_session() { close(); }
     resmgr_session(const resmgr_session&) = delete;
     resmgr_session& operator=(const resmgr_session&) = delete;
 
     explicit operator bool() const { return !status; }
 
-    int status; // the error number, which is reported already
+    // Ends it earlier; 0, or the number of an error that is reported already.
+    int close();
+
+    // Ends it as if nothing had been written.
+    void give_up();
+
+    int status; // the same for the beginning
 
 private:
+    const char* operation;
     bool is_own;
 };
 
@@ -53,8 +62,8 @@ int resput(const std::string& key, const std::string& assignments);
 int put_value(int key, const std::string& parameter, const std::string& value);
 int put_text(int key, const std::string& parameter, const std::string& value);
 
-// A range "a-b"; false, with the syntax told, for other text.
-bool put_range(int key, const std::string& parameter, const std::string& range);
+// The value that stands for a range "300-31f".
+std::string as_bounds(std::string range);
 
 // The same in a database that is open for writing, at this key only, and without a message.
 int put_open(int key, const std::string& parameter, const std::string& value);
@@ -70,7 +79,4 @@ int ResmgrHighestKey();
 int ResmgrGetNumBoards(const std::string& driver);
 
 // Removes what was configured at an element's key. An ISA board's key exists for nothing else.
-struct removed_parameters {
-    bool driver_name, bindcpu, unit, ipl;
-};
-int ResmgrDelInfo(int key, const removed_parameters& removed);
+int ResmgrDelInfo(int key);

@@ -131,7 +131,8 @@ token scanner::next()
 
 token scanner::unexpected_character()
 {
-    error(syntax, "Unexpected character '%c' in line %d", input[position++], bcfglinenum);
+    error(syntax, "Unexpected character '%s' in line %d", visible({input[position++]}).c_str(),
+          bcfglinenum);
     return no_token;
 }
 

@@ -128,7 +128,7 @@ int TurnOnSdevs(const std::string& directory)
     *line = text("%s\t%c\t%ld\t%hd\t%hd\t%hd\t%lx\t%lx\t%lx\t%lx\t%hd\t%d", entry.name.c_str(), 'Y',
                  entry.unit, entry.priority, entry.interrupt_type, entry.vector, entry.io_start,
                  entry.io_end, entry.memory_start, entry.memory_end, entry.dma, entry.bound_cpu);
-    return write_lines(path, *lines) ? 0 : failed("TurnOnSdevs: Couldn't create new System file");
+    return !write_lines(path, *lines) ? 0 : failed("TurnOnSdevs: Couldn't create new System file");
 }
 
 // --- Modules ---
@@ -140,19 +140,13 @@ int idinstalldriver(const std::string& directory, const std::string& module)
         return failed("idinstalldriver: couldn't chdir to %s", directory.c_str());
     if (TurnOnSdevs(directory))
         return failed("idinstalldriver: couldn't turn on System in %s", directory.c_str());
-    return docmd(command_line({link_kit_command("idinstall"), "-P", "nics", is_known ? "-u" : "-a",
-                               "-N", "-e", "-k", module}));
-}
-
-// The result of idcheck: 0 when the module is not in the link kit.
-static int check_module(const std::string& module)
-{
-    return runcommand(command_line({link_kit_command("idcheck"), "-y", module}));
+    return docmd(kernel_command("idinstall",
+                                {"-P", "nics", is_known ? "-u" : "-a", "-N", "-e", "-k", module}));
 }
 
 bool RealDLPIexists()
 {
-    const int status = check_module("dlpi");
+    const int status = idcheck("-y", "dlpi");
     if (status == 100 || status == -1)
         notice("RealDLPIexists: idcheck -y dlpi encountered an ERROR!");
     return status == 1;
@@ -197,7 +191,7 @@ bool add_net_instance(int number, word_list& modules)
             replace_all(line, "XXXX", module);
             replace_all(line, "YYYY", upper_case(module));
         }
-        if (!write_lines(path, *lines))
+        if (write_lines(path, *lines))
             return refuse("AddDLPIToLinkKit: trouble mangling %s", name);
     }
     return install_staged(staging, module, modules);
@@ -265,7 +259,7 @@ static bool install_dependencies(installation& install, const std::string& type)
         if (!install.fullrelink)
             notice("setting fullrelink to 1 because we encountered DEPEND drivers");
         install.fullrelink = true;
-        const int status = check_module(module);
+        const int status = idcheck("-y", module);
         if (status < 0)
             return refuse("DoExtraDSPStuff: problem running cmd 'idcheck -y %s'", module.c_str());
         if (status > 0)
@@ -297,7 +291,7 @@ static bool install_odi_support(installation& install)
     for (const std::string& module : needed)
         if (!install_or_update(module, install.modules))
             return false;
-    if (check_module("odimem") != 0)
+    if (idcheck("-y", "odimem") != 0)
         return true;
     install.fullrelink = true;
     notice("setting fullrelink to 1 because odimem didn't exist in link kit");

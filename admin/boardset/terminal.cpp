@@ -2,6 +2,7 @@
 
 #include "diagnostics.hpp"
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <curses.h>
@@ -54,40 +55,33 @@ void ClearTheScreen()
     put_capability("clear");
 }
 
-// Keys come one by one and unseen while this lives.
-class single_keys {
-public:
-    single_keys()
-    {
-        is_terminal = !tcgetattr(STDIN_FILENO, &before);
-        termios now = before;
-        now.c_lflag &= ~(ICANON | ECHO);
-        now.c_cc[VMIN] = 1;
-        now.c_cc[VTIME] = 0;
-        if (is_terminal)
-            tcsetattr(STDIN_FILENO, TCSADRAIN, &now);
-    }
-    ~single_keys()
-    {
-        if (is_terminal)
-            tcsetattr(STDIN_FILENO, TCSADRAIN, &before);
-    }
-
-private:
-    termios before{};
-    bool is_terminal;
-};
-
+// Reads one key, unseen. Keys that send a signal do so when the terminal is as it was before.
 static char read_key()
 {
-    const single_keys keys;
+    termios before;
+    const bool is_terminal = !tcgetattr(STDIN_FILENO, &before);
+    if (is_terminal) {
+        termios now = before;
+        now.c_lflag &= ~(ICANON | ECHO | ISIG);
+        now.c_cc[VMIN] = 1;
+        now.c_cc[VTIME] = 0;
+        tcsetattr(STDIN_FILENO, TCSADRAIN, &now);
+    }
     char key = 0;
     const int terminal = open("/dev/tty", O_RDONLY | O_CLOEXEC);
-    if (terminal < 0)
-        return key;
-    if (read(terminal, &key, 1) < 0)
+    if (terminal >= 0 && read(terminal, &key, 1) < 0)
         key = 0;
-    close(terminal);
+    if (terminal >= 0)
+        close(terminal);
+    if (!is_terminal)
+        return key;
+    tcsetattr(STDIN_FILENO, TCSADRAIN, &before);
+    constexpr struct {
+        int place, signal;
+    } signal_keys[] = {{VINTR, SIGINT}, {VQUIT, SIGQUIT}, {VSUSP, SIGTSTP}};
+    for (const auto& row : signal_keys)
+        if (key && before.c_lflag & ISIG && static_cast<cc_t>(key) == before.c_cc[row.place])
+            kill(0, row.signal);
     return key;
 }
 

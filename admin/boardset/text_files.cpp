@@ -1,10 +1,8 @@
 #include "text_files.hpp"
 
-#include <cerrno>
-#include <cstdio>
+#include "platform/files.hpp"
+
 #include <fstream>
-#include <sys/stat.h>
-#include <unistd.h>
 
 std::optional<text_lines> read_lines(const std::string& path)
 {
@@ -19,35 +17,10 @@ std::optional<text_lines> read_lines(const std::string& path)
     return lines;
 }
 
-static bool write_all(const std::string& path, const text_lines& lines)
+int write_lines(const std::string& path, const text_lines& lines, std::optional<mode_t> mode)
 {
-    FILE* file = std::fopen(path.c_str(), "we");
-    if (!file)
-        return false;
-    bool is_written = true;
+    std::string text;
     for (const std::string& line : lines)
-        is_written = is_written && std::fwrite(line.data(), 1, line.size(), file) == line.size() &&
-                     std::fputc('\n', file) != EOF;
-    is_written = is_written && !std::fflush(file) && !fsync(fileno(file));
-    const int reason = errno;
-    if (std::fclose(file) || !is_written) {
-        errno = is_written ? errno : reason;
-        return false;
-    }
-    return true;
-}
-
-bool write_lines(const std::string& path, const text_lines& lines)
-{
-    const std::string fresh = path + "+";
-    struct stat before;
-    unlink(fresh.c_str());
-    if (!stat(path.c_str(), &before) && write_all(fresh, lines) &&
-        !chown(fresh.c_str(), before.st_uid, before.st_gid) &&
-        !chmod(fresh.c_str(), before.st_mode & 07777) && !rename(fresh.c_str(), path.c_str()))
-        return true;
-    const int reason = errno;
-    unlink(fresh.c_str());
-    errno = reason;
-    return false;
+        text += line + '\n';
+    return replace_file(path, text, mode);
 }

@@ -5,6 +5,7 @@
 #include "next_boards.hpp"
 #include "platform/hardware.hpp"
 #include "reply.hpp"
+#include "resource_manager.hpp"
 #include "settings.hpp"
 #include "unclaimed_boards.hpp"
 #include "values.hpp"
@@ -84,6 +85,7 @@ int ShowAllTopologies(const std::string& text)
     StartList({{"TOPOLOGY", static_cast<int>(name_width) + 2},
                {"FULLNAME", static_cast<int>(full_name_width) + 2}});
 
+    const resmgr_session session("ShowAllTopologies", for_reading);
     std::vector<int> installable;
     for (int index = 0; index < bcfgfileindex; ++index) {
         const bool is_asked_for =
@@ -111,7 +113,7 @@ int ShowAllTopologies(const std::string& text)
 }
 
 // 1 for a row, 0 for none, -1 for a failure.
-static int show_isa_driver(int index)
+static int show_isa_driver(int index, element_names& names)
 {
     const std::string driver = StringListPrint(index, DRIVER_NAME),
                       name = StringListPrint(index, NAME);
@@ -132,7 +134,7 @@ static int show_isa_driver(int index)
                driver.c_str());
         return 0;
     }
-    const std::string element = next_element("ShowTopo", index);
+    const std::string element = names.next("ShowTopo", index);
     if (element.empty())
         return -1;
     AddToList({"", std::to_string(index), driver, name + bcfgfiles[index].version_text, element,
@@ -157,13 +159,15 @@ int ShowTopo(const std::string& text)
                {"LSETELEMENT", 12},
                {"BUS", 5},
                {"TOPOLOGIES", 15}});
-    int rows = ResShowUnclaimed(wanted->name);
+    const resmgr_session session("ShowTopo", for_reading);
+    element_names names;
+    int rows = ResShowUnclaimed(wanted->name, names);
     if (rows < 0)
         return failed("ShowTopo - returning due to errors in ResShowUnclaimed");
     for (int index = 0; index < bcfgfileindex && cm_bustypes & ::ISA; ++index) {
         if (!(file_buses(index) & ::ISA) || !has_word(index, TOPOLOGY, wanted->name))
             continue;
-        const int row = show_isa_driver(index);
+        const int row = show_isa_driver(index, names);
         if (row < 0)
             return -1;
         rows += row;

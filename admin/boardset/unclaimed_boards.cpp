@@ -88,9 +88,18 @@ static bool suits(const found_board& board, int index)
            file_buses(index) & board.bus;
 }
 
+bool suits_board(int index, int key)
+{
+    const resmgr_session session("suits_board", for_reading);
+    found_board board;
+    bool is_wanted;
+    return session && read_board("suits_board", key, board, is_wanted) && is_wanted &&
+           suits(board, index);
+}
+
 // 1 for a row, 0 for none, -1 for a failure.
 static int show_board(const found_board& board, int index,
-                      const std::optional<std::string>& topology)
+                      const std::optional<std::string>& topology, element_names& names)
 {
     static const char* const self = "ResShowUnclaimed";
     if (topology && !has_word(index, TOPOLOGY, *topology))
@@ -107,7 +116,7 @@ static int show_board(const found_board& board, int index,
     }
     if (limit < 0)
         notice("ResShowUnclaimed: AtMAX_BDLimit returned -1");
-    const std::string element = next_element(self, index);
+    const std::string element = names.next(self, index);
     if (element.empty())
         return -1;
     AddToList({std::to_string(board.key), std::to_string(index), driver, card, element,
@@ -115,7 +124,7 @@ static int show_board(const found_board& board, int index,
     return 1;
 }
 
-int ResShowUnclaimed(const std::optional<std::string>& topology)
+int ResShowUnclaimed(const std::optional<std::string>& topology, element_names& names)
 {
     const auto boards = find_boards("ResShowUnclaimed");
     if (!boards)
@@ -123,7 +132,7 @@ int ResShowUnclaimed(const std::optional<std::string>& topology)
     int rows = 0;
     for (const found_board& board : *boards) {
         for (int index = 0; index < bcfgfileindex; ++index) {
-            const int row = suits(board, index) ? show_board(board, index, topology) : 0;
+            const int row = suits(board, index) ? show_board(board, index, topology, names) : 0;
             if (row < 0)
                 return -1;
             rows += row;
@@ -134,6 +143,8 @@ int ResShowUnclaimed(const std::optional<std::string>& topology)
 
 int resshowunclaimed()
 {
+    const resmgr_session session("resshowunclaimed", for_reading);
+    element_names names;
     StartList({{"KEY", 3},
                {"BCFGINDEX", 4},
                {"DRIVER_NAME", 10},
@@ -141,7 +152,7 @@ int resshowunclaimed()
                {"LSETELEMENT", 12},
                {"BUS", 5},
                {"TOPOLOGIES", 15}});
-    const int rows = ResShowUnclaimed({});
+    const int rows = ResShowUnclaimed({}, names);
     if (rows == 0 && !add_empty_list())
         failed("there are no unclaimed boards for loaded bcfgs");
     return rows < 0 ? -1 : 0;

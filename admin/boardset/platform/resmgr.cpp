@@ -1,9 +1,11 @@
 // The database is a text file of lines "key TAB parameter TAB type TAB value", read whole when it
-// is opened and written whole by every change. Changes hold a lock on the file beside it. The PCI
-// boards that the machine has come into it by themselves, and leave it with their boards.
+// is opened, and replaced when it is closed after changes. Who changes it holds a lock from the one to
+// the other; readers need none. The PCI boards that the machine has come into it by themselves, and
+// leave it with their boards.
 
 #include "resmgr.hpp"
 
+#include "files.hpp"
 #include "hardware.hpp"
 #include "root.hpp"
 
@@ -11,26 +13,23 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
-#include <fcntl.h>
-#include <filesystem>
 #include <fstream>
 #include <map>
 #include <optional>
-#include <sys/file.h>
-#include <sys/stat.h>
-#include <unistd.h>
 #include <vector>
 
 struct parameter {
     char type;
     std::vector<std::string> values;
+
+    bool operator==(const parameter&) const = default;
 };
 using parameters = std::map<std::string, parameter>;
 
 static constexpr int first_key = 2;
 static std::map<int, parameters> keys;
-static bool is_open, is_writable;
-static int lock_descriptor = -1;
+static bool is_open, is_writable, is_changed;
+static file_lock changes;
 
 static const std::map<std::string, char> known_types = {
     {"MODNAME", 's'},       {"UNIT", 'n'},       {"IPL", 'n'},        {"ITYPE", 'n'},
@@ -42,9 +41,11 @@ static const std::map<std::string, char> known_types = {
     {"ISAVERIFYMODE", 'n'},
 };
 
+static const char* const folder = "/var/lib/boardset";
+
 static std::string database_path()
 {
-    return at("/var/lib/boardset/resmgr");
+    return at(folder) + "/resmgr";
 }
 
 struct typed_name {
@@ -87,6 +88,20 @@ static std::string unescaped(const std::string& text)
     return value;
 }
 
+static bool is_number(const std::string& text, int base)
+{
+    char* end;
+    errno = 0;
+    std::strtoull(text.c_str(), &end, base);
+    return !errno && !text.empty() && !*end && text.front() != '-';
+}
+
+// A number may be written as 5, 05 or 0x5, but is compared as text: it is kept as 5.
+static std::string in_decimal(const std::string& number)
+{
+    return std::to_string(std::strtoull(number.c_str(), nullptr, is_number(number, 10) ? 10 : 0));
+}
+
 static bool read_line(const std::string& line)
 {
     char* end;
@@ -101,8 +116,9 @@ static bool read_line(const std::string& line)
         line[type + 2] != '\t')
         return false;
     parameter& entry = values[line.substr(name, type - name)];
+    const std::string value = unescaped(line.substr(type + 3));
     entry.type = line[type + 1];
-    entry.values.push_back(unescaped(line.substr(type + 3)));
+    entry.values.push_back(entry.type == 'n' ? in_decimal(value) : value);
     return true;
 }
 
@@ -113,9 +129,12 @@ static int read_database()
     std::ifstream file(database_path());
     if (!file)
         return errno == ENOENT ? 0 : errno;
-    for (std::string line; std::getline(file, line);)
-        if (!read_line(line))
+    int number = 1;
+    for (std::string line; std::getline(file, line); ++number)
+        if (!read_line(line)) {
+            damaged_place = database_path() + ", line " + std::to_string(number);
             return EIO;
+        }
     return file.bad() ? EIO : 0;
 }
 
@@ -130,27 +149,6 @@ static std::string database_text()
                 text += number + '\t' + name + '\t' + entry.type + '\t' + escaped(value) + '\n';
     }
     return text;
-}
-
-// The old file stays until the new one is complete on the disk.
-static int write_database()
-{
-    const std::string path = database_path(), fresh = path + "+", text = database_text();
-    const int file = open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    if (file < 0)
-        return errno;
-    const ssize_t written = write(file, text.data(), text.size());
-    int status = written < 0                                    ? errno
-                 : written != static_cast<ssize_t>(text.size()) ? ENOSPC
-                 : fsync(file)                                  ? errno
-                                                                : 0;
-    if (close(file) && !status)
-        status = errno;
-    if (!status && rename(fresh.c_str(), path.c_str()))
-        status = errno;
-    if (status)
-        unlink(fresh.c_str());
-    return status;
 }
 
 // --- The boards of the machine ---
@@ -237,63 +235,40 @@ static void look_for_boards()
 
 // --- Access ---
 
-static int take_lock(int mode)
-{
-    const std::string path = database_path() + ".lock";
-    if (mode != for_reading) {
-        std::error_code failure;
-        std::filesystem::create_directories(std::filesystem::path(path).parent_path(), failure);
-        if (failure)
-            return failure.value();
-        lock_descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
-    } else {
-        lock_descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-        if (lock_descriptor < 0 && errno == ENOENT)
-            return 0; // nobody has ever changed anything
-    }
-    if (lock_descriptor < 0)
-        return errno;
-    if (!flock(lock_descriptor, (mode == for_reading ? LOCK_SH : LOCK_EX) | LOCK_NB))
-        return 0;
-    return errno == EWOULDBLOCK ? EBUSY : errno;
-}
-
-static void drop_lock()
-{
-    if (lock_descriptor >= 0)
-        close(lock_descriptor);
-    lock_descriptor = -1;
-}
-
 int RMopen(int mode)
 {
     if (is_open)
         return EINVAL;
-    int status = take_lock(mode);
+    is_writable = mode != for_reading;
+    int status = is_writable ? make_folder(at(folder)) : 0;
+    if (!status && is_writable)
+        status = changes.take(database_path() + ".lock");
     if (!status)
         status = read_database();
     if (status) {
-        drop_lock();
+        changes.drop();
         return status;
     }
     look_for_boards();
     is_open = true;
-    is_writable = mode != for_reading;
+    is_changed = false;
     return 0;
 }
 
-int RMclose()
+int RMclose(bool keeps_changes)
 {
     if (!is_open)
         return EINVAL;
-    drop_lock();
+    const int status =
+        is_changed && keeps_changes ? replace_file(database_path(), database_text(), 0644) : 0;
+    changes.drop();
     is_open = false;
-    return 0;
+    return status;
 }
 
-int RMgetfd()
+bool RMisopen()
 {
-    return is_open ? std::max(lock_descriptor, 0) : -1;
+    return is_open;
 }
 
 static std::string number_bytes(const std::string& text, int base)
@@ -359,14 +334,6 @@ static std::vector<std::string> split(const std::string& text, char delimiter)
     return parts;
 }
 
-static bool is_number(const std::string& text, int base)
-{
-    char* end;
-    errno = 0;
-    std::strtoull(text.c_str(), &end, base);
-    return !errno && !text.empty() && !*end && text.front() != '-';
-}
-
 // Takes one value of a type from the front; nothing when it is no such value.
 static std::optional<std::string> take_value(std::vector<std::string>& values, char type)
 {
@@ -374,8 +341,11 @@ static std::optional<std::string> take_value(std::vector<std::string>& values, c
     if (values.size() < count)
         return {};
     std::string value = values[0];
-    if (type == 'n' && !is_number(value, 10) && !is_number(value, 0))
-        return {};
+    if (type == 'n') {
+        if (!is_number(value, 10) && !is_number(value, 0))
+            return {};
+        value = in_decimal(value);
+    }
     if (type == 'r') {
         if (!is_number(values[0], 16) || !is_number(values[1], 16))
             return {};
@@ -412,8 +382,21 @@ int RMputvals_d(int key, const std::string& names, const std::string& text, char
     }
     if (wanted.empty())
         return EINVAL;
+    is_changed = is_changed || values->second != changed;
     values->second = changed;
-    return write_database();
+    return 0;
+}
+
+int RMcopyparam(int from, int to, const std::string& name)
+{
+    if (!is_open || !is_writable)
+        return EINVAL;
+    const auto source = keys.find(from), target = keys.find(to);
+    if (source == keys.end() || target == keys.end() || !source->second.contains(name))
+        return ENOENT;
+    target->second[name] = source->second[name];
+    is_changed = true;
+    return 0;
 }
 
 int RMdelvals(int key, const std::string& name)
@@ -423,7 +406,8 @@ int RMdelvals(int key, const std::string& name)
     const auto values = keys.find(key);
     if (values == keys.end())
         return ENOENT;
-    return values->second.erase(split_name(name).name) ? write_database() : 0;
+    is_changed = values->second.erase(split_name(name).name) || is_changed;
+    return 0;
 }
 
 int RMnextkey(int& key)
@@ -443,14 +427,18 @@ int RMnewkey(int& key)
         return EINVAL;
     key = unused_key();
     keys[key];
-    return write_database();
+    is_changed = true;
+    return 0;
 }
 
 int RMdelkey(int key)
 {
     if (!is_open || !is_writable)
         return EINVAL;
-    return key != system_key && keys.erase(key) ? write_database() : ENOENT;
+    if (key == system_key || !keys.erase(key))
+        return ENOENT;
+    is_changed = true;
+    return 0;
 }
 
 int RMgetbrdkey(const std::string& driver, int instance, int& key)

@@ -18,18 +18,25 @@ enum open_mode { for_reading = 0, for_writing = 1, for_both = 2 };
 
 constexpr int needs_type = 21; // the name of an unknown parameter without its type
 
-// EBUSY while another process changes the database, EINVAL when this one has it open already.
+// EINVAL when this process has the database open already. For writing also EBUSY, while another
+// process does so. EIO when it cannot be understood.
 int RMopen(int mode);
-int RMclose();
+bool RMisopen();
 
-// -1 while the database is closed.
-int RMgetfd();
+// Where it cannot: a file and a line.
+inline std::string damaged_place;
+
+// All changes are kept; or none, when there is an error or they are not wanted any more.
+int RMclose(bool keeps_changes = true);
 
 int RMgetvals(int key, const std::string& parameter, int index, std::string& value);
 
 // Replaces the values of parameters. These have blanks between them, the values the delimiter.
 // Each parameter gets one value, the last one all that are left.
 int RMputvals_d(int key, const std::string& parameters, const std::string& values, char delimiter);
+
+// Gives another key all values of a parameter.
+int RMcopyparam(int from, int to, const std::string& parameter);
 
 int RMdelvals(int key, const std::string& parameter);
 

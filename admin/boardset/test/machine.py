@@ -89,6 +89,9 @@ def driver_object(version):
 
 OBJECT = driver_object("1.2.3")
 
+# What makes a command one of the superuser.
+SUPERUSER = () if os.geteuid() == 0 else ("unshare", "-r")
+
 
 class Machine:
     """Its files lie below a directory of their own, which goes with it."""
@@ -155,11 +158,24 @@ class Machine:
         self.write(f"{folder}/{name}/System", SYSTEM % name)
         return self.write(f"{folder}/{name}/{name}.bcfg", text)
 
+    def remove_commands(self):
+        """Leave the machine without the system's configuration commands."""
+        for path in COMMANDS:
+            os.remove(self.path(path))
+
+    def start(self, *arguments, commands=(), **options):
+        """Start boardset as the superuser, with lines of commands in a file."""
+        with open(self.write("commands", "".join(line + "\n" for line in commands))) as lines:
+            return subprocess.Popen(
+                [*SUPERUSER, program("boardset"), *arguments], stdin=lines, stdout=subprocess.PIPE,
+                text=True, env={**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root}, **options)
+
     def run_as_user(self, *arguments, commands=(), environment=None, wrapper=(), **options):
         """Run boardset to its end on lines of commands."""
         # Another user may not reach the folder where it was built.
         boardset = self.path("boardset")
         if not os.path.exists(boardset):
+            shutil.copy(program("boardset-link-kit"), self.root)
             shutil.copy(program("boardset"), boardset)
         variables = {**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root,
                      **(environment or {})}
@@ -170,7 +186,7 @@ class Machine:
     def run(self, *arguments, commands=(), **environment):
         """The same as the superuser."""
         return self.run_as_user(*arguments, commands=commands, environment=environment,
-                                wrapper=() if os.geteuid() == 0 else ("unshare", "-r"))
+                                wrapper=SUPERUSER)
 
     def ask(self, *commands):
         """The replies that a front end gets, a line each."""

@@ -1,9 +1,10 @@
 """Boards are put into service, changed, looked for at system start, and removed."""
 
 import os
+import subprocess
 import unittest
 
-from machine import ISA_FILE, PCI_FILE, Machine, rows
+from machine import ISA_FILE, PCI_FILE, SUPERUSER, Machine, rows
 
 INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
 SUCCESS = "NOERROR  { {STATUS {success}}  "
@@ -49,10 +50,11 @@ class IsaBoards(unittest.TestCase):
             self.assertIn('[ "$5" = "Y" ] && /bin/echo idremove e3B_0 0 | ',
                           machine.read("usr/lib/linkset/remove/e3B_0"))
 
-            free, taken, changed, current, choice, known, again = machine.ask(
+            free, taken, changed, current, choice, known, again, unoffered = machine.ask(
                 "getisaparams 0", "idinstall 0 0 0 1 IRQ=9 IOADDR=300-31f MEDIA=1 MEDIA_=1",
                 "idmodify e3B_0 IRQ=5 IOADDR=300-31F MEDIA=0 MEDIA_=Copper", "showisacurrent e3B_0",
-                "showcustomcurrent e3B_0", "getallisaparams e3B_0", "idmodify e3B_0 IRQ=6 MEDIA=1")
+                "showcustomcurrent e3B_0", "getallisaparams e3B_0", "idmodify e3B_0 IRQ=6 MEDIA=1",
+                "idmodify e3B_0 IOADDR=1-2")
             self.assertEqual(rows(free)[0]["IRQ"], "5 10")
             self.assertIn("IRQ=9 value not valid for bcfg file range", taken)
             self.assertTrue(changed.startswith(SUCCESS + "{FULLRELINKREQUIRED {Y}}"), changed)
@@ -61,6 +63,7 @@ class IsaBoards(unittest.TestCase):
             self.assertEqual(rows(choice), [{"MEDIA": "Copper"}])
             self.assertEqual(rows(known)[0]["IOADDR"], "300-31F 320-33F")
             self.assertIn("required argument 'MEDIA_=' not supplied", again)
+            self.assertIn("IOADDR=1-2 value not valid for bcfg file range", unoffered)
 
             # The second board needs no driver; its number stays when the first one goes.
             machine.calls()
@@ -82,6 +85,21 @@ class IsaBoards(unittest.TestCase):
             self.assertIn(SUCCESS, machine.ask("idremove e3B_1 0")[0])
             self.assertEqual(machine.calls(), [])
 
+    def test_kernel_variables_that_cannot_be_written_stop_nothing(self):
+        with machine_with_drivers() as machine:
+            machine.add_driver("e3B", ISA_FILE.replace("TYPE=ODI", "TYPE=DLPI").replace("\nDRIVER\"", "\nPATCH\""))
+            machine.write("dev/e3B_0", "")
+            lines = [INSTALL_ISA.replace("Glass", "12"), "idmodify e3B_0 MEDIA=-1 MEDIA_=-1",
+                     "idmodify e3B_0 MEDIA=0x10 MEDIA_=0x10"]
+            replies = machine.ask(*lines)
+            self.assertEqual([reply[:len(SUCCESS)] for reply in replies], [SUCCESS] * 3)
+            result = machine.run("-b", commands=["idmodify e3B_0 MEDIA=12x MEDIA_=-1"])
+            self.assertIn("notice: DoPatchCustom: invalid patch value 12x", result.stderr)
+            result = machine.run("-z", "start")
+            self.assertEqual(result.returncode, 0)
+            self.assertIn("notice: could not open /dev/kmem to write symbol MEDIA", result.stderr)
+            self.assertIn("could not open /dev/kmem", machine.ask("nlist MEDIA 1")[0])
+
     def test_refusals_change_nothing(self):
         cases = [
             ("idinstall 0 0 0 1", "idinstall requires at least 5 arguments"),
@@ -96,6 +114,8 @@ class IsaBoards(unittest.TestCase):
             ("idinstall 1 0 0 1 KEY=7", "idinstall: key must be from 1 to 3"),
             ("idinstall 1 0 0 1 KEY=3 IRQ=2",
              "ISA specific parameter IRQ= supplied as arg but bcfg bus != ISA"),
+            ("idinstall 1 0 0 1 KEY=2", "the board at resmgr key 2 is none for bcfgindex 1"),
+            ("idinstall 0 0 0 1 IRQ=2 IOADDR=300-31f MEDIA=1", "parameter 'MEDIA_=' not supplied"),
             ("idmodify e3B_7 IRQ=2", "idmodify: elementtoindex failed"),
             ("idremove e3B_7 2", "failover must be 0 or 1"),
         ]
@@ -153,6 +173,41 @@ class PciBoards(unittest.TestCase):
             self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "net7:x0:N:0::N\n")
             self.assertEqual(os.listdir(machine.path("etc/conf/mdevice.d")), ["dlpi"])
 
+    def test_what_linkset_runs_removes_the_board(self):
+        with machine_with_drivers() as machine:
+            machine.ask("idinstall 1 0 0 1 KEY=3")
+            script = machine.read("usr/lib/linkset/remove/net0")
+            script = script.replace("/usr/lib/linkset", machine.path("usr/lib/linkset"))
+            path = machine.write("remove", script, 0o755)
+            for answer, is_left in [("N", True), ("Y", False)]:
+                subprocess.run([*SUPERUSER, path, "1", "2", "3", "4", answer], check=True,
+                               env={**os.environ, "__BOARDSET_ROOT": machine.root})
+                self.assertEqual("KEY" in machine.ask("resshowkey net0")[0], is_left)
+
+    def test_outside_commands_do_not_read_what_is_for_boardset(self):
+        with machine_with_drivers() as machine:
+            machine.write("usr/sbin/netinfo", "#!/bin/sh\nreadlink /proc/$$/fd/0 >$IIROOT/input", 0o755)
+            machine.ask("idinstall 1 0 0 1 KEY=3")
+            self.assertEqual(machine.read("input"), "/dev/null\n")
+
+    def test_another_card_gets_another_name(self):
+        with machine_with_drivers() as machine:
+            machine.add_driver("p100", PCI_FILE.replace("TYPE=MDI", "TYPE=DLPI"))
+            machine.ask("idinstall 1 0 0 1 KEY=3")
+            self.assertIn("{VALUE {1}}", machine.ask("resget 3 ITYPE")[0])
+            machine.remove_pci_board("0000:00:03.0")
+            machine.add_pci_board("0000:00:03.0", 0x80860001, 0x020000)
+            key, name = [rows(machine.ask("resshowunclaimed")[0])[0][column]
+                         for column in ("KEY", "LSETELEMENT")]
+            self.assertEqual(name, "p100_1")
+            # Both are gone for good when they are removed.
+            machine.ask(f"idinstall 1 0 0 1 KEY={key}")
+            for element in ("p100_0", "p100_1"):
+                self.assertIn(SUCCESS, machine.ask(f"idremove {element} 0")[0])
+            self.assertEqual(machine.run("-z", "start").returncode, 0)
+            self.assertEqual(drivers_by_key(machine), {"2": "-", key: "-"})
+            self.assertIn("ITYPE not set", machine.ask(f"resget {key} ITYPE")[0].replace("'", ""))
+
     def test_a_failed_installation_is_undone(self):
         with machine_with_drivers() as machine:
             before = drivers_by_key(machine)
@@ -171,6 +226,7 @@ class PciBoards(unittest.TestCase):
             machine.ask("idinstall 1 0 0 1 KEY=3")
             self.assertEqual(machine.run("-z", "start").returncode, 0)
 
+            machine.ask("resput 4 SPEED,n=256 7", "resput 4 WORDS,s=of two")
             machine.remove_pci_board("0000:00:03.0")
             machine.add_pci_board("0000:00:05.0", 0x80861229, 0x020000)
             machine.calls()
@@ -178,7 +234,10 @@ class PciBoards(unittest.TestCase):
             self.assertEqual((result.returncode, result.stderr), (0, ""))
             self.assertEqual(machine.calls(), ["idconfupdate -f"])
             key = rows(machine.ask("resshowkey net0")[0])[0]["KEY"]
-            self.assertEqual(rows(machine.ask(f"resget {key} DEVNUM")[0])[0]["VALUE"], "5")
+            for parameter, values in [("DEVNUM", ["5"]), ("SPEED,n", ["256", "7"]),
+                                      ("WORDS,s", ["of", "two"])]:
+                reply, = machine.ask(f"resget {key} {parameter}")
+                self.assertEqual([row["VALUE"] for row in rows(reply)], values)
 
             machine.remove_pci_board("0000:00:05.0")
             self.assertEqual(machine.run("-z", "start now").returncode, 0)

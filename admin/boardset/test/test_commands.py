@@ -2,8 +2,10 @@
 
 import os
 import pty
+import signal
 import socket
 import subprocess
+import termios
 import threading
 import unittest
 
@@ -52,6 +54,9 @@ class Replies(unittest.TestCase):
             self.assertEqual(result.stderr, "")
             result = machine.run("-a", commands=["driver", "foo"], __BOARDSET_VFLAG="")
             self.assertEqual(result.stdout, "0\te3B\n")
+            # What fills its column does not run into the next one.
+            self.assertRegex(machine.run("-h", commands=["sysdat"]).stdout,
+                             r"^SECONDS   NANOSECONDS\n\d{10} \d{1,9} *\n$")
             self.assertIn('boardset: error: ignoring Syntax error at line 2:"foo"\n', result.stderr)
 
     def test_values_cannot_break_the_list(self):
@@ -68,7 +73,6 @@ class Replies(unittest.TestCase):
                 [program("boardset"), "-m"], stdin=other_end, stdout=other_end, stderr=other_end,
                 start_new_session=True, preexec_fn=lambda: os.close(os.open(os.ttyname(0), os.O_RDWR)),
                 env={**os.environ, "TERM": "vt100", "LINES": "5", "__BOARDSET_ROOT": machine.root})
-            os.close(other_end)
             os.write(terminal, b"showlines 0 CUSTOM[1]\n")
             shown = b""
             while b"--More--" not in shown:
@@ -79,8 +83,11 @@ class Replies(unittest.TestCase):
             while shown.count(b"--More--") < 2:
                 shown += os.read(terminal, 1000)
             self.assertIn(b"\r        \r5 ", shown)
-            os.write(terminal, b" q\n")
-            self.assertEqual(child.wait(20), 0)
+            # No key ends a listing: people press Ctrl-C.
+            os.write(terminal, b"\3")
+            self.assertEqual(child.wait(20), -signal.SIGINT)
+            self.assertTrue(termios.tcgetattr(other_end)[3] & termios.ECHO)
+            os.close(other_end)
             os.close(terminal)
 
     def test_the_log_has_input_and_output(self):

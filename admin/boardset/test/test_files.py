@@ -1,6 +1,7 @@
 """Board-configuration files: what is accepted, what is rejected, and why."""
 
 import os
+import subprocess
 import unittest
 
 from machine import ISA_FILE, PCI_FILE, Machine, rows
@@ -57,6 +58,13 @@ class RejectedFiles(unittest.TestCase):
              ["no negative numbers ('-5') allowed in variable INT"]),
             (('INT="2 5 10"', "INT=5x"), "bad_number ", ["bad character 'x' in variable INT"]),
             (("300-31f", "300-"), "bad_number ", ["missing right hand side value for range in PORT"]),
+            (("300-31f 320-33F", "300"), "bad_number ", ["'300' in variable PORT is no range like 300-31f"]),
+            (('PORT="300-31f 320-33F"', "PORT=300-31f\nMEM=d3fff-d0000"), "bad_number ",
+             ["'d3fff-d0000' in variable MEM is no range"]),
+            (("DRIVER_NAME=e3B", "DRIVER_NAME=../e3B"), "bad_variable ", ["invalid DRIVER_NAME '../e3B'"]),
+            (("TYPE=ODI", "TYPE=\33\0ODI \r"), "syntax ",
+             ["Unexpected character '\\033' in line 7", "Unexpected character '\\0' in line 7",
+              "Syntax error:\nTYPE=\\033\\0ODI \\r\n              ^"]),
             (('INT="2 5 10"', "INT=new"), "bad_number ",
              ["couldn't convert 'new' as a base 10 number in variable INT"]),
         ]
@@ -125,6 +133,18 @@ class AcceptedFiles(unittest.TestCase):
                          ["Driver.o", "Master", "System", "help/page", "old.bcfg"])
         self.assertEqual(rows(replies[-1])[0]["DRIVERVERSION"], " (ODI - version 1.2.3)")
 
+    def test_letters_have_the_same_case_in_every_locale(self):
+        with Machine() as machine:
+            machine.add_driver("e3B", changed(ISA_FILE, ("BUS=ISA", "BUS=isa")))
+            locale = machine.path("tr_TR.UTF-8")
+            if subprocess.run(["localedef", "-i", "tr_TR", "-f", "UTF-8", locale],
+                              capture_output=True).returncode:
+                self.skipTest("no Turkish locale can be made")
+            result = machine.run(commands=["VERSION", "showbus 0", "showalltopologies wan"],
+                                 LOCPATH=machine.root, LC_ALL="tr_TR.UTF-8")
+        self.assertEqual(result.stdout.split()[-1], "ISA")
+        self.assertIn("e3B.bcfg", result.stdout)
+
     def test_a_pci_board_without_autoconfiguration_is_an_isa_board(self):
         with Machine() as machine:
             machine.add_driver("p100", changed(PCI_FILE, ("TYPE=MDI", "TYPE=MDI\nAUTOCONF=false"),
@@ -137,6 +157,12 @@ class AcceptedFiles(unittest.TestCase):
             result = machine.run("-f", path)
             self.assertEqual((result.stdout, result.returncode),
                              (f"boardset: no errors found in {path}\n", 0))
+            result = machine.run("-f", path, "-l", "/none/log")
+            self.assertEqual(result.returncode, 0)
+            self.assertIn("can not append to /none/log", result.stderr)
+            old = machine.add_driver("old", V0_FILE)
+            os.remove(machine.path("etc/inst/nics/drivers/old/Master"))
+            self.assertEqual(machine.run("-f", old).returncode, 0)
             result = machine.run("-f", "e3B.bcfg")
             self.assertIn("must provide absolute pathname to file e3B.bcfg", result.stderr)
             self.assertEqual(result.returncode, 1)

@@ -25,6 +25,10 @@ class ResourceManager(unittest.TestCase):
                 ("resput 2 FOO=1", "paramvalue 'FOO' needs ,[nsr] typing".replace("[nsr]", " nsr ")),
                 ("resput 2 IRQ=five", "RMputvals key=2 param='IRQ' failed with 22"),
                 ("resget 2 IRQ", "{VALUE {5}}"),
+                ("resput 2 IRQ=0x5 05", None),
+                ("resget 2 IRQ", "NOERROR  { {KEY {2}}  {PARAM {IRQ}}  {VALN {0}}  {VALUE {5}} }  "
+                                 "{ {KEY {2}}  {PARAM {IRQ}}  {VALN {1}}  {VALUE {5}} } "),
+                ("resget 2 BRDBUSTYPE,s", "{VALUE {\x04}} } "),
                 ("resput 0 IRQ=5", "invalid key 0"),
                 ("resput 99 IRQ=5", "failed with 2(No such file"),
                 ("resput 2 IRQ", "no '=' found"),
@@ -92,7 +96,21 @@ class ResourceManager(unittest.TestCase):
             machine.write("var/lib/boardset/resmgr", "2\tUNIT\n")
             result = machine.run()
             self.assertEqual(machine.read("var/lib/boardset/resmgr"), "2\tUNIT\n")
+        self.assertIn("it is damaged at ", result.stdout)
+        self.assertIn("/var/lib/boardset/resmgr, line 1 ", result.stdout)
         self.assertIn("couldn't read CM_BUSTYPES", result.stdout)
+
+    def test_no_number_of_buses_locks_anybody_out(self):
+        with Machine() as machine:
+            machine.ask("resput RM_KEY BUSTYPES,n=4294967295")
+            self.assertEqual(machine.ask("count"), ["NOERROR  { {BCFGCOUNT {0}} } "])
+
+    def test_readers_wait_for_nobody(self):
+        with Machine() as machine:
+            machine.ask("resput 2 UNIT=1")
+            with open(machine.path("var/lib/boardset/resmgr.lock"), "w", encoding="utf-8") as lock:
+                fcntl.flock(lock, fcntl.LOCK_EX)
+                self.assertEqual(value(machine, 2, "UNIT"), "1")
 
 
 if __name__ == "__main__":
