@@ -38,6 +38,18 @@ int minibuffer_depth()
     return depth_count;
 }
 
+bool minibuffer_is_selected()
+{
+    Lisp_Object w = selected_window_or_nil();
+    return is_window(w) && as<window>(w)->is_minibuffer();
+}
+
+Lisp_Object minibuffer_window_buffer()
+{
+    Lisp_Object w = minibuffer_window_global;
+    return is_window(w) ? as<window>(w)->shown_buffer : nil;
+}
+
 // (minibuffer-depth)
 // Return how many reads from the minibuffer are in progress.
 static Lisp_Object minibuffer_depth_primitive()
