@@ -12,7 +12,7 @@
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
 #include "text/positions.hpp"
-#include "text/syntax.hpp"
+#include "text/syntax_scanner.hpp"
 #include "text/text.hpp"
 
 #include <algorithm>
@@ -178,6 +178,10 @@ static void pass_class(syntax_entry entry, unsigned char character)
 {
     syntax_scan_state& s = state;
     int style = own_style(entry.comment_flags());
+    if (s.context == text_context::string && entry.ends_string()) {
+        s.context = text_context::none;
+        s.string_terminator = 0;
+    }
     bool outside = s.context == text_context::none;
     switch (entry.kind()) {
     case syntax_class::open:
@@ -259,9 +263,6 @@ static void scan_syntax_to(buffer* b, int position)
 {
     prepare_syntax_scan(b, position);
     syntax_scan_state& s = state;
-    auto entry_at = [b](int place) {
-        return syntax_of(b->syntax_table, (unsigned char)text_byte(b, place));
-    };
     unsigned char previous =
         s.scanned_to <= b->begv_char ? '\n' : (unsigned char)text_byte(b, s.scanned_to - 1);
     while (s.scanned_to < position) {
@@ -277,12 +278,12 @@ static void scan_syntax_to(buffer* b, int position)
         if (s.escaped) {
             s.escaped = false;
         } else {
-            syntax_entry entry = syntax_of(b->syntax_table, character);
+            syntax_entry entry = syntax_at(b, s.scanned_to);
             pass_class(entry, character);
             pass_delimiter(syntax_of(b->syntax_table, previous).comment_flags(),
                            entry.comment_flags(), [&] {
                                int next = s.scanned_to + 1;
-                               return next < b->zv_char ? entry_at(next).comment_flags() : 0;
+                               return next < b->zv_char ? syntax_at(b, next).comment_flags() : 0;
                            });
         }
         ++s.scanned_to;

@@ -6,7 +6,7 @@
 
 (defvar c-mode-syntax-table (copy-syntax-table) "Syntax in C mode.")
 (mapc (lambda (entry) (modify-syntax-entry (car entry) (cdr entry) c-mode-syntax-table))
-      '((?_ . "_") (?\\ . "\\") (?\" . "\"") (?' . "\"") (?/ . ". 1456") (?* . ". 23") (?\n . "> b")
+      '((?_ . "_") (?\\ . "\\") (?\" . "\"") (?' . "\" n") (?/ . ". 1456") (?* . ". 23") (?\n . "> bs")
         (?$ . ".") (?% . ".")))
 
 (defconst c-keywords
@@ -20,14 +20,20 @@
         (list "^[A-Za-z_][^=;(\n]*[ *&]\\([A-Za-z_][A-Za-z0-9_:]*\\)[ \t]*(" 1 'font-lock-function-name-face))
   "What C mode shows in faces.")
 
+(defconst c-definition-start
+  "^\\(}.*\\|\\(namespace\\|extern[ \t]+\"C\"\\)[^;{}\n]*\n?[ \t]*{.*\\)$"
+  "What stands before definitions: the end of another one, or the beginning of a block that holds several.")
+
 (defun c-mode ()
   "Major mode for C and C++ programs. A line is indented by the brackets that are open before it.
 \\{c-mode-map}"
   (interactive)
-  (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook)
-  (setq indent-line-function 'c-indent-line
-        font-lock-keywords c-keywords)
-  (font-lock-begin))
+  (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook
+                    'indent-line-function 'c-indent-line  'font-lock-keywords c-keywords
+                    'definition-start c-definition-start
+                    'fill-line-beginning "[ \t]*\\(//+\\|/\\*+\\|\\*+\\)?[ \t]*"))
+
+;; ---- Indentation
 
 (defun c-indent-line ()
   "Indent the line as C code."
@@ -36,23 +42,58 @@
     (if column (indent-line-to column))))
 
 (defun c-indentation ()
-  "Return the column of the C line that begins at point; nil inside of a comment or string."
+  "Return the column of the C line that begins at point; nil inside of a string."
   (let* ((here (point))
-         (state (save-excursion (beginning-of-defun) (parse-partial-sexp (point) here)))
+         (start (save-excursion (beginning-of-defun) (point)))
+         (state (save-excursion (parse-partial-sexp start here)))
          (open (nth 1 state)))
     (skip-chars-forward " \t")
-    (cond ((or (nth 3 state) (nth 4 state)) nil)
+    (cond ((nth 3 state) nil)
+          ((nth 4 state) (c-comment-indentation))
           ((eq (following-char) ?#) 0)
-          ((null open) 0)
+          ((null open) (if (eq (following-char) ?}) 0 (c-outer-indentation start)))
+          ((c-outer-block-p open)
+           (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
           ((not (eq (char-after open) ?{))        ; in parentheses: under the first thing in them
            (goto-char (1+ open))
            (skip-chars-forward " \t")
            (current-column))
-          (t (let ((closing (eq (following-char) ?}))
-                   (label (looking-at "\\(case\\b.*\\|default[ \t]*\\|[A-Za-z_]+[ \t]*\\):\\([^:]\\|$\\)")))
+          (t (let ((brace (memq (following-char) '(?{ ?})))
+                   (label (looking-at "\\(case[ \t(].*\\|default[ \t]*\\|[A-Za-z_]+[ \t]*\\):\\([^:]\\|$\\)"))
+                   (closing (eq (following-char) ?})))
                (+ (c-block-indentation open)
-                  (cond (closing 0) (label 0) (t c-basic-offset))
-                  (if closing 0 (c-continuation here open))))))))
+                  (if (or closing label) 0 c-basic-offset)
+                  (if brace 0 (c-continuation here open))))))))
+
+(defun c-comment-indentation ()
+  "Return the column of this line inside of a comment: that of the line above, or under its text."
+  (let ((star (eq (following-char) ?*)))
+    (beginning-of-line)
+    (save-excursion
+      (skip-chars-backward " \t\n")
+      (back-to-indentation)
+      (cond ((and star (not (eq (following-char) ?*)))
+             (or (looking-at "/\\*") (goto-char (c-comment-start)))
+             (1+ (current-column)))
+            ((looking-at "/\\*+[ \t]*")
+             (if (= (match-end 0) (point-at-eol)) (forward-char 1) (goto-char (match-end 0)))
+             (current-column))
+            (t (current-column))))))
+
+(defun c-outer-indentation (start)
+  "Return the column of definitions, the first of which begins at START."
+  (goto-char start)
+  (skip-chars-backward " \t\n")
+  (if (eq (preceding-char) ?{) (progn (goto-char start) (current-indentation)) 0))
+
+(defun c-outer-block-p (open)
+  "Say whether the brace at OPEN begins a block of definitions. People indent these, or don't: the first one decides."
+  (save-excursion
+    (goto-char (1+ open))
+    (let ((end (point)))
+      (beginning-of-line)
+      (if (looking-at "{") (forward-line -1))
+      (and (looking-at c-definition-start) (<= end (match-end 0))))))
 
 (defun c-block-indentation (open)
   "Return the column of the line that the block with the brace at OPEN belongs to."
@@ -66,10 +107,36 @@
   "Return how much deeper the line at HERE stands because the statement before it has not ended.
 OPEN is the brace around both."
   (goto-char here)
-  (skip-chars-backward " \t\n")
-  (if (or (<= (point) (1+ open)) (memq (preceding-char) '(?\; ?} ?{ ?: ?,)) (buffer-syntactic-context))
+  (c-backward-to-code (1+ open))
+  (if (or (<= (point) (1+ open)) (memq (preceding-char) '(?\; ?} ?{ ?: ?,)))
       0
     c-basic-offset))
+
+(defun c-backward-to-code (limit)
+  "Go back to the end of the code before point, over comments and directives, but not beyond LIMIT."
+  (let (start)
+    (while (progn (skip-chars-backward " \t\n")
+                  (setq start (and (> (point) limit) (or (c-directive-start) (c-comment-start)))))
+      (goto-char start))
+    (if (< (point) limit) (goto-char limit))))
+
+(defun c-directive-start ()
+  "Return where the directive begins that point is in, or nil."
+  (save-excursion
+    (beginning-of-line)
+    (while (and (not (bobp)) (eq (char-after (- (point) 2)) ?\\)) (forward-line -1))
+    (if (looking-at "[ \t]*#") (point))))
+
+(defun c-comment-start ()
+  "Return where the comment begins that point is in or right behind, or nil."
+  (save-excursion
+    (when (or (c-in-comment-p) (progn (forward-char -1) (c-in-comment-p)))
+      (while (and (re-search-backward "/[/*]" nil 'move) (c-in-comment-p)))
+      (point))))
+
+(defun c-in-comment-p ()
+  "Say whether point is in a comment."
+  (memq (buffer-syntactic-context) '(comment block-comment)))
 
 (define-keys c-mode-map '("\t" c-indent-line "}" c-electric-brace))
 

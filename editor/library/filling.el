@@ -1,5 +1,81 @@
 ;;; filling.el --- lines that are broken and joined to fit a width
 
+;; A paragraph is made of lines that have text, between others that have none. In program modes only comments are
+;; filled. What a line begins with, blanks and the marks of a comment, is no text: it stays, and new lines get it too.
+
+(defvar fill-line-beginning nil
+  "In program modes, a regular expression for what stands before the text of a comment's lines.")
+(make-variable-buffer-local 'fill-line-beginning)
+
+;; ---- Lines
+
+(defun fill-text-start ()
+  "Go to the text of this line, behind its indentation and the marks of a comment. Return the position."
+  (beginning-of-line)
+  (looking-at (or fill-line-beginning "[ \t]*"))
+  (goto-char (match-end 0))
+  (point))
+
+(defun fill-line-p ()
+  "Say whether this line has text that can be filled."
+  (save-excursion
+    (fill-text-start)
+    (not (or (looking-at "[ \t]*$")
+             (and fill-line-beginning
+                  (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
+                      (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))
+
+(defun fill-comment-mark ()
+  "Return the mark that this line has like all lines of its comment, or nil if it begins a comment of several lines."
+  (save-excursion
+    (let ((beginning (buffer-substring (point-at-bol) (fill-text-start))))
+      (cond ((string-match "/\\*" beginning) nil)
+            ((string-match "//+\\|;+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
+            (t "")))))
+
+(defun fill-continues-p ()
+  "Say whether this line belongs to the same paragraph as the one above."
+  (and (fill-line-p)
+       (save-excursion
+         (let ((mark (fill-comment-mark)))
+           (and mark
+                (= (forward-line -1) 0)
+                (fill-line-p)
+                (string= mark (or (fill-comment-mark) ""))
+                (not (and fill-line-beginning (looking-at ".*\\*/[ \t]*$"))))))))
+
+(defun fill-go-on ()
+  "Go to the next line, and say whether it belongs to the same paragraph."
+  (forward-line 1)
+  (and (bolp) (not (eobp)) (fill-continues-p)))
+
+(defun fill-next-beginning ()
+  "Return what a new line behind this one begins with."
+  (save-excursion
+    (let* ((text (fill-text-start)) (column (current-column)))
+      (beginning-of-line)
+      (if (and fill-line-beginning (search-forward "/*" text t))
+          (concat (buffer-substring (point-at-bol) (- (point) 2))
+                  (make-string (- column (current-column) -2) ?\ ))
+        (buffer-substring (point) text)))))
+
+(defun fill-break-line (limit beginning)
+  "Break this line at the last blank that lets it end within `fill-column', or else at the first one before LIMIT.
+The new line begins with BEGINNING. Return nil when there is nothing to break."
+  (let ((text (save-excursion (fill-text-start))))
+    (move-to-column (1+ fill-column))
+    (when (> (current-column) fill-column)
+      (skip-chars-backward "^ \t\n")
+      (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
+        (goto-char text)
+        (skip-chars-forward "^ \t\n" limit))
+      (when (< (point) limit)
+        (delete-horizontal-space)
+        (insert "\n" beginning)
+        t))))
+
+;; ---- While typing
+
 (defun auto-fill-mode (argument)
   "Begin or end to break lines that get longer than `fill-column'; with a prefix argument, begin if positive."
   (interactive "P")
@@ -8,21 +84,12 @@
   (redraw-modeline))
 
 (defun do-auto-fill ()
-  "Break the line before point at the last blank that lets it end within `fill-column'."
-  (let ((here (copy-marker (point) t)) (going t))
-    (while (and going (> (current-column) fill-column))
-      (move-to-column (1+ fill-column))
-      (skip-chars-backward "^ \t\n")
-      (setq going (save-excursion (skip-chars-backward " \t") (not (bolp))))
-      (if going (progn (delete-horizontal-space) (newline-keeping-fill)))
-      (goto-char here))
-    (set-marker here nil)))
-
-(defun newline-keeping-fill ()
-  "Start a new line that is indented like this one."
-  (let ((column (current-indentation)))
-    (insert "\n")
-    (indent-to column)))
+  "Break the line before point so that it ends within `fill-column'."
+  (when (and (> (current-column) fill-column) (fill-line-p))
+    (let ((here (copy-marker (point) t)) (beginning (fill-next-beginning)))
+      (while (fill-break-line here beginning))
+      (goto-char here)
+      (set-marker here nil))))
 
 (defun set-fill-column (column)
   "Let lines end at COLUMN when they are filled: the prefix argument, or where point is."
@@ -30,35 +97,52 @@
   (setq fill-column (if column (prefix-numeric-value column) (current-column)))
   (message "fill-column set to %d" fill-column))
 
+;; ---- Paragraphs
+
+(defun fill-lines (end)
+  "Fill the lines from this one to the marker END as one paragraph.
+Further lines begin as the second one does, or else as the first."
+  (let ((beginning (save-excursion
+                     (end-of-line)
+                     (if (< (point) end)
+                         (progn (forward-line 1) (buffer-substring (point) (fill-text-start)))
+                       (fill-next-beginning)))))
+    (while (< (progn (end-of-line) (point)) end)
+      (delete-region (point) (save-excursion (forward-line 1) (fill-text-start)))
+      (just-one-space))
+    (beginning-of-line)
+    (while (fill-break-line end beginning))))
+
 (defun fill-region (start end)
-  "Fill the text between START and END as one paragraph."
+  "Fill each paragraph between START and END, in program modes each comment."
   (interactive "*r")
-  (save-restriction
-    (narrow-to-region start end)
-    (goto-char (point-min))
-    (let ((margin (current-indentation)))
-      (while (re-search-forward "[ \t]*\n[ \t]*" nil t)
-        (if (eobp)
-            nil
-          (replace-match " " t t)))
-      (goto-char (point-min))
-      (end-of-line)
-      (while (> (current-column) fill-column)
-        (let ((before (point)))
-          (do-auto-fill)
-          (end-of-line)
-          (if (= before (point)) (forward-line 1))
-          (end-of-line)))
-      margin)))
+  (save-excursion
+    (let ((end (copy-marker end)) (last (make-marker)))
+      (goto-char start)
+      (beginning-of-line)
+      (while (< (point) end)
+        (when (fill-line-p)
+          (set-marker last (save-excursion
+                             (while (and (fill-go-on) (< (point) end)))
+                             (skip-chars-backward " \t\n")
+                             (if (and fill-line-beginning (eq (preceding-char) ?/)) (skip-chars-backward "/* \t"))
+                             (point)))
+          (fill-lines last)
+          (goto-char last))
+        (forward-line 1))
+      (set-marker end nil)
+      (set-marker last nil))))
 
 (defun fill-paragraph ()
-  "Fill the paragraph that point is in."
+  "Fill the paragraph that point is in or before; in program modes the comment that point is in."
   (interactive "*")
   (save-excursion
-    (forward-paragraph 1)
-    (skip-chars-backward " \t\n")
-    (let ((end (point)))
-      (backward-paragraph 1)
+    (beginning-of-line)
+    (unless (or fill-line-beginning (fill-line-p))
       (skip-chars-forward " \t\n")
-      (beginning-of-line)
-      (fill-region (point) end))))
+      (if (eobp) (skip-chars-backward " \t\n"))
+      (beginning-of-line))
+    (if (not (fill-line-p))
+        (if fill-line-beginning (message "No comment here"))
+      (while (fill-continues-p) (forward-line -1))
+      (fill-region (point) (progn (while (fill-go-on)) (point))))))

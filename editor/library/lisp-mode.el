@@ -22,22 +22,23 @@
     ("(\\(let\\*?\\|if\\|cond\\|while\\|when\\|unless\\|dolist\\|lambda\\|progn\\|prog1\\|catch\\|condition-case\\|unwind-protect\\|save-[a-z-]+\\|interactive\\)\\b" 1 font-lock-keyword-face))
   "What Lisp mode shows in faces beside comments and strings.")
 
+(defconst lisp-comment-beginning "[ \t]*;*[ \t]*" "What stands before the text of a comment's lines.")
+
 (defun lisp-mode ()
   "Major mode for Lisp programs. \\[eval-last-sexp] evaluates the expression before point.
 \\{lisp-mode-map}"
   (interactive)
-  (begin-major-mode 'lisp-mode "Lisp" lisp-mode-map lisp-mode-syntax-table 'lisp-mode-hook)
-  (setq indent-line-function 'lisp-indent-line
-        font-lock-keywords lisp-keywords)
-  (font-lock-begin))
+  (begin-major-mode 'lisp-mode "Lisp" lisp-mode-map lisp-mode-syntax-table 'lisp-mode-hook
+                    'indent-line-function 'lisp-indent-line  'font-lock-keywords lisp-keywords
+                    'fill-line-beginning lisp-comment-beginning))
 
 (defun lisp-interaction-mode ()
   "Major mode for trying Lisp: \\[eval-print-last-sexp] evaluates the expression before point and inserts its value.
 \\{lisp-interaction-mode-map}"
   (interactive)
   (begin-major-mode 'lisp-interaction-mode "Lisp Interaction" lisp-interaction-mode-map lisp-mode-syntax-table
-                    'lisp-mode-hook)
-  (setq indent-line-function 'lisp-indent-line))
+                    'lisp-mode-hook
+                    'indent-line-function 'lisp-indent-line  'fill-line-beginning lisp-comment-beginning))
 
 ;; ---- Indentation
 
@@ -59,12 +60,15 @@
                     (name (if (looking-at "\\(\\sw\\|\\s_\\)+") (intern-soft (match-string 0))))
                     (special (and name (get name 'lisp-indent-function))))
                (cond ((and (null name) (not (looking-at "\\(\\sw\\|\\s_\\)"))) inside)
-                     (special
-                      (if (< (lisp-arguments-before here) special) (+ inside 3) (1+ inside)))
+                     ((and special (< (lisp-arguments-before here) special)) (+ inside 3))
+                     ((and special (> special 0)) (1+ inside))
                      ((and name (string-match "^def" (symbol-name name))) (1+ inside))
+                     ((eq (char-after (1- open)) ?') inside) ; a list of data
                      (t (forward-sexp 1)
                         (skip-chars-forward " \t")
-                        (if (or (eolp) (looking-at ";")) inside (current-column)))))))))
+                        (cond ((not (or (eolp) (looking-at ";"))) (current-column))
+                              (special (1+ inside))
+                              (t inside)))))))))
 
 (defun lisp-arguments-before (limit)
   "Return how many arguments of the call whose function's name begins at point stand before LIMIT."
@@ -80,28 +84,10 @@
 (mapc (lambda (rule) (put (car rule) 'lisp-indent-function (cdr rule)))
       '((let . 1) (let* . 1) (while . 1) (when . 1) (unless . 1) (dolist . 1) (if . 2) (progn . 0) (prog1 . 1)
         (lambda . 1) (save-excursion . 0) (save-restriction . 0) (save-match-data . 0) (catch . 1)
+        (save-window-excursion . 0) (eval-when-compile . 0)
         (condition-case . 2) (unwind-protect . 1) (with-output-to-temp-buffer . 1)))
 
 ;; ---- Lisp expressions
-
-(defun beginning-of-defun (&optional count)
-  "Go back to the beginning of a definition: an opening parenthesis in the first column."
-  (interactive "_p")
-  (if (re-search-backward "^\\s(" nil 'move (or count 1))
-      (progn (beginning-of-line) t)))
-
-(defun end-of-defun (&optional count)
-  "Go to the end of a definition."
-  (interactive "_p")
-  (let ((here (point)))
-    (end-of-line)
-    (beginning-of-defun)
-    (forward-sexp 1)
-    (forward-line 1)
-    (when (<= (point) here)
-      (if (re-search-forward "^\\s(" nil 'move)
-          (progn (beginning-of-line) (forward-sexp 1) (forward-line 1))))
-    (if (> (or count 1) 1) (end-of-defun (1- count)))))
 
 (defun preceding-sexp ()
   "Return the Lisp object whose text ends at point."

@@ -1,6 +1,7 @@
-;;; modes.el --- major modes, the modeline and indentation
+;;; modes.el --- major modes, the modeline, indentation and definitions
 
 (defvar text-mode-map (make-sparse-keymap 'text-mode-map) "Keys of text mode.")
+(define-key text-mode-map "\t" 'indent-relative)
 (defvar text-mode-hook nil "Functions that are called when text mode begins.")
 
 (defvar text-mode-syntax-table (copy-syntax-table) "Syntax in text mode.")
@@ -12,25 +13,35 @@
   "The function that indents a line in this mode.")
 (make-variable-buffer-local 'indent-line-function)
 
-(defun begin-major-mode (mode name map table hook)
-  "Make MODE, shown as NAME, the major mode of the current buffer, with its keymap, syntax table and hook."
-  (kill-all-local-variables)
+(defun begin-major-mode (mode name map table hook &rest variables)
+  "Make MODE, shown as NAME, the major mode of the current buffer, with its keymap and syntax table.
+VARIABLES are names and values of what it sets there. HOOK comes last, so that users can change all of it."
+  (end-major-mode)
   (setq major-mode mode mode-name name)
   (use-local-map map)
   (set-syntax-table table)
+  (while variables
+    (set (make-local-variable (car variables)) (cadr variables))
+    (setq variables (cddr variables)))
+  (if font-lock-keywords (font-lock-begin))
   (run-hooks hook))
+
+(defun end-major-mode ()
+  "Take from the current buffer what belongs to its major mode."
+  (if font-lock-mode (font-lock-mode 0))
+  (kill-all-local-variables))
 
 (defun fundamental-mode ()
   "Major mode without anything special."
   (interactive)
-  (kill-all-local-variables))
+  (end-major-mode))
 
 (defun text-mode ()
   "Major mode for texts that people read.
 \\{text-mode-map}"
   (interactive)
-  (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook)
-  (setq indent-line-function 'indent-relative))
+  (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook
+                    'indent-line-function 'indent-like-line-above))
 
 ;; ---- The modeline
 
@@ -75,6 +86,14 @@
   "Make the line begin at the column `left-margin'."
   (indent-line-to left-margin))
 
+(defun indent-like-line-above ()
+  "Give an empty line the indentation of the text above; other lines have their own."
+  (if (save-excursion (beginning-of-line) (looking-at "[ \t]*$"))
+      (indent-line-to (save-excursion
+                        (beginning-of-line)
+                        (skip-chars-backward " \t\n")
+                        (current-indentation)))))
+
 (defun indent-relative ()
   "Go to the next column in which a word of the line above begins, or to the next tab stop."
   (interactive "*")
@@ -104,3 +123,50 @@
               (t (funcall indent-line-function)))
         (forward-line 1)))
     (set-marker end nil)))
+
+;; ---- Definitions
+
+(defvar definition-start nil
+  "A regular expression for the end of what stands before a definition.
+Nil means that definitions begin with an opening parenthesis in the first column.")
+
+(defun beginning-of-defun (&optional count)
+  "Go back to the beginning of a definition, COUNT times. Return t if there is one."
+  (interactive "_p")
+  (let ((count (or count 1)) (found t))
+    (while (and found (> count 0))
+      (setq found (beginning-of-one-defun) count (1- count)))
+    found))
+
+(defun beginning-of-one-defun ()
+  "Do the work of `beginning-of-defun' for one definition. Native code calls it for every scan: it has to be quick."
+  (if (null definition-start)
+      (if (re-search-backward "^\\s(" nil 'move) t)
+    (let ((here (point)) start)
+      (while (and (null start) (re-search-backward definition-start nil 'move))
+        (save-excursion
+          (goto-char (match-end 0))
+          (skip-chars-forward " \t\n")
+          (if (< (point) here) (setq start (point)))))
+      (if start (progn (goto-char start) t)))))
+
+(defun end-of-defun (&optional count)
+  "Go to the line behind the end of a definition, COUNT times."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (while (> count 0)
+      (let ((here (point)))
+        (end-of-line)
+        (beginning-of-defun)
+        (forward-definition)
+        (while (and (<= (point) here) (not (eobp)))
+          (forward-definition)))
+      (setq count (1- count)))))
+
+(defun forward-definition ()
+  "Go from the beginning of a definition to the line behind it."
+  (if definition-start
+      (while (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?})))))
+    (if (or (looking-at "\\s(") (re-search-forward "^\\s(" nil 'move))
+        (progn (beginning-of-line) (forward-sexp 1))))
+  (forward-line 1))

@@ -11,7 +11,9 @@ The second one is the matching parenthesis or quote, or a blank. Then may follow
  1 2 3 4  this is the first or second character of a comment starter, the first or second of an ender;
  5 6 7 8  the same for comments of the other style;
  b        a one-character comment delimiter of the other style;
- p        a prefix of expressions."
+ p        a prefix of expressions;
+ s        the end of strings that have no closing quote before it;
+ n        no quote, but part of the number, where it stands in one."
   (let* ((class (syntax-class-of (aref description 0)))
          (match (if (> (length description) 1) (aref description 1) ?\ ))
          (flags (append (if (> (length description) 2) (substring description 2)) nil))
@@ -22,7 +24,9 @@ The second one is the matching parenthesis or quote, or a blank. Then may follow
     (dolist (flag flags)
       (let ((bit (cdr (assq flag '((?1 . 128) (?2 . 32) (?3 . 8) (?4 . 2) (?5 . 64) (?6 . 16) (?7 . 4) (?8 . 1))))))
         (cond (bit (setq entry (logior entry (lsh bit 16))))
-              ((eq flag ?p) (setq entry (logior entry 128))))))
+              ((eq flag ?p) (setq entry (logior entry 128)))
+              ((eq flag ?s) (setq entry (logior entry (lsh 1 24))))
+              ((eq flag ?n) (setq entry (logior entry (lsh 1 25)))))))
     (aset (or table (syntax-table)) character entry)
     nil))
 

@@ -41,6 +41,31 @@
 
 (defun text-and-point () (list (buffer-substring) (point)))
 
+;; ---- For tests of the Lisp library
+
+(defmacro edits (what &rest rows)
+  "Each of ROWS has the text before, with | where point is, a form, the text after it, and a mode if that matters."
+  (list 'check-edits what (list 'quote rows)))
+
+(defun check-edits (what rows)
+  (dolist (row rows)
+    (check-value (format "%s: %S" what (cadr row)) (caddr row)
+                 (after-edit (car row) (cadr row) (or (nth 3 row) 'fundamental-mode)))))
+
+(defun after-edit (text form mode)
+  "The text, with point in it, after FORM ran in a buffer of MODE that holds TEXT."
+  (save-excursion
+    (set-buffer (get-buffer-create "edits"))
+    (erase-buffer)
+    (funcall mode)
+    (insert text)
+    (goto-char (point-min))
+    (if (search-forward "|" nil t) (delete-char -1))
+    (let ((last-command nil))
+      (condition-case problem
+          (progn (eval form) (insert "|") (buffer-string))
+        (error (car problem))))))
+
 ;; ---- For tests of files
 
 (defun delete-tree (name)

@@ -34,6 +34,16 @@
          (list (scan-sexps 1 1) (scan-sexps 1 2) (scan-sexps 1 3) (scan-sexps 1 4) (scan-sexps 1 5)
                (scan-sexps 22 -1) (scan-sexps 22 -2) (scan-sexps 22 -3) (scan-sexps 22 -4))))
 
+(check "a quote without another one ends with its line, and in numbers it is none"
+       '((2 6 20 26) (16 9 4 1) (0 nil) (1 nil))
+       (in-code c-table "x 'ab\nf(1'000, 'a') 0xA'B y\n"
+         (aset (syntax-table) ?\n (logior (aref (syntax-table) ?\n) (lsh 1 24)))
+         (aset (syntax-table) ?\' (logior 7 (lsh 1 25)))
+         (list (list (scan-sexps 1 1) (scan-sexps 3 1) (scan-sexps 8 1) (scan-sexps 20 1))
+               (list (scan-sexps 19 -1) (scan-sexps 13 -1) (scan-sexps 7 -1) (scan-sexps 2 -1))
+               (let ((state (parse-partial-sexp 1 7))) (list (car state) (nth 3 state)))
+               (let ((state (parse-partial-sexp 1 11))) (list (car state) (nth 3 state))))))
+
 (check "paired delimiters, also doubled and in a list" '(6 12 20 13)
        (in-code lisp-table "$a b$ $$c$$ ($d$ e)"
          (aset (syntax-table) ?$ 8)

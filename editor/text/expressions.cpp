@@ -69,9 +69,12 @@ class expression_scanner {
 
     progress string_forward(int terminator)
     {
-        for (; at < text.end() && text.byte(at) != terminator; ++at)
+        for (; at < text.end() && text.byte(at) != terminator; ++at) {
+            if (text.entry(at).ends_string())
+                return atom();
             if (text.entry(at).is_quote())
                 ++at;
+        }
         if (at >= text.end())
             return progress::unbalanced;
         ++at;
@@ -139,8 +142,14 @@ class expression_scanner {
 
     progress string_backward(int terminator)
     {
-        while (at > text.begin() && (text.byte(at - 1) != terminator || text.is_quoted(at - 1)))
+        int quote = at;
+        while (at > text.begin() && (text.byte(at - 1) != terminator || text.is_quoted(at - 1))) {
+            if (text.entry(at - 1).ends_string() && !text.is_quoted(at - 1)) {
+                at = quote; // it begins an unfinished string
+                return atom();
+            }
             --at;
+        }
         if (at == text.begin())
             return progress::unbalanced;
         --at;

@@ -89,15 +89,19 @@ class parser {
 
     bool read_string()
     {
-        for (; at < limit && text.byte(at) != state.string_end; ++at)
-            if (text.entry(at).is_quote()) {
+        for (; at < limit && text.byte(at) != state.string_end; ++at) {
+            syntax_entry e = text.entry(at);
+            if (e.ends_string())
+                break;
+            if (e.is_quote()) {
                 ++at;
                 if (ends_quoted())
                     return false;
             }
+        }
         if (at >= limit)
             return false;
-        ++at;
+        at += text.byte(at) == state.string_end;
         state.string_end = -1;
         inner->complete = inner->last;
         return true;

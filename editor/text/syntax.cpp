@@ -10,8 +10,10 @@
 #include "text/characters.hpp"
 #include "text/scan_runs.hpp"
 #include "text/start_up_steps.hpp"
+#include "text/text.hpp"
 
 #include <algorithm>
+#include <cctype>
 
 Lisp_Object standard_syntax_table;
 
@@ -29,6 +31,16 @@ int syntax_class_of_designator(unsigned char designator)
         designator = 'w';
     const char* found = designator ? std::strchr(syntax_designators, designator) : nullptr;
     return found ? int(found - syntax_designators) : -1;
+}
+
+bool is_inside_number(buffer* b, int position)
+{
+    auto belongs = [](unsigned char c) { return std::isalnum(c) || c == '\'' || c == '.'; };
+    constexpr int longest = 100;
+    int start = position, limit = std::max(b->begv_char, position - longest);
+    while (start > limit && belongs((unsigned char)text_byte(b, start - 1)))
+        --start;
+    return start < position && std::isdigit((unsigned char)text_byte(b, start));
 }
 
 // ---- Tables

@@ -32,7 +32,7 @@ constexpr char syntax_designators[] = " .w_()'\"$\\/<>@e";
 int syntax_class_of_designator(unsigned char designator); // -1: none
 
 // The bits of an element: 0 to 6 the class, 7 the prefix flag, 8 to 15 the matching character, 16
-// to 23 the comment flags.
+// to 23 the comment flags, 24 the end of unfinished strings, 25 a quote that separates digits.
 struct syntax_entry {
     uint32_t bits;
 
@@ -40,6 +40,8 @@ struct syntax_entry {
     bool is_prefix() const { return bits & 0x80; }
     unsigned char match() const { return bits >> 8 & 0xff; }
     uint8_t comment_flags() const { return bits >> 16 & 0xff; }
+    bool ends_string() const { return bits & 1 << 24; }
+    bool separates_digits() const { return bits & 1 << 25; }
     bool is_word() const
     {
         return kind() == syntax_class::word || kind() == syntax_class::extended_word;
@@ -67,6 +69,9 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
                ? own_syntax_entry(standard_syntax_table, character)
                : entry;
 }
+
+// The character at POSITION belongs to a number, like the quotes in 10'000'000.
+bool is_inside_number(buffer* b, int position);
 
 // The position behind COUNT words after FROM, or before -COUNT words; 0 when there are fewer.
 int scan_word_position(buffer* b, int from, int count);

@@ -17,6 +17,14 @@ struct comment_delimiter {
     int mask;
 };
 
+inline syntax_entry syntax_at(buffer* b, int position)
+{
+    syntax_entry entry = syntax_of(b->syntax_table, (unsigned char)text_byte(b, position));
+    return entry.separates_digits() && is_inside_number(b, position)
+               ? syntax_entry{uint32_t(syntax_class::word)}
+               : entry;
+}
+
 // Asynchronous Lisp may change or kill the buffer in a quit check: then positions are clipped to
 // what begin() and end() say, and a killed buffer has no text.
 class syntax_scanner {
@@ -33,7 +41,7 @@ public:
     buffer* text_buffer() const { return b; }
 
     unsigned char byte(int position) const { return (unsigned char)text_byte(b, position); }
-    syntax_entry entry(int position) const { return syntax_of(b->syntax_table, byte(position)); }
+    syntax_entry entry(int position) const { return syntax_at(b, position); }
 
     // An odd number of escape characters stands before POSITION.
     bool is_quoted(int position) const;

@@ -1,26 +1,4 @@
-;; The editor's commands on text. A row has the text before, with | where point is, the forms, and the text after.
-
-(defmacro edits (what &rest rows)
-  (list 'check-edits what (list 'quote rows)))
-
-(defun check-edits (what rows)
-  (dolist (row rows)
-    (check-value (format "%s: %S" what (cadr row)) (caddr row)
-                 (after-edit (car row) (cadr row) 'fundamental-mode))))
-
-(defun after-edit (text form mode)
-  "The text, with point in it, after FORM ran in a buffer of MODE that holds TEXT."
-  (save-excursion
-    (set-buffer (get-buffer-create "edits"))
-    (erase-buffer)
-    (funcall mode)
-    (insert text)
-    (goto-char (point-min))
-    (if (search-forward "|" nil t) (delete-char -1))
-    (let ((last-command nil))
-      (condition-case problem
-          (progn (eval form) (insert "|") (buffer-string))
-        (error (car problem))))))
+;; The editor's commands on text. `edits' is explained in check.el.
 
 (edits "cutting"
        ("ab|c def" (kill-word 1) "ab| def")
@@ -80,32 +58,3 @@
          (goto-char 1)
          (prog1 (list (condition-case e (execute-kbd-macro "\C-sz\r#" 0) (error (car e))) (buffer-string))
            (kill-buffer "macro"))))
-(check "filling" "one two three four\nfive six seven eight|\n"
-       (after-edit "one two three| four five\nsix seven eight\n"
-                   '(progn (setq fill-column 20) (fill-paragraph) (goto-char (1- (point-max))))
-                   'text-mode))
-(check "Lisp code is indented"
-       "(defun f (x)\n  (let ((a 1)\n\t(b 2))\n    (if a\n\tb\n      (foo 1\n\t   2))))|"
-       (after-edit "(defun f (x)\n(let ((a 1)\n(b 2))\n(if a\nb\n(foo 1\n2))))|" '(indent-region 1 (point-max))
-                   'lisp-mode))
-(check "C code is indented"
-       "int f(int a,\n      int b)\n{\n    if (a)\n\treturn b;\n    switch (a) {\n    case 1:\n\tb = \"{\";\n    }\n}|"
-       (after-edit "int f(int a,\nint b)\n{\nif (a)\nreturn b;\nswitch (a) {\ncase 1:\nb = \"{\";\n}\n}|"
-                   '(indent-region 1 (point-max)) 'c-mode))
-(check "comments, strings and keywords have faces, and changes renew them"
-       '((keyword comment string) (nil nil comment))
-       (let (faces)
-         (after-edit "if /* x */ \"y\"" 
-                     '(let ((look (lambda ()
-                                    (mapcar (lambda (place)
-                                              (let ((face (get-text-property place 'face)))
-                                                (if face (intern (substring (symbol-name face) 10 -5)))))
-                                            '(1 6 13)))))
-                        (font-lock-mode 1)
-                        (push (funcall look) faces)
-                        (goto-char 1)
-                        (insert "a*/ /*")
-                        (delete-region 4 7)
-                        (push (funcall look) faces))
-                     'c-mode)
-         (nreverse faces)))

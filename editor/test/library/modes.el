@@ -1,0 +1,168 @@
+;; Major modes: indentation, definitions, filling, colours.
+
+;; ---- Indentation
+
+(defun indented (mode text)
+  "Return t if MODE indents the lines of TEXT as they are, all blanks before them taken away first; else what it makes."
+  (let* ((bare (after-edit text '(while (re-search-forward "^[ \t]+" nil t) (replace-match "")) 'fundamental-mode))
+         (result (after-edit bare
+                             '(progn (setq indent-tabs-mode nil) (indent-region 1 (point-max)) (goto-char 1))
+                             mode)))
+    (or (string= result (concat "|" text)) result)))
+
+(check "Lisp code is indented" t
+       (indented 'lisp-mode "(defun f (x)
+  (let ((a 1)
+        (b 2))
+    (if a
+        b
+      (foo 1
+           2))
+    (save-window-excursion
+      (progn (a)
+             (b)))))
+"))
+(check "C code is indented" '(t t t t)
+       (list
+        (indented 'c-mode "int f(int a,
+      int b)
+{
+    if (a)
+        return b;
+    switch (a) {
+    case 1:
+        b = \"{\";
+    }
+    for (;;)
+    {
+        a = b +
+            c;
+    }
+}
+")
+        (indented 'c-mode "void f()
+{
+    // a comment, and
+    a();
+#ifdef X
+    b(10'000); // trailing, too
+#define Y \\
+    Z
+    c();
+#endif
+    d('\"', '\\'');
+}
+#error don't
+void g() {
+    e();
+}
+")
+        (indented 'c-mode "void f()
+{
+    /* first
+       second
+     */
+    a();
+    /*
+     * third
+     */
+}
+")
+        (indented 'c-mode "namespace x {
+int f() {
+    return 1;
+}
+int g() {
+    return 2;
+}
+}
+")))
+(edits "what is in a namespace follows the first definition there"
+       ("namespace x {\n  int f() {\n  }\nint g()|;" (c-indent-line) "namespace x {\n  int f() {\n  }\n  int g()|;" c-mode))
+(edits "indentation of texts"
+       ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
+       ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
+       ("foo bar\n|" (call-interactively (key-binding "\t")) "foo bar\n    |" text-mode))
+
+(edits "definitions"
+       ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
+        "int f()\n{\n    a;\n}\n\n|int g() {\n    if (b) {\n    }\n    c;\n}\nd" c-mode)
+       ("int f()\n{\n    a;\n}\n\nint g() {\n    if (|b) {\n    }\n    c;\n}\nd" (end-of-defun)
+        "int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    c;\n}\n|d" c-mode)
+       ("(a\n b)\n(c\n |d)\n" (beginning-of-defun) "(a\n b)\n|(c\n d)\n" lisp-mode)
+       ("(a\n |b)\n(c\n d)\n" (end-of-defun 2) "(a\n b)\n(c\n d)\n|" lisp-mode))
+
+;; ---- Filling
+
+(defconst address "http://example.org/0123456789")
+(defun filled (mode text) (after-edit text '(progn (setq fill-column 20) (fill-paragraph)) mode))
+
+(check "a paragraph is filled, and nothing else"
+       '("a b c|\n\nd\ne\n"
+         "  one two three four\nfive| six\n\nseven\neight\n"
+         "one two\n|")
+       (mapcar (lambda (text) (filled 'text-mode text))
+               '("a b\nc|\n\nd\ne\n"
+                 "  one two three four five|\nsix\n\nseven\neight\n"
+                 "one\ntwo\n|")))
+(check "words that are longer than a line have one of their own"
+       (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
+       (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
+             (filled 'text-mode (concat "See|\n" address))))
+(check "in program modes the comment is filled that point is in"
+       '("a;\n  // one two three|\n  // four five six\n  b;\n"
+         "a;\n/* one two three|\n   four five */\nb;\n"
+         "/*\n * one two three|\n * four five\n */\n"
+         ";;; A\n;; one two three| four\n;; five\n(b\n c)\n"
+         "a;|\nb;\n")
+       (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
+             (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
+             (filled 'c-mode "/*\n * one two three| four five\n */\n")
+             (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
+             (filled 'c-mode "a;|\nb;\n")))
+(check "a region may have several paragraphs" "|a b\n\nc d\n"
+       (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
+(check "lines are broken while they are typed"
+       (list (concat "one two three four\n" address "\nfive six seven eight\nnine |")
+             "// one two three\n// four |")
+       (let ((typed (lambda (text mode)
+                      (after-edit "" (list 'progn '(setq fill-column 20) '(auto-fill-mode 1)
+                                           (list 'mapc '(lambda (character)
+                                                          (setq last-command-char character)
+                                                          (self-insert-command 1))
+                                                 text))
+                                  mode))))
+         (list (funcall typed (concat "one two three four " address " five six seven eight nine ") 'text-mode)
+               (funcall typed "// one two three four " 'c-mode))))
+
+;; ---- Modes
+
+(check "a mode's hook has the last word, and a mode's colours go with it"
+       '(mine nil nil)
+       (let ((c-mode-hook '(lambda () (setq indent-line-function 'mine) (font-lock-mode 1))) result)
+         (after-edit "if (1)" '(progn (push indent-line-function result)
+                                      (c-mode)
+                                      (text-mode)
+                                      (push font-lock-mode result)
+                                      (push (get-text-property 1 'face) result))
+                     'c-mode)
+         (nreverse result)))
+
+(defun faces-at (&rest places)
+  (mapcar (lambda (place)
+            (let ((face (get-text-property place 'face)))
+              (if face (intern (substring (symbol-name face) 10 -5)))))
+          places))
+(check "comments, strings and keywords have faces, and changes renew them"
+       '((keyword comment string) (nil nil comment))
+       (let (faces)
+         (after-edit "if /* x */ \"y\""
+                     '(progn
+                        (font-lock-mode 1)
+                        (push (faces-at 1 6 13) faces)
+                        (goto-char 1)
+                        (insert "a*/ /*")
+                        (delete-region 4 7)
+                        (push (faces-at 1 6 13) faces))
+                     'c-mode)
+         (nreverse faces)))
