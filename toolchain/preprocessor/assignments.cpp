@@ -92,6 +92,6 @@ void do_radix(sb& operands, int)
         radix = 16;
         break;
     default:
-        report_error("radix is %c must be one of b, q, d or h", letter);
+        report_error("radix is %c must be one of b, q, d or h\n", letter);
     }
 }

@@ -1,6 +1,8 @@
 // Keywords that become the assembler's directives for data, space and alignment.
 #include "premac.hpp"
 
+#include <climits>
+#include <cstdint>
 #include <utility>
 
 // The size that a suffix tells, which is 4 without one.
@@ -146,7 +148,12 @@ void do_res(sb& operands, int kind)
         int count = 0;
         index =
             exp_get_abs("res needs absolute expression for fill count.\n", index, operands, count);
-        fprintf(outfile, "%s.space\t%d\n", start, (count + (kind != plain)) * size);
+        int64_t bytes = (int64_t(count) + (kind != plain)) * size;
+        if (bytes > INT_MAX) {
+            report_error(".space repeat count is too large\n");
+            bytes = 0;
+        }
+        fprintf(outfile, "%s.space\t%d\n", start, int(bytes));
         start = "\t";
         index = sb_skip_comma(index, operands);
     } while (!at_end(operands, index));

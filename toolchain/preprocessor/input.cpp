@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <cstring>
 #include <memory>
 #include <sys/stat.h>
 
@@ -37,7 +38,12 @@ static void print_message(const char* format, va_list arguments)
 {
     for (const include_entry& entry : include_stack)
         fprintf(stderr, "%s:%d ", entry.name.c_str(), entry.line - 1);
-    vfprintf(stderr, format, arguments);
+    char* text;
+    if (vasprintf(&text, format, arguments) < 0)
+        return;
+    size_t length = strlen(text);
+    fprintf(stderr, "%s%s", text, length && text[length - 1] == '\n' ? "" : "\n");
+    free(text);
 }
 
 void report_error(const char* format, ...)
@@ -132,6 +138,11 @@ void exit_expansion()
 void leave_files()
 {
     include_stack.clear();
+}
+
+bool in_expansion()
+{
+    return !include_stack.empty() && include_stack.back().type != include_file;
 }
 
 int include_next_index()

@@ -129,7 +129,7 @@ static void do_endm(sb&, int)
 
 static void do_local(sb&, int)
 {
-    report_error("LOCAL outside of MACRO");
+    report_error("LOCAL outside of MACRO\n");
 }
 
 static constexpr keyword keywords[] = {
@@ -227,6 +227,9 @@ bool process_pseudo_op(int index, sb& line)
         return false;
     // Alone, .data is the assembler's own directive.
     if (keyword->handler == do_data && !keyword->which && at_end(line, sb_skip_white(end, line)))
+        return false;
+    // .local is one, too, where no macro could have meant it.
+    if (keyword->handler == do_local && !alternate && !mri && !in_expansion())
         return false;
 
     int flags = keyword->flags;

@@ -64,8 +64,8 @@ static int grab_label(sb& line)
     if (starts_name(at(line, 0)))
         do
             sb_add_char(written, line.ptr[index++]);
-        while (continues_name(at(line, index)) || at(line, index) == '\\' ||
-               at(line, index) == '&');
+        while (continues_name(at(line, index)) || at(line, index) == '.' ||
+               at(line, index) == '\\' || at(line, index) == '&');
     if (written.len && at(line, index) == ':')
         ++index;
     index = sb_skip_white(index, line);

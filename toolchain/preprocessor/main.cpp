@@ -1,6 +1,7 @@
 #include "premac.hpp"
 
 #include <getopt.h>
+#include <output_check.hpp>
 
 bool alternate;
 bool mri;
@@ -130,6 +131,12 @@ int main(int argc, char** argv)
     program_name = argv[0];
     const char* output = parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
+    if (const char* input =
+            output ? overwritten_input(output, {argv + optind, argv + argc}) : nullptr) {
+        fprintf(stderr, "%s: The output `%s' would overwrite the source %s.\n", program_name,
+                output, input);
+        return 1;
+    }
     if (output && !(outfile = fopen(output, "w"))) {
         fprintf(stderr, "%s: Can't open output file `%s'.\n", program_name, output);
         return 1;

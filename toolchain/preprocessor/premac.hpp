@@ -26,7 +26,7 @@ extern bool had_end;           // the current file has met its END
 extern FILE* outfile;
 extern sb label; // of the current line
 
-// Messages go to standard error behind the position in the stack of inputs.
+// Messages go to standard error behind the position in the stack of inputs, each on its line.
 [[gnu::format(printf, 1, 2)]] void report_error(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void report_warning(const char* format, ...);
 [[gnu::format(printf, 1, 2), noreturn]] void fatal(const char* format, ...);
@@ -64,6 +64,7 @@ void include_buf(const char* name, sb&& text, include_type type, int index);
 void include_pop();
 void exit_expansion(); // leave the innermost input with its conditionals, if it is an expansion
 void leave_files();
+bool in_expansion();
 int include_next_index();
 int linecount();
 

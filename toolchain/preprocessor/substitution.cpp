@@ -76,10 +76,27 @@ static int character_constant(const sb& line, int index)
     return end - index;
 }
 
+// H'1f. Behind a '$' the quote begins a character.
+static bool has_base(const sb& line, int index)
+{
+    char c = at(line, index);
+    return !mri && c != '$' && starts_name(c) && at(line, index + 1) == '\'';
+}
+
 // A '$' can be part of a name, but it also marks what follows as an immediate operand.
 static bool is_immediate(const sb& line, int index)
 {
     return !mri && at(line, index) == '$' && continues_name(at(line, index + 1));
+}
+
+// The name at INDEX with all that dots join to it.
+static std::string_view dotted_name_at(const sb& line, int index)
+{
+    int end = index + int(name_at(line, index).size());
+    while (end > index && (continues_name(at(line, end)) ||
+                           (at(line, end) == '.' && continues_name(at(line, end + 1)))))
+        ++end;
+    return line.text().substr(size_t(index), size_t(end - index));
 }
 
 // Replacement -------------------------------------------------------------------------------------
@@ -113,7 +130,7 @@ public:
                 copy(in.len - index);
             } else if (is_digit(c)) {
                 copy_word();
-            } else if (!mri && starts_name(c) && next == '\'') {
+            } else if (has_base(in, index)) {
                 copy(2);
                 copy_word();
             } else if (int length = character_constant(in, index)) {
@@ -192,6 +209,9 @@ private:
     void name()
     {
         std::string_view name = name_at(in, index);
+        std::string_view dotted = dotted_name_at(in, index);
+        if (hash_lookup(assign_hash_table, dotted))
+            name = dotted;
         // .size is a directive, whatever size stands for.
         bool has_dot = index > 0 && in.ptr[index - 1] == '.';
         const hs* found = has_dot ? nullptr : hash_lookup(assign_hash_table, name);
@@ -379,7 +399,7 @@ static void change_base(int index, const sb& line, sb& out)
         } else if (c == comment_char) {
             sb_add_buffer(out, line.ptr + index, line.len - index);
             return;
-        } else if (!mri && starts_name(c) && next == '\'') {
+        } else if (has_base(line, index)) {
             index = convert_based(index, line, out);
         } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
             // The assembler reads decimal numbers itself, and octal ones.
@@ -388,6 +408,11 @@ static void change_base(int index, const sb& line, sb& out)
         } else if (starts_name(c)) {
             sb_add_char(out, c);
             index = copy_word(index + 1, line, out);
+            // The digits of cnt.010 are no number.
+            while (at(line, index) == '.' && is_digit(at(line, index + 1))) {
+                sb_add_char(out, '.');
+                index = copy_word(index + 1, line, out);
+            }
         } else if (is_digit(c)) {
             index = copy_word(convert_number(index, line, radix, out), line, out);
             // The digits of a fraction count from the left.

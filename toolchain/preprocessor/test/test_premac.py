@@ -85,6 +85,9 @@ class Premac(FolderTest):
             ("r|.REG (%eax)\ns|.ASSIGNC \"a b\"\nl\\$k|nop\n|mov r, \"\\&s\", \\&s'c",
              "l0:|nop\n|mov %eax, \"a b\", a bc"),
             ("n|.EQU 4\nend = . - start+n\nend: nop", "end|= . - start+4\nend:|nop"),
+            ("x.y|.EQU 7\n|.RADIX H\ncnt.10: .long cnt.10, x.y\na.b = 6\n|.local cnt.10",
+             "cnt.10:|.long cnt.10, 7\na.b|= 6\n|.local cnt.10"),
+            ("|movb $'a,%al", "|movb $'a,%al"),
             ("s|.ASSIGNC \"hello\"\ni|.ASSIGNA 1\n|.x .LEN(\"\\&s\") .instr(\\&s,l,0) "
              ".INSTR(\\&s,l,\\&i+2) .INSTR(\\&s,x) .SUBSTR(\"\\&s\",\\&i,3) .SUBSTR(\"hi\",1,5)|.",
              "|.x 5 2 3 -1 \"ell\"  |."),
@@ -160,6 +163,10 @@ class Premac(FolderTest):
                 ("|.byte X'1", "in.s:1 Illegal base character X.\n"),
                 ("|.AIF a EQ 1\n|.AENDI", "in.s:1 Conditional operator must have absolute operands.\n"),
                 ("|.MACRO m a\n|.ENDM\n|m 1 2", "in.s:3 too many positional arguments\n"),
+                ("|.RES.L 1000000000", "in.s:1 .space repeat count is too large\n"),
+                ("|.RADIX X\n|.MACRO m\n|.local x\n|.ENDM\n|m",
+                 "in.s:1 radix is X must be one of b, q, d or h\n"
+                 "in.s:5 macro expansion:1 LOCAL outside of MACRO\n"),
                 ("|.AREPEAT 2", "AREPEAT without a AENDR at 1.\n"),
                 ("|.INCLUDE \"none\"", "in.s:1 Can't open include file `none'.\n"),
                 ("|.MACRO m\n|m\n|.ENDM\n|m",
