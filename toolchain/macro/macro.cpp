@@ -312,12 +312,18 @@ static int get_any_string(int index, sb& in, sb& out, bool expand)
 
 // Definitions -------------------------------------------------------------------------------------
 
-static formal_struct& add_formal(std::list<formal_struct>& formals, hash_control& hash, sb&& name,
-                                 int index)
+static formal_struct& add_formal(std::list<formal_struct>& formals, sb&& name, int index)
 {
-    formal_struct& formal = formals.emplace_back(formal_struct{std::move(name), {}, {}, index});
-    hash_insert(hash, sb_terminate(formal.name), &formal);
-    return formal;
+    return formals.emplace_back(formal_struct{std::move(name), {}, {}, index});
+}
+
+// Those without a name are not found.
+static auto find_formal(auto& formals, const sb& name) -> decltype(&formals.front())
+{
+    for (auto& formal : formals)
+        if (name.len && formal.name.text() == name.text())
+            return &formal;
+    return nullptr;
 }
 
 static int do_formals(macro_struct& macro, int index, sb& in)
@@ -328,8 +334,7 @@ static int do_formals(macro_struct& macro, int index, sb& in)
         index = sb_skip_white(get_token(index, in, name), in);
         if (name.len == 0)
             break;
-        formal_struct& formal =
-            add_formal(macro.formals, macro.formal_hash, std::move(name), macro.formal_count++);
+        formal_struct& formal = add_formal(macro.formals, std::move(name), macro.formal_count++);
         if (at(in, index) == '=')
             index = get_any_string(index + 1, in, formal.def, true);
         index = sb_skip_comma(index, in);
@@ -337,10 +342,30 @@ static int do_formals(macro_struct& macro, int index, sb& in)
     if (macro_mri) {
         sb name;
         sb_add_string(name, "NARG");
-        add_formal(macro.formals, macro.formal_hash, std::move(name),
-                   formal_struct::argument_count);
+        add_formal(macro.formals, std::move(name), formal_struct::argument_count);
     }
     return index;
+}
+
+// What stands in the parentheses that open at INDEX. Returns false if they are not closed.
+static bool take_parenthesized(int index, const sb& line, sb& inside)
+{
+    int depth = 0;
+    char quote = 0;
+    for (int i = index; i < line.len; ++i) {
+        char c = line.ptr[i];
+        if (quote)
+            quote = c == quote ? 0 : quote;
+        else if (c == '"')
+            quote = c;
+        else if (c == '(')
+            ++depth;
+        else if (c == ')' && --depth == 0) {
+            sb_add_buffer(inside, line.ptr + index + 1, i - index - 1);
+            return true;
+        }
+    }
+    return false;
 }
 
 const char* define_macro(int index, sb& line, const sb& label, macro_line_source get_line,
@@ -358,9 +383,11 @@ const char* define_macro(int index, sb& line, const sb& label, macro_line_source
         do_formals(*macro, sb_skip_comma(index, line), line);
     } else {
         sb_add_sb(macro->name, label);
-        bool parentheses = at(line, index) == '(';
-        index = do_formals(*macro, index + parentheses, line);
-        if (parentheses && at(line, index) != ')')
+        sb inside;
+        if (at(line, index) != '(')
+            do_formals(*macro, index, line);
+        else if (!take_parenthesized(index, line, inside) ||
+                 do_formals(*macro, 0, inside) != inside.len)
             return "missing ) after formals";
     }
     lower(macro->name);
@@ -388,17 +415,10 @@ namespace {
 class body_expansion {
 public:
     body_expansion(const sb& body, sb& out, const std::list<formal_struct>& formals,
-                   hash_control& formal_hash, char comment_char, bool allow_locals)
-        : in(body), out(out), formals(formals), formal_hash(formal_hash),
-          comment_char(comment_char), allow_locals(allow_locals)
+                   char comment_char, bool allow_locals)
+        : in(body), out(out), formals(formals), comment_char(comment_char),
+          allow_locals(allow_locals)
     {
-    }
-
-    ~body_expansion()
-    {
-        for (formal_struct& local : locals)
-            if (find(local.name) == &local)
-                hash_delete(formal_hash, sb_terminate(local.name));
     }
 
     const char* run()
@@ -436,7 +456,6 @@ private:
     const sb& in;
     sb& out;
     const std::list<formal_struct>& formals;
-    hash_control& formal_hash;
     const char comment_char;
     const bool allow_locals;
     std::list<formal_struct> locals;
@@ -452,10 +471,10 @@ private:
             ++index;
     }
 
-    formal_struct* find(sb& name)
+    const formal_struct* find(const sb& name) const
     {
-        return name.len ? static_cast<formal_struct*>(hash_find(formal_hash, sb_terminate(name)))
-                        : nullptr;
+        const formal_struct* formal = find_formal(formals, name);
+        return formal ? formal : find_formal(locals, name);
     }
 
     void add_value(const formal_struct& formal)
@@ -549,8 +568,7 @@ private:
             index = get_token(index, in, name);
             if (name.len == 0)
                 break;
-            formal_struct& local =
-                add_formal(locals, formal_hash, std::move(name), formal_struct::local);
+            formal_struct& local = add_formal(locals, std::move(name), formal_struct::local);
             char label[16];
             snprintf(label, sizeof label, "LL%04x", ++loccnt);
             sb_add_string(local.actual, label);
@@ -612,7 +630,7 @@ static const char* read_arguments(int index, sb& in, macro_struct& macro, char c
             index = get_token(index, in, name);
             if (at(in, index) != '=')
                 return "confusion in formal parameters";
-            formal = static_cast<formal_struct*>(hash_find(macro.formal_hash, sb_terminate(name)));
+            formal = find_formal(macro.formals, name);
             if (!formal)
                 return "macro formal argument does not exist";
             ++index;
@@ -652,8 +670,7 @@ static const char* macro_expand(int index, sb& in, macro_struct& macro, sb& out,
         for (formal_struct& formal : macro.formals)
             if (formal.index == formal_struct::argument_count)
                 sb_add_string(formal.actual, std::to_string(count).c_str());
-        error = body_expansion(macro.sub, out, macro.formals, macro.formal_hash, comment_char, true)
-                    .run();
+        error = body_expansion(macro.sub, out, macro.formals, comment_char, true).run();
     }
     // Those without a name were made for this call.
     macro.formals.remove_if([](const formal_struct& formal) { return formal.name.len == 0; });
@@ -694,12 +711,9 @@ const char* expand_irp(bool irpc, int index, sb& line, sb& out, macro_line_sourc
     if (name.len == 0)
         return "missing model parameter";
     std::list<formal_struct> formals;
-    hash_control formal_hash = hash_new();
-    formal_struct& formal = add_formal(formals, formal_hash, std::move(name), 1);
+    formal_struct& formal = add_formal(formals, std::move(name), 1);
 
-    auto expand = [&] {
-        return body_expansion(body, out, formals, formal_hash, comment_char, false).run();
-    };
+    auto expand = [&] { return body_expansion(body, out, formals, comment_char, false).run(); };
     auto at_end = [&] {
         return index >= line.len || (comment_char && line.ptr[index] == comment_char);
     };

@@ -23,7 +23,6 @@ struct macro_struct {
     sb sub;  // the body: lines separated by '\n'
     int formal_count = 0;
     std::list<formal_struct> formals;
-    hash_control formal_hash = hash_new(); // name -> formal_struct
 };
 
 extern bool macro_defined; // until then no line needs to be checked
