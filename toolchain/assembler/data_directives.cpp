@@ -57,9 +57,8 @@ void warn_if_truncated(offsetT number, int size)
                   long(uint32_t(number) & ~above));
 }
 
-static void emit_constant(const expressionS& value, int size)
+static void store_constant(char* bytes, const expressionS& value, int size)
 {
-    char* bytes = frag_more(size);
     offsetT number = value.X_add_number;
     if (size >= 4) {
         number_to_chars_littleendian(bytes, number, 4);
@@ -150,7 +149,7 @@ void emit_expr(expressionS* value, int size)
         break;
     }
     if (value->X_op == O_constant) {
-        emit_constant(*value, size);
+        store_constant(frag_more(size), *value, size);
         return;
     }
 
@@ -248,6 +247,15 @@ void float_cons(int type)
     demand_empty_rest_of_line();
 }
 
+// Returns false after a complaint.
+static bool fits_into_section(const char* directive, int64_t repeat, int size)
+{
+    if (repeat * size <= INT_MAX)
+        return true;
+    koda_bad("%s repeat count is too large", directive);
+    return false;
+}
+
 void s_float_space(int type)
 {
     offsetT count = get_absolute_expression();
@@ -262,8 +270,9 @@ void s_float_space(int type)
         ignore_rest_of_line();
         return;
     }
-    for (; count > 0; --count)
-        memcpy(frag_more(length), bytes, size_t(length));
+    if (count > 0 && fits_into_section(".space", count, length))
+        memcpy(frag_var(rs_fill, length, length, 0, nullptr, count, nullptr), bytes,
+               size_t(length));
     demand_empty_rest_of_line();
 }
 
@@ -403,6 +412,21 @@ static void space_of_late_size(const expressionS& count, int fill)
     *frag_var(rs_space, 1, 1, 0, make_expr_symbol(&count), 0, nullptr) = char(fill);
 }
 
+static void repeat_value(offsetT count, const expressionS& value, int size)
+{
+    if (count <= 0 || !fits_into_section(".space", count, size))
+        return;
+    if (value.X_op == O_constant && now_seg != absolute_section) {
+        char* bytes = frag_var(rs_fill, size, size, 0, nullptr, count, nullptr);
+        store_constant(bytes, value, size);
+        return;
+    }
+    do {
+        expressionS copy = value;
+        emit_expr(&copy, size);
+    } while (--count > 0 && now_seg != absolute_section);
+}
+
 void s_space(int size)
 {
     expressionS count, fill;
@@ -416,21 +440,13 @@ void s_space(int size)
     int64_t bytes = count.X_op == O_constant ? int64_t(count.X_add_number) * unit : 0;
     if (fill.X_op != O_constant || fill.X_add_number < -128 || fill.X_add_number > 255 ||
         (size > 1 && fill.X_add_number != 0)) {
-        if (count.X_op != O_constant) {
+        if (count.X_op == O_constant)
+            repeat_value(count.X_add_number, fill, unit);
+        else
             koda_bad("Unsupported variable size or fill value");
-        } else {
-            for (offsetT i = 0; i < count.X_add_number; ++i) {
-                expressionS value = fill;
-                emit_expr(&value, unit);
-            }
-        }
     } else if (count.X_op == O_constant) {
-        if (bytes != offsetT(bytes)) {
-            koda_bad(".space repeat count is too large");
-            bytes = 0;
-        } else {
+        if (fits_into_section(".space", count.X_add_number, unit))
             space_of_known_size(offsetT(bytes), fill.X_add_number);
-        }
     } else {
         if (unit > 1) {
             // Count in bytes, as everything behind here does.
@@ -465,7 +481,7 @@ void s_fill(int)
         koda_warn("Size negative: .fill ignored.");
     } else if (repeat < 0) {
         koda_warn("Repeat < 0, .fill ignored");
-    } else if (repeat > 0 && size > 0) {
+    } else if (repeat > 0 && size > 0 && fits_into_section(".fill", repeat, size)) {
         char* bytes = frag_var(rs_fill, size, size, 0, nullptr, repeat, nullptr);
         memset(bytes, 0, size_t(size));
         number_to_chars_littleendian(bytes, value, std::min(size, 4));

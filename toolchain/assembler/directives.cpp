@@ -18,16 +18,6 @@
 #include <unistd.h>
 #include <vector>
 
-// A name at the reader's position, with the byte behind it put back.
-static std::string read_name()
-{
-    char* start = input_line_pointer;
-    char c = get_symbol_end();
-    std::string name = start;
-    *input_line_pointer = c;
-    return name;
-}
-
 // ".comm name, size" for object formats without a form of their own.
 static void s_comm(int)
 {
@@ -204,6 +194,7 @@ void s_data(int)
 
 static void s_struct(int)
 {
+    obj_elf_section_change_hook();
     abs_section_offset = addressT(get_absolute_expression());
     subseg_set(absolute_section, 0);
     demand_empty_rest_of_line();

@@ -43,6 +43,8 @@ void elf_s_set_align(symbolS* symbol, offsetT align)
 void elf_copy_symbol_attributes(symbolS* destination, const symbolS* source)
 {
     elf_part(destination)->st_size = elf_part(source)->st_size;
+    if (source->sy_obj.size)
+        destination->sy_obj.size = source->sy_obj.size;
     elf_part(destination)->st_other = elf_part(source)->st_other;
 }
 
@@ -100,6 +102,7 @@ static void obj_elf_previous(int)
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
+    bool no_letters = false; // an empty string: not even the type puts it into memory
 };
 
 static const struct special_section {
@@ -134,6 +137,7 @@ static bool accept_word(const char* word)
 // "awx", @type. Returns a complaint.
 static const char* read_letters(section_kind* kind)
 {
+    kind->no_letters = input_line_pointer[1] == '"';
     while (*++input_line_pointer != '"') {
         switch (*input_line_pointer) {
         case 'a':
@@ -215,7 +219,7 @@ static void set_kind(segT segment, section_kind kind)
         flags |= SEC_ALLOC | SEC_LOAD;
     if (kind.attributes & SHF_EXECINSTR)
         flags |= SEC_CODE;
-    if (!special && kind.type == SHT_PROGBITS)
+    if (!special && kind.type == SHT_PROGBITS && !kind.no_letters)
         flags |= SEC_ALLOC | SEC_LOAD;
     if (kind.type == SHT_NOBITS) {
         flags = (flags | SEC_ALLOC) & ~flagword(SEC_LOAD);
@@ -278,15 +282,6 @@ static void obj_elf_section(int)
 }
 
 // ---- Directives for symbols
-
-static std::string read_name()
-{
-    char* start = input_line_pointer;
-    char c = get_symbol_end();
-    std::string name = start;
-    *input_line_pointer = c;
-    return name;
-}
 
 void allocate_in_bss(symbolS* symbol, offsetT size, int align, int subsegment)
 {
@@ -558,11 +553,15 @@ static void settle_size(symbolS* symbol)
     const expressionS* size = std::exchange(symbol->sy_obj.size, nullptr);
     if (!size)
         return;
+    auto value_of = [](symbolS* part) {
+        resolve_symbol_value(part); // the present place is in no list of symbols
+        return S_GET_VALUE(part);
+    };
     offsetT value = size->X_add_number;
     if (size->X_op == O_subtract || size->X_op == O_symbol)
-        value = wrapping_add(value, S_GET_VALUE(size->X_add_symbol));
+        value = wrapping_add(value, value_of(size->X_add_symbol));
     if (size->X_op == O_subtract)
-        value = wrapping_subtract(value, S_GET_VALUE(size->X_op_symbol));
+        value = wrapping_subtract(value, value_of(size->X_op_symbol));
     else if (size->X_op != O_symbol)
         koda_bad(".size expression too complicated to fix up");
     elf_s_set_size(symbol, value);

@@ -323,7 +323,7 @@ static void named_operand(expressionS* result)
         result->X_op = O_register;
         result->X_add_number = S_GET_VALUE(symbol);
     } else {
-        set_symbol(result, symbol);
+        set_symbol(result, symbol_for_use(symbol));
     }
 }
 
@@ -343,13 +343,10 @@ static segT bracketed_operand(expressionS* result)
 static void clean_up_expression(expressionS* e)
 {
     if (e->X_op == O_subtract) {
-        symbolS* left = e->X_add_symbol;
-        symbolS* right = e->X_op_symbol;
-        if (left == right ||
-            (left->sy_frag == right->sy_frag && is_normal_section(S_GET_SEGMENT(left)) &&
-             S_GET_SEGMENT(left) == S_GET_SEGMENT(right) &&
-             S_GET_VALUE(left) == S_GET_VALUE(right)))
-            set_constant(e, e->X_add_number);
+        offsetT distance = 0;
+        if (e->X_add_symbol == e->X_op_symbol ||
+            known_distance(e->X_add_symbol, e->X_op_symbol, &distance))
+            set_constant(e, wrapping_add(distance, e->X_add_number));
     }
     if (e->X_op < O_symbol || e->X_op == O_register || e->X_op == O_big)
         e->X_add_symbol = nullptr;
@@ -565,12 +562,9 @@ static void add_number(expressionS* e, const expressionS* number, bool subtract)
 static void combine(expressionS* result, operatorT op, expressionS* right, segT* segment,
                     segT right_segment)
 {
+    offsetT distance;
     if (op == O_subtract && result->X_op == O_symbol && right->X_op == O_symbol &&
-        result->X_add_symbol->sy_frag == right->X_add_symbol->sy_frag &&
-        is_normal_section(S_GET_SEGMENT(right->X_add_symbol)) &&
-        S_GET_SEGMENT(result->X_add_symbol) == S_GET_SEGMENT(right->X_add_symbol)) {
-        offsetT distance =
-            wrapping_subtract(S_GET_VALUE(result->X_add_symbol), S_GET_VALUE(right->X_add_symbol));
+        known_distance(result->X_add_symbol, right->X_add_symbol, &distance)) {
         set_constant(result, wrapping_add(distance, wrapping_subtract(result->X_add_number,
                                                                       right->X_add_number)));
         result->X_add_symbol = nullptr;

@@ -104,6 +104,7 @@ void adjust_reloc_syms(segT segment)
             fixup->fx_addsy = &abs_symbol;
             continue;
         }
+        fixup->fx_addsy = symbol_for_output(fixup->fx_addsy);
         resolve_symbol_value(fixup->fx_addsy);
         if (fixup->fx_subsy)
             resolve_symbol_value(fixup->fx_subsy);
@@ -165,13 +166,14 @@ static void subtract_symbol(fixS* fixup, offsetT* number)
     }
 }
 
-static void check_overflow(const fixS* fixup, offsetT number)
+// Data may be meant with a sign or without. Distances in code have one.
+static void check_overflow(const fixS* fixup, offsetT number, bool has_sign)
 {
     if (fixup->fx_size >= 4)
         return;
     uint32_t above = ~0u << (8 * fixup->fx_size);
     uint32_t sign = 1u << (8 * fixup->fx_size - 1);
-    if ((number & above) && (number & (above | sign)) != (above | sign))
+    if ((number & (has_sign ? above | sign : above)) && (number & (above | sign)) != (above | sign))
         koda_bad_where(fixup->fx_file, fixup->fx_line,
                        "Value of %ld too large for field of %d bytes at %lu", long(number),
                        fixup->fx_size, long(file_address(fixup)));
@@ -182,6 +184,7 @@ static void fixup_segment(segT segment)
 {
     for (fixS* fixup = seg_info(segment)->fix_root; fixup; fixup = fixup->fx_next) {
         i386_validate_fix(fixup);
+        bool in_code = fixup->fx_pcrel;
         offsetT number = fixup->fx_offset;
         if (fixup->fx_addsy && fixup->fx_addsy->sy_mri_common) {
             const expressionS& place = fixup->fx_addsy->sy_value;
@@ -209,7 +212,7 @@ static void fixup_segment(segT segment)
             if (!fixup->fx_addsy)
                 fixup->fx_addsy = &abs_symbol;
         }
-        check_overflow(fixup, number);
+        check_overflow(fixup, number, in_code);
         if (!fixup->fx_done) {
             md_apply_fix3(fixup, number);
             fixup->fx_done = !fixup->fx_addsy && !fixup->fx_pcrel;

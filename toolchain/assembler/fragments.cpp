@@ -29,6 +29,19 @@ static char* header_place(char* position)
     return position + (-address & (alignof(fragS) - 1));
 }
 
+// Where the fragment behind LAST begins, as far as that is known by now.
+static void continue_run(fragS* fragment, const fragS* last)
+{
+    static unsigned runs;
+    if (last && last->fr_type == rs_fill) {
+        fragment->fr_run = last->fr_run;
+        fragment->fr_run_offset = last->fr_run_offset + addressT(last->fr_fix) +
+                                  addressT(last->fr_offset) * addressT(last->fr_var);
+    } else {
+        fragment->fr_run = ++runs;
+    }
+}
+
 // Append an empty fragment that has room for COUNT bytes.
 static void open_frag(int count)
 {
@@ -44,6 +57,7 @@ static void open_frag(int count)
     chain->next_free = fragment->fr_literal;
     koda_where(&fragment->fr_file, &fragment->fr_line);
     fragment->line = listing_tail;
+    continue_run(fragment, chain->frch_last);
     if (chain->frch_last)
         chain->frch_last->fr_next = fragment;
     else

@@ -40,6 +40,10 @@ struct fragS {
     bool fr_targ;      // the target's: among 16-bit code
     unsigned fr_order; // among the fragments of its section, once they are joined
     unsigned fr_subtype;
+    // Fragments of one run have only bytes of known number between them. The offset is that of the
+    // first byte from the start of the run.
+    unsigned fr_run;
+    addressT fr_run_offset;
     unsigned fr_line;
     const char* fr_file; // with fr_line: where the variable part was asked for
     char fr_literal[];

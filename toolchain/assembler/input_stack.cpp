@@ -9,6 +9,7 @@
 #include "options.hpp"
 #include "source_file.hpp"
 
+#include <algorithm>
 #include <byte_string.hpp>
 #include <memory>
 #include <utility>
@@ -98,6 +99,9 @@ char* input_scrub_new_file(const char* name)
 
 char* input_scrub_include_file(const char* name, char* position)
 {
+    auto is_file = [](const input_save& input) { return input.sb_index < 0; };
+    if (std::count_if(suspended.begin(), suspended.end(), is_file) >= max_include_nest)
+        koda_fatal("files included too deeply");
     push(position);
     grow_buffer(input_file_buffer_size);
     return input_scrub_new_file(name);

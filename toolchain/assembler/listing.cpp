@@ -3,12 +3,15 @@
 #include "listing.hpp"
 
 #include "arena.hpp"
+#include "fixups.hpp"
 #include "input_stack.hpp"
 #include "options.hpp"
 #include "statements.hpp"
 
 #include <algorithm>
+#include <iterator>
 #include <list>
+#include <map>
 #include <string>
 #include <utility>
 
@@ -30,6 +33,12 @@ enum edict_type {
     EDICT_EJECT,
 };
 
+// A warning or an error, to be shown under its line.
+struct listed_message {
+    const char* text;
+    listed_message* next;
+};
+
 struct list_info_struct {
     fragS* frag;
     unsigned line;
@@ -37,7 +46,8 @@ struct list_info_struct {
     list_info_struct* next;
     file_info_struct* hll_file; // high-level source that starts here
     unsigned hll_line;
-    const char* message;
+    listed_message* messages;
+    listed_message* last_message;
     edict_type edict;
     const char* edict_arg;
 };
@@ -103,20 +113,29 @@ void listing_newline(const char*)
     new_frag();
 }
 
-static void add_message(const char* kind, const char* text)
+// The entry of a line that was read long ago, or the last one in front of it.
+static list_info_struct* entry_of(const char* file, unsigned line)
 {
-    if (listing_tail)
-        listing_tail->message = notes.copy(std::string(kind) + text);
+    static std::map<std::pair<std::string_view, unsigned>, list_info_struct*> entries;
+    if (entries.empty())
+        for (list_info_struct* entry = head; entry; entry = entry->next)
+            entries.try_emplace({entry->file->filename, entry->line}, entry);
+    auto behind = entries.upper_bound({file, line});
+    if (behind == entries.begin() || std::prev(behind)->first.first != file)
+        return listing_tail;
+    return std::prev(behind)->second;
 }
 
-void listing_warning(const char* text)
+void listing_message(const char* file, unsigned line, const std::string& text)
 {
-    add_message("Warning:", text);
-}
-
-void listing_error(const char* text)
-{
-    add_message("Error:", text);
+    if (!listing_tail)
+        return;
+    // Some things turn out wrong only when the object is written.
+    list_info_struct* entry = frags_chained && file ? entry_of(file, line) : listing_tail;
+    auto message = notes.make<listed_message>();
+    message->text = notes.copy(text);
+    (entry->messages ? entry->last_message->next : entry->messages) = message;
+    entry->last_message = message;
 }
 
 void listing_source_line(unsigned line)
@@ -313,9 +332,11 @@ static void print_lines(const list_info_struct* entry, unsigned line, const std:
     else
         fprintf(list_file, "% 4d %04x %-9s\t%s\n", int(line), address, group(0).c_str(),
                 text.c_str());
-    if (entry->message && line == entry->line) {
-        count_line(entry);
-        fprintf(list_file, "****  %s\n", entry->message);
+    if (line == entry->line) {
+        for (const listed_message* message = entry->messages; message; message = message->next) {
+            count_line(entry);
+            fprintf(list_file, "****  %s\n", message->text);
+        }
     }
     for (size_t i = 1; i <= most_continuations && i * bytes_a_line * 2 < hex.size(); ++i) {
         count_line(entry);
@@ -430,10 +451,10 @@ static void list_symbol_table()
         heading("NO UNDEFINED SYMBOLS");
 }
 
-void listing_print(const char* name)
+bool listing_print(const char* name)
 {
     if (!listing)
-        return;
+        return true;
     title = subtitle = "";
     list_file = name ? fopen(name, "w") : stdout;
     if (!list_file) {
@@ -447,11 +468,15 @@ void listing_print(const char* name)
         listing_listing();
     if (listing & LISTING_SYMBOLS)
         list_symbol_table();
-    if (list_file != stdout && fclose(list_file) != 0) {
+    bool written = !ferror(list_file);
+    written &= (list_file == stdout ? fflush(stdout) : fclose(list_file)) == 0;
+    if (!written) {
         bfd_set_error(bfd_error_system_call);
-        koda_perror("error closing list file: %s", name);
+        koda_perror("error closing list file: %s",
+                    list_file == stdout ? "{standard output}" : name);
     }
     for (file_info_struct& info : files)
         if (info.file)
             fclose(info.file);
+    return written;
 }

@@ -1,6 +1,8 @@
 // The assembly listing: recorded line by line during the pass, printed at the end.
 #pragma once
 
+#include <string>
+
 struct fragS;
 struct list_info_struct;
 
@@ -8,11 +10,10 @@ extern list_info_struct* listing_tail; // the line being read
 
 void listing_file(const char* name);
 void listing_newline(const char* position); // at each statement
-void listing_warning(const char* text);
-void listing_error(const char* text);
+void listing_message(const char* file, unsigned line, const std::string& text);
 void listing_source_line(unsigned line); // what the debugging directives tell about the source
 void listing_source_file(const char* name);
-void listing_print(const char* name); // no name: the standard output
+bool listing_print(const char* name); // no name: the standard output; false: it is not complete
 
 // Directives.
 void listing_eject(int);

@@ -14,6 +14,7 @@
 #include <getopt.h>
 #include <libiberty/libiberty.h>
 #include <macro.hpp>
+#include <output_check.hpp>
 #include <string>
 #include <unistd.h>
 #include <utility>
@@ -35,6 +36,7 @@ static const char* myname;
 static const char* out_file_name = "a.out";
 static const char* listing_file_name;
 static long start_time;
+static char* start_of_heap;
 
 constexpr char target_alias[] = "i386-orbel-sysv4";
 
@@ -266,9 +268,8 @@ static void dump_statistics()
     long run_time = get_run_time() - start_time;
     fprintf(stderr, "%s: total time in assembly: %ld.%06ld\n", myname, run_time / 1000000,
             run_time % 1000000);
-    extern char __data_start; // the linker's
     fprintf(stderr, "%s: data size %ld\n", myname,
-            long(static_cast<char*>(sbrk(0)) - &__data_start));
+            long(static_cast<char*>(sbrk(0)) - start_of_heap));
     subsegs_print_statistics(stderr);
     write_print_statistics();
     symbol_print_statistics(stderr);
@@ -297,6 +298,17 @@ static void remove_output()
 {
     if (output_created && !output_kept)
         unlink_if_ordinary(out_file_name);
+}
+
+static void check_outputs(std::vector<std::string> files)
+{
+    if (files.empty())
+        files.emplace_back(); // the standard input
+    for (const char* output : {out_file_name, listing_file_name})
+        if (const char* input = output ? overwritten_input(output, files) : nullptr)
+            koda_fatal("the output `%s' would overwrite the source %s", output, input);
+    if (listing_file_name && strcmp(listing_file_name, out_file_name) == 0)
+        koda_fatal("the listing would overwrite the object `%s'", out_file_name);
 }
 
 static void make_sections()
@@ -331,6 +343,7 @@ static void perform_an_assembly_pass(const std::vector<std::string>& files)
 int main(int argc, char** argv)
 {
     start_time = get_run_time();
+    start_of_heap = static_cast<char*>(sbrk(0));
     myname = argv[0];
     xmalloc_set_program_name(myname);
     hex_init();
@@ -342,6 +355,7 @@ int main(int argc, char** argv)
     subsegs_begin();
 
     std::vector<std::string> files = parse_args(argc, argv);
+    check_outputs(files);
     read_begin();
     input_scrub_begin();
     if (flag_print_statistics)
@@ -362,10 +376,10 @@ int main(int argc, char** argv)
     bool complete = seen_at_least_1_file() && (flag_always_generate_output || !had_errors());
     if (complete)
         write_object_file();
-    listing_print(listing_file_name);
+    bool listed = listing_print(listing_file_name);
     if (complete)
         output_file_close(out_file_name);
     output_kept = complete && (flag_always_generate_output || !had_errors());
     input_scrub_end();
-    xexit(had_errors() ? 1 : 0);
+    xexit(had_errors() || !listed ? 1 : 0);
 }

@@ -70,7 +70,7 @@ static void report(const char* file, unsigned line, bool error, const char* form
     std::string text = text_of(format, arguments);
     show_place(file, line);
     fprintf(stderr, "%s%s\n", error ? "Error: " : "Warning: ", text.c_str());
-    (error ? listing_error : listing_warning)(text.c_str());
+    listing_message(file, line, (error ? "Error:" : "Warning:") + text);
 }
 
 void koda_warn(const char* format, ...)

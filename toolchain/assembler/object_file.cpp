@@ -221,15 +221,15 @@ static bool settle_symbol(symbolS* symbol)
             koda_bad("%s: global symbols not supported in common sections", S_GET_NAME(symbol));
         return false;
     }
+    resolve_symbol_value(symbol);
+    if (is_equated_to_undefined(symbol))
+        return false;
     const char* name = S_GET_NAME(symbol);
     if (!S_IS_DEFINED(symbol) && name) {
         const char* readable = decode_local_label_name(name);
         if (readable != name)
             koda_bad("local label %s is not defined", readable);
     }
-    resolve_symbol_value(symbol);
-    if (is_equated_to_undefined(symbol))
-        return false;
     if (!S_IS_DEFINED(symbol) && S_GET_VALUE(symbol) != 0)
         S_SET_SEGMENT(symbol, bfd_com_section_ptr);
     bool punt = false;

@@ -23,6 +23,8 @@ enum listing_letter {
     LISTING_DEFAULT = LISTING_HLL | LISTING_LISTING | LISTING_SYMBOLS,
 };
 
-constexpr int max_macro_nest = 100; // the deepest nesting of macros and repetitions
+// The deepest nesting of macros and repetitions, and that of files.
+constexpr int max_macro_nest = 100;
+constexpr int max_include_nest = 100;
 
 void print_version_id(); // once in a run

@@ -229,6 +229,15 @@ void read_a_source_file(const char* name)
     input_scrub_close();
 }
 
+std::string read_name()
+{
+    char* start = input_line_pointer;
+    char c = get_symbol_end();
+    std::string name = start;
+    *input_line_pointer = c;
+    return name;
+}
+
 bool skip_comma()
 {
     skip_blank();
@@ -383,17 +392,20 @@ void pseudo_set(symbolS* symbol)
         value.X_op = O_constant;
     }
 
+    symbol = symbol_for_setting(symbol);
     const symbolS* base = value.X_add_symbol;
     if (value.X_op == O_constant) {
         set_number(symbol, absolute_section, value);
     } else if (value.X_op == O_register) {
         set_number(symbol, reg_section, value);
-    } else if (value.X_op == O_symbol && value.X_add_number == 0 && S_IS_DEFINED(base) &&
-               S_GET_SEGMENT(base) != expr_section && base->sy_value.X_op == O_constant) {
-        S_SET_VALUE(symbol, base->sy_value.X_add_number);
+    } else if (value.X_op == O_symbol && base->sy_value.X_op == O_constant &&
+               (is_normal_section(S_GET_SEGMENT(base)) ||
+                (value.X_add_number == 0 && S_IS_COMMON(base)))) {
+        S_SET_VALUE(symbol, wrapping_add(base->sy_value.X_add_number, value.X_add_number));
         S_SET_SEGMENT(symbol, S_GET_SEGMENT(base));
         symbol->sy_frag = base->sy_frag;
-        copy_symbol_attributes(symbol, base);
+        if (value.X_add_number == 0)
+            copy_symbol_attributes(symbol, base);
     } else {
         symbol->sy_value = value;
         S_SET_SEGMENT(symbol, expr_section);

@@ -7,6 +7,7 @@
 #include "symbols.hpp"
 
 #include <array>
+#include <string>
 
 struct sb;
 
@@ -50,6 +51,7 @@ inline void skip_blank()
     if (*input_line_pointer == ' ')
         ++input_line_pointer;
 }
+std::string read_name();
 bool skip_comma(); // passes a comma and the blanks around it, if there is one
 bool is_it_end_of_statement();
 void demand_empty_rest_of_line();

@@ -10,6 +10,7 @@
 #include "sections.hpp"
 
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 arena notes;
@@ -23,6 +24,7 @@ hash_control sy_hash;
 // that of its instance.
 constexpr char dollar_separator = 1;
 constexpr char fb_separator = 2;
+constexpr char nameless[] = {'L', '0', dollar_separator, 0};
 
 struct dollar_label {
     int instance = 0;
@@ -149,6 +151,68 @@ static void define_sized_symbol(symbolS* symbol)
     }
 }
 
+static addressT place_in_run(const symbolS* label)
+{
+    return label->sy_frag->fr_run_offset + addressT(label->sy_value.X_add_number);
+}
+
+bool known_distance(const symbolS* to, const symbolS* from, offsetT* distance)
+{
+    segT segment = S_GET_SEGMENT(to);
+    if (segment != S_GET_SEGMENT(from) || !is_normal_section(segment) ||
+        to->sy_frag->fr_run != from->sy_frag->fr_run)
+        return false;
+    *distance = offsetT(place_in_run(to) - place_in_run(from));
+    return true;
+}
+
+static bool is_here(const symbolS* label)
+{
+    return S_GET_SEGMENT(label) == now_seg && label->sy_frag->fr_run == frag_now->fr_run &&
+           place_in_run(label) == frag_now->fr_run_offset + frag_now_fix();
+}
+
+symbolS* symbol_for_use(symbolS* symbol)
+{
+    if (!symbol->sy_awaited)
+        return symbol;
+    if (!symbol->sy_twin) {
+        symbolS* snapshot = symbol_new(nameless, S_GET_SEGMENT(symbol), 0, symbol->sy_frag);
+        snapshot->sy_value = symbol->sy_value;
+        snapshot->sy_twin = symbol;
+        symbol->sy_twin = snapshot;
+    }
+    return symbol->sy_twin;
+}
+
+symbolS* symbol_for_setting(symbolS* symbol)
+{
+    if (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol)) {
+        symbol->sy_awaited = symbol->sy_used;
+        return symbol;
+    }
+    if (symbol->sy_awaited) {
+        if (symbolS* snapshot = std::exchange(symbol->sy_twin, nullptr))
+            snapshot->sy_twin = nullptr;
+        return symbol;
+    }
+    if (!symbol->sy_used)
+        return symbol;
+
+    symbolS* successor =
+        symbol_create(S_GET_NAME(symbol), undefined_section, 0, &zero_address_frag);
+    symbol_append(successor, symbol, &symbol_rootP, &symbol_lastP);
+    successor->bsym->flags = symbol->bsym->flags;
+    elf_copy_symbol_attributes(successor, symbol);
+    successor->sy_obj = std::exchange(symbol->sy_obj, {});
+    successor->local = symbol->local;
+    symbol_table_insert(successor);
+
+    S_SET_NAME(symbol, nameless);
+    symbol->bsym->flags = (symbol->bsym->flags & ~flagword(BSF_GLOBAL | BSF_WEAK)) | BSF_LOCAL;
+    return successor;
+}
+
 symbolS* colon(const char* name)
 {
     if (!dollar_labels.empty() && !bfd_is_local_label_name(stdoutput, name))
@@ -160,8 +224,7 @@ symbolS* colon(const char* name)
         symbol = symbol_new(name, now_seg, offsetT(frag_now_fix()), frag_now);
         symbol_table_insert(symbol);
     } else if (S_IS_DEFINED(symbol) && !S_IS_COMMON(symbol)) {
-        if (symbol->sy_frag != frag_now || S_GET_SEGMENT(symbol) != now_seg ||
-            S_GET_VALUE(symbol) != offsetT(frag_now_fix()))
+        if (!is_here(symbol))
             koda_fatal("Symbol %s already defined.", name);
     } else if (S_GET_VALUE(symbol) == 0) {
         place_here(symbol);
@@ -386,45 +449,74 @@ static void resolve_one(symbolS* symbol)
     }
 }
 
+// Calls USE for everything that the value of SYMBOL depends on and is not DONE, the parts before the
+// whole. Symbols may depend on one another in a row of any length, so this does not call itself. One
+// that depends on itself is still marked as being worked out when its own turn comes as a part.
+template <class D, class U> static void parts_first(symbolS* symbol, D done, U use)
+{
+    std::vector<symbolS*> open = {symbol};
+    while (!open.empty()) {
+        symbolS* s = open.back();
+        if (!s->sy_resolving && !done(s)) {
+            s->sy_resolving = true;
+            for (symbolS* part : {s->sy_value.X_op_symbol, s->sy_value.X_add_symbol})
+                if (part && !part->sy_resolving && !done(part))
+                    open.push_back(part);
+            if (open.back() != s)
+                continue;
+        }
+        open.pop_back();
+        if (!done(s)) {
+            s->sy_resolving = false;
+            use(s);
+        }
+    }
+}
+
 void resolve_symbol_value(symbolS* symbol)
 {
-    auto is_open = [](const symbolS* s) { return s && !s->sy_resolved && !s->sy_resolving; };
-    if (!is_open(symbol) || !is_open(symbol->sy_value.X_add_symbol)) {
-        resolve_one(symbol);
+    if (symbol->sy_resolved)
         return;
-    }
-    // Symbols may be equated to one another in a row of any length: begin with the last one.
-    std::vector<symbolS*> row;
-    for (symbolS* s = symbol; is_open(s); s = s->sy_value.X_add_symbol) {
-        s->sy_resolving = true;
-        row.push_back(s);
-    }
-    for (; !row.empty(); row.pop_back()) {
-        row.back()->sy_resolving = false;
-        resolve_one(row.back());
-    }
+    if (symbol->sy_resolving || !symbol->sy_value.X_add_symbol)
+        resolve_one(symbol);
+    else
+        parts_first(
+            symbol, [](const symbolS* s) { return s->sy_resolved; }, resolve_one);
 }
 
 addressT present_address(symbolS* symbol)
 {
-    const expressionS& value = symbol->sy_value;
-    if (symbol->sy_resolved)
-        return addressT(value.X_add_number);
-    addressT own = addressT(value.X_add_number) + symbol->sy_frag->fr_address;
-    if (value.X_op < O_symbol || !value.X_add_symbol || symbol->sy_resolving)
-        return own;
-    symbol->sy_resolving = true; // against loops, which are reported later
-    auto left = offsetT(present_address(value.X_add_symbol));
-    if (value.X_op >= O_multiply)
-        left = operate(value.X_op, left, offsetT(present_address(value.X_op_symbol)));
-    else if (value.X_op == O_uminus)
-        left = wrapping_subtract(0, left);
-    else if (value.X_op == O_bit_not)
-        left = ~left;
-    else if (value.X_op == O_logical_not)
-        left = !left;
-    symbol->sy_resolving = false;
-    return own + addressT(left);
+    auto own = [](const symbolS* s) {
+        return addressT(s->sy_value.X_add_number) + (s->sy_resolved ? 0 : s->sy_frag->fr_address);
+    };
+    auto is_leaf = [](const symbolS* s) {
+        return s->sy_resolved || s->sy_value.X_op < O_symbol || !s->sy_value.X_add_symbol;
+    };
+    if (is_leaf(symbol))
+        return own(symbol);
+
+    static unsigned calls;
+    unsigned call = ++calls;
+    // Loops are reported later.
+    auto address = [&](const symbolS* s) {
+        return offsetT(s->sy_visit == call ? s->sy_present_address : own(s));
+    };
+    auto done = [&](const symbolS* s) { return s->sy_visit == call || is_leaf(s); };
+    parts_first(symbol, done, [&](symbolS* s) {
+        const expressionS& value = s->sy_value;
+        offsetT left = address(value.X_add_symbol);
+        if (value.X_op >= O_multiply)
+            left = operate(value.X_op, left, address(value.X_op_symbol));
+        else if (value.X_op == O_uminus)
+            left = wrapping_subtract(0, left);
+        else if (value.X_op == O_bit_not)
+            left = ~left;
+        else if (value.X_op == O_logical_not)
+            left = !left;
+        s->sy_present_address = own(s) + addressT(left);
+        s->sy_visit = call;
+    });
+    return symbol->sy_present_address;
 }
 
 offsetT S_GET_VALUE(symbolS* symbol)

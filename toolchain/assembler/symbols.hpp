@@ -23,13 +23,17 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // what an O_constant value is relative to
     elf_obj_sy sy_obj;
-    bool written;          // handed to the library for output
-    bool sy_resolved;      // the value is final
-    bool sy_resolving;     // ... is being worked out
-    bool sy_used_in_reloc; // must be output
-    bool sy_used;          // mentioned in an expression
-    bool sy_mri_common;    // defined in an MRI common section
-    bool local;            // declared .local or .weak
+    symbolS* sy_twin;  // of an awaited symbol: its snapshot until it is set again, and back
+    unsigned sy_visit; // the last call of present_address() that worked out...
+    addressT sy_present_address; // ...this
+    bool written;                // handed to the library for output
+    bool sy_resolved;            // the value is final
+    bool sy_resolving;           // ... is being worked out
+    bool sy_used_in_reloc;       // must be output
+    bool sy_used;                // mentioned in an expression
+    bool sy_awaited;             // mentioned before it was set: that means the last value
+    bool sy_mri_common;          // defined in an MRI common section
+    bool local;                  // declared .local or .weak
 };
 
 extern symbolS* symbol_rootP; // all symbols, in the order of the output
@@ -53,6 +57,17 @@ void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
 
 symbolS* colon(const char* name); // define a label here
 
+// A symbol that is set again keeps its value for those who have used it, but those who mentioned it
+// before it was ever set get the last one. This finds the symbol to refer to,
+symbolS* symbol_for_use(symbolS* symbol);
+// the one to give the next value,
+symbolS* symbol_for_setting(symbolS* symbol);
+// and in the end the one that relocations should name.
+inline symbolS* symbol_for_output(symbolS* symbol)
+{
+    return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;
+}
+
 // Numbered labels that may be defined again and again (1: with 1b and 1f), and those that last
 // until the next ordinary label (1$:). The names they get cannot be written in a source; each
 // call of the naming functions overwrites the last name.
@@ -62,6 +77,9 @@ void define_dollar_label(int label);
 bool dollar_label_defined(int label);
 const char* dollar_label_name(int label, int augend);
 const char* decode_local_label_name(const char* name); // for messages
+
+// Whether the distance between two labels is certain already, however the code between grows.
+bool known_distance(const symbolS* to, const symbolS* from, offsetT* distance);
 
 void resolve_symbol_value(symbolS* symbol); // for good
 // What a symbol stands for while the fragments still move.

@@ -7,9 +7,10 @@
 #include "../sections.hpp"
 
 #include <cctype>
+#include <string>
 #include <utility>
 
-i386_insn i;
+i386_insn insn;
 
 static hash_control op_hash, prefix_hash;
 
@@ -17,6 +18,20 @@ void enter(hash_control& table, const char* name, const void* value)
 {
     if (const char* failure = hash_insert(table, name, value))
         koda_fatal("Internal Error:  Can't hash %s: %s", name, failure);
+}
+
+// Conditions have several names. The table has those of jumps and of set, but one of each for cmov.
+static void enter_names_of_cmov()
+{
+    constexpr struct {
+        const char *name, *other;
+    } conditions[] = {{"a", "nbe"}, {"ae", "nb"}, {"ae", "nc"}, {"b", "c"},   {"b", "nae"},
+                      {"be", "na"}, {"e", "z"},   {"g", "nle"}, {"ge", "nl"}, {"l", "nge"},
+                      {"le", "ng"}, {"ne", "nz"}, {"np", "po"}, {"p", "pe"}};
+    for (const auto& condition : conditions) {
+        const void* run = hash_find(op_hash, ("cmov" + std::string(condition.name)).c_str());
+        enter(op_hash, notes.copy("cmov" + std::string(condition.other)), run);
+    }
 }
 
 void md_begin()
@@ -32,6 +47,7 @@ void md_begin()
         *run = {start, t};
         enter(op_hash, start->name, run);
     }
+    enter_names_of_cmov();
     for (const prefix_entry& entry : i386_prefixtab)
         enter(prefix_hash, entry.prefix_name, &entry);
     operands_begin();
@@ -62,6 +78,14 @@ static bool is_string_instruction(const insn_template* t)
     return false;
 }
 
+// rep in front of these means something else: the count of zeros where the processor knows it, a
+// pause, and nothing.
+static bool may_follow_rep(const insn_template* t)
+{
+    constexpr uint32_t bsf = 0xfbc, nop = 0x90, ret = 0xc3;
+    return t->base_opcode == bsf || t->base_opcode == nop || t->base_opcode == ret;
+}
+
 // Returns false after a complaint.
 static bool add_written_prefix(const prefix_entry* prefix, const char* name)
 {
@@ -69,8 +93,8 @@ static bool add_written_prefix(const prefix_entry* prefix, const char* name)
         koda_bad("no such opcode prefix ('%s')", name);
         return false;
     }
-    for (int n = 0; n < i.prefixes; ++n) {
-        if (i.prefix[n] == prefix->prefix_code) {
+    for (int n = 0; n < insn.prefixes; ++n) {
+        if (insn.prefix[n] == prefix->prefix_code) {
             koda_bad("same prefix used twice; you don't really want this!");
             return false;
         }
@@ -148,7 +172,7 @@ static const templates* find_templates(char* mnemonic)
     const templates* found = nullptr;
     if (suffix == 'b' || suffix == 'w' || suffix == 'l') {
         found = find();
-        i.suffix = suffix;
+        insn.suffix = suffix;
     } else if (suffix == 's') {
         // filds and its kin, as compilers write them: the form for words has no suffix.
         constexpr uint32_t word_integer = 0xdf;
@@ -169,15 +193,15 @@ static bool take_source_segment(char* operands)
         if (!reg || !(reg->reg_type & (ot_sreg2 | ot_sreg3)) || *end != ':')
             continue;
         if (strncmp(end + 1, "(%esi)", 6) == 0 || strncmp(end + 1, "(%ebx)", 6) == 0)
-            i.seg = reg->reg_num;
+            insn.seg = reg->reg_num;
     }
     return add_segment_prefix(ds_segment);
 }
 
 static void assemble(char* line)
 {
-    i = {};
-    i.seg = none;
+    insn = {};
+    insn.seg = none;
     char* mnemonic = parse_mnemonic(&line);
     if (!mnemonic)
         return;
@@ -187,8 +211,9 @@ static void assemble(char* line)
         return;
     }
     bool string = is_string_instruction(candidates->start);
-    for (int n = 0; n < i.prefixes; ++n) {
-        if ((i.prefix[n] == REPE_PREFIX || i.prefix[n] == REPNE_PREFIX) && !string) {
+    for (int n = 0; n < insn.prefixes; ++n) {
+        bool fits = string || (insn.prefix[n] == REPE_PREFIX && may_follow_rep(candidates->start));
+        if ((insn.prefix[n] == REPE_PREFIX || insn.prefix[n] == REPNE_PREFIX) && !fits) {
             koda_bad("expecting string instruction after rep/repne");
             return;
         }

@@ -42,7 +42,7 @@ struct i386_insn {
     sib_byte bi;
 };
 
-extern i386_insn i;
+extern i386_insn insn;
 extern hash_control reg_hash;
 extern expressionS disp_expressions[MAX_EXPRESSIONS];
 extern expressionS im_expressions[MAX_EXPRESSIONS];

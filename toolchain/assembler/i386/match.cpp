@@ -17,7 +17,7 @@ static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int 
 {
     // An accumulator has the size that was written.
     auto size_of = [&](int n) {
-        return (overlaps[n] & ot_acc ? i.types[n] : overlaps[n]) & ot_reg;
+        return (overlaps[n] & ot_acc ? insn.types[n] : overlaps[n]) & ot_reg;
     };
     auto sizes_wanted = [&](int n) { return wanted[n] & ot_acc ? ot_reg : wanted[n] & ot_reg; };
     uint32_t size_a = size_of(a);
@@ -32,26 +32,29 @@ static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int 
 static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* reversed)
 {
     *reversed = 0;
-    if (t->operands != i.operands)
+    if (t->operands != insn.operands)
         return false;
-    if (i.operands == 0)
+    if (insn.operands == 0)
         return true;
-    overlaps[0] = match(i.types[0], t->operand_types[0]);
-    if (i.operands == 1)
+    // A far target in memory may be written with a *, but needs none.
+    bool far = t->base_opcode == 0xff && (t->extension_opcode == 3 || t->extension_opcode == 5);
+    overlaps[0] =
+        match(far ? insn.types[0] & ~ot_jump_absolute : insn.types[0], t->operand_types[0]);
+    if (insn.operands == 1)
         return overlaps[0] != 0;
-    overlaps[1] = match(i.types[1], t->operand_types[1]);
+    overlaps[1] = match(insn.types[1], t->operand_types[1]);
     if (!overlaps[0] || !overlaps[1] || !sizes_agree(overlaps, t->operand_types, 0, 1)) {
         *reversed = t->opcode_modifier & (om_d | om_float_d);
         if (!*reversed)
             return false;
         const uint32_t turned[] = {t->operand_types[1], t->operand_types[0]};
-        overlaps[0] = match(i.types[0], turned[0]);
-        overlaps[1] = match(i.types[1], turned[1]);
+        overlaps[0] = match(insn.types[0], turned[0]);
+        overlaps[1] = match(insn.types[1], turned[1]);
         return overlaps[0] && overlaps[1] && sizes_agree(overlaps, turned, 0, 1);
     }
-    if (i.operands == 2)
+    if (insn.operands == 2)
         return true;
-    overlaps[2] = match(i.types[2], t->operand_types[2]);
+    overlaps[2] = match(insn.types[2], t->operand_types[2]);
     return overlaps[2] && sizes_agree(overlaps, t->operand_types, 0, 2) &&
            sizes_agree(overlaps, t->operand_types, 1, 2);
 }
@@ -64,26 +67,28 @@ static char suffix_of(const reg_entry* reg)
 // Settle the size that the instruction works with.
 static bool choose_suffix(const uint32_t overlaps[])
 {
-    if (i.tm->opcode_modifier & (om_data16 | om_data32)) {
-        if (i.suffix) {
+    if (insn.tm->opcode_modifier & (om_data16 | om_data32)) {
+        char implied = insn.tm->opcode_modifier & om_data16 ? 'w' : 'l';
+        if (insn.suffix && insn.suffix != implied) {
             koda_bad("extraneous opcode suffix given");
             return false;
         }
-        i.suffix = i.tm->opcode_modifier & om_data16 ? 'w' : 'l';
+        insn.suffix = implied;
         return true;
     }
-    if (!i.suffix) {
+    if (!insn.suffix) {
         // A port or a count does not tell the size of the data.
-        for (int n = 0; n < i.operands; ++n)
-            if (i.regs[n] && (i.types[n] & ot_reg) && (overlaps[n] & (ot_reg | ot_acc)))
-                i.suffix = suffix_of(i.regs[n]);
+        for (int n = 0; n < insn.operands; ++n)
+            if (insn.regs[n] && (insn.types[n] & ot_reg) && (overlaps[n] & (ot_reg | ot_acc)))
+                insn.suffix = suffix_of(insn.regs[n]);
         return true;
     }
-    if (i.operands > 0) {
-        const reg_entry* last = i.regs[i.operands - 1];
-        if (last && (last->reg_type & ot_reg) && (overlaps[i.operands - 1] & (ot_reg | ot_acc))) {
+    if (insn.operands > 0) {
+        const reg_entry* last = insn.regs[insn.operands - 1];
+        if (last && (last->reg_type & ot_reg) &&
+            (overlaps[insn.operands - 1] & (ot_reg | ot_acc))) {
             bool byte = last->reg_type & ot_reg8;
-            if (i.suffix == 'b' ? !byte && last->reg_num >= 4 : byte)
+            if (insn.suffix == 'b' ? !byte && last->reg_num >= 4 : byte)
                 koda_bad("register does not match opcode suffix");
         }
     }
@@ -95,7 +100,7 @@ static bool size_immediate(uint32_t wanted, uint32_t* type)
 {
     if (!(*type & ot_imm) || std::has_single_bit(wanted & ot_imm))
         return true;
-    switch (i.suffix) {
+    switch (insn.suffix) {
     case 'b':
         *type = ot_imm8 | ot_imm8s;
         return true;
@@ -110,7 +115,7 @@ static bool size_immediate(uint32_t wanted, uint32_t* type)
         koda_bad("no opcode suffix given; can't determine immediate size");
         return false;
     }
-    i.suffix = 'l';
+    insn.suffix = 'l';
     return true;
 }
 
@@ -125,18 +130,18 @@ bool match_template(const templates* candidates)
         koda_bad("operands given don't match any known 386 instruction");
         return false;
     }
-    i.tm = t;
-    i.base_opcode = t->base_opcode;
+    insn.tm = t;
+    insn.base_opcode = t->base_opcode;
     if (reversed)
-        i.base_opcode |= reversed & om_d ? 0x2 : 0x400;
+        insn.base_opcode |= reversed & om_d ? 0x2 : 0x400;
     if (!choose_suffix(overlaps))
         return false;
-    for (int n = 0; n < i.operands; ++n) {
+    for (int n = 0; n < insn.operands; ++n) {
         if (!size_immediate(t->operand_types[n], &overlaps[n]))
             return false;
-        i.types[n] = overlaps[n];
-        if (i.regs[n] && (overlaps[n] & ot_implicit_reg) && !(overlaps[n] & ot_reg))
-            --i.reg_operands;
+        insn.types[n] = overlaps[n];
+        if (insn.regs[n] && (overlaps[n] & ot_implicit_reg) && !(overlaps[n] & ot_reg))
+            --insn.reg_operands;
     }
     return true;
 }

@@ -124,7 +124,7 @@ static bool take_reloc_specifier(char* text, int* code)
 // leaves nothing to encode.
 static bool parse_value(char* text, expressionS* value)
 {
-    int& code = i.disp_reloc[this_operand];
+    int& code = insn.disp_reloc[this_operand];
     code = BFD_RELOC_NONE;
     if (!take_reloc_specifier(text, &code))
         return false;
@@ -146,15 +146,15 @@ static bool parse_value(char* text, expressionS* value)
 
 static bool immediate_operand(char* text)
 {
-    if (i.imm_operands == MAX_EXPRESSIONS) {
+    if (insn.imm_operands == MAX_EXPRESSIONS) {
         koda_bad("only 1 or 2 immediate operands are allowed");
         return false;
     }
-    expressionS* value = &im_expressions[i.imm_operands++];
-    i.imms[this_operand] = value;
+    expressionS* value = &im_expressions[insn.imm_operands++];
+    insn.imms[this_operand] = value;
     if (!parse_value(text, value))
         return false;
-    uint32_t& type = i.types[this_operand];
+    uint32_t& type = insn.types[this_operand];
     if (value->X_op == O_absent) {
         koda_bad("missing or invalid immediate expression '%s' taken as 0", text);
         set_constant(value, 0);
@@ -169,20 +169,20 @@ static bool immediate_operand(char* text)
     } else {
         type |= ot_imm32;
     }
-    if (i.suffix == 'b')
+    if (insn.suffix == 'b')
         type |= ot_imm8 | ot_imm8s | ot_imm16;
-    else if (i.suffix == 'w')
+    else if (insn.suffix == 'w')
         type |= ot_imm16;
     return true;
 }
 
 static bool displacement(char* text)
 {
-    expressionS* value = &disp_expressions[i.disp_operands++];
-    i.disps[this_operand] = value;
+    expressionS* value = &disp_expressions[insn.disp_operands++];
+    insn.disps[this_operand] = value;
     if (!parse_value(text, value))
         return false;
-    uint32_t& type = i.types[this_operand];
+    uint32_t& type = insn.types[this_operand];
     if (value->X_op == O_absent || value->X_op == O_big) {
         koda_bad("missing or invalid displacement '%s' taken as 0", text);
         set_constant(value, 0);
@@ -209,8 +209,8 @@ static bool base_index_operand(char* p)
             koda_bad("can't find base register name after '(%c'", *p);
             return false;
         }
-        i.base_reg = parse_register(&p);
-        if (!i.base_reg) {
+        insn.base_reg = parse_register(&p);
+        if (!insn.base_reg) {
             koda_bad("bad base register name ('%s')", name);
             return false;
         }
@@ -223,8 +223,8 @@ static bool base_index_operand(char* p)
         ++p;
         if (*p == '%') {
             char* name = p;
-            i.index_reg = parse_register(&p);
-            if (!i.index_reg) {
+            insn.index_reg = parse_register(&p);
+            if (!insn.index_reg) {
                 koda_bad("bad index register name ('%s')", name);
                 return false;
             }
@@ -248,10 +248,10 @@ static bool base_index_operand(char* p)
                 koda_bad("expecting scale factor of 1, 2, 4, 8; got %ld", scale);
                 return false;
             }
-            i.log2_scale_factor = std::countr_zero(unsigned(scale));
+            insn.log2_scale_factor = std::countr_zero(unsigned(scale));
         }
     }
-    i.types[this_operand] |= ot_base_index;
+    insn.types[this_operand] |= ot_base_index;
     return true;
 }
 
@@ -272,12 +272,12 @@ static char* find_base_index(char* text, char* end)
 
 static bool memory_operand(char* text)
 {
-    if (i.mem_operands++ != 0) {
+    if (insn.mem_operands++ != 0) {
         koda_bad("more than 1 memory reference in instruction");
         return false;
     }
-    uint32_t& type = i.types[this_operand];
-    type |= i.suffix == 'b' ? ot_mem8 : i.suffix == 'w' ? ot_mem16 : ot_mem32;
+    uint32_t& type = insn.types[this_operand];
+    type |= insn.suffix == 'b' ? ot_mem8 : insn.suffix == 'w' ? ot_mem16 : ot_mem32;
     char* open = find_base_index(text, text + strlen(text));
     if (open) {
         if (!base_index_operand(open + 1))
@@ -287,16 +287,16 @@ static bool memory_operand(char* text)
     if (open != text && !displacement(text))
         return false;
 
-    const reg_entry* base = i.base_reg;
-    const reg_entry* index = i.index_reg;
+    const reg_entry* base = insn.base_reg;
+    const reg_entry* index = insn.index_reg;
     if (base && index && !(base->reg_type & index->reg_type & ot_reg)) {
         koda_bad("register size mismatch in (base,index,scale) expression");
         return false;
     }
     if (base && !index && open == text && base->reg_type == (ot_reg16 | ot_port_dx)) {
         type = ot_port_dx;
-        i.base_reg = nullptr;
-        --i.mem_operands;
+        insn.base_reg = nullptr;
+        --insn.mem_operands;
         return true;
     }
     if ((base && !(base->reg_type & ot_reg32)) || (index && !(index->reg_type & ot_reg32))) {
@@ -317,7 +317,7 @@ static bool is_memory_start(char c)
 
 static bool i386_operand(char* text)
 {
-    uint32_t& type = i.types[this_operand];
+    uint32_t& type = insn.types[this_operand];
     if (*text == '*') {
         type |= ot_jump_absolute;
         ++text;
@@ -331,7 +331,7 @@ static bool i386_operand(char* text)
         const reg_entry* reg = parse_register(&end);
         bool segment = reg && (reg->reg_type & (ot_sreg2 | ot_sreg3));
         if (segment && *end == ':') {
-            i.seg = reg->reg_num;
+            insn.seg = reg->reg_num;
             text = end + 1;
             if (*text == '*') {
                 type |= ot_jump_absolute;
@@ -348,8 +348,8 @@ static bool i386_operand(char* text)
             return false;
         }
         type |= reg->reg_type;
-        i.regs[this_operand] = reg;
-        ++i.reg_operands;
+        insn.regs[this_operand] = reg;
+        ++insn.reg_operands;
         return true;
     }
     if (!is_memory_start(*text)) {
@@ -366,11 +366,11 @@ bool parse_operands(char* p)
     for (;;) {
         while (*p == ' ' || *p == '\t')
             ++p;
-        if (i.operands == MAX_OPERANDS) {
+        if (insn.operands == MAX_OPERANDS) {
             koda_bad("spurious operands; (%d operands/instruction max)", MAX_OPERANDS);
             return false;
         }
-        const char* ordinal = ordinal_names[i.operands];
+        const char* ordinal = ordinal_names[insn.operands];
         if (*p && !in_class(chars.operand_chars, *p)) {
             koda_bad("invalid character %s before %s operand", output_invalid(*p), ordinal);
             return false;
@@ -401,7 +401,7 @@ bool parse_operands(char* p)
         while (end[-1] == ' ' || end[-1] == '\t')
             --end;
         *end = '\0';
-        this_operand = i.operands++;
+        this_operand = insn.operands++;
         if (!i386_operand(start))
             return false;
         if (last)

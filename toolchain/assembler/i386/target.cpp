@@ -2,6 +2,7 @@
 #include "target.hpp"
 
 #include "../directives.hpp"
+#include "../elf_directives.hpp"
 #include "../flonum.hpp"
 #include "../object_file.hpp"
 #include "../options.hpp"
@@ -21,6 +22,7 @@ static void set_16bit_code_flag(int on)
 
 static void s_bss(int)
 {
+    obj_elf_section_change_hook();
     subseg_set(bss_section, get_absolute_expression());
     demand_empty_rest_of_line();
 }
@@ -125,7 +127,7 @@ static int lengthen_opcode(char* opcode)
 
 void md_estimate_size_before_relax(fragS* fragment, segT segment)
 {
-    symbolS* target = fragment->fr_symbol;
+    symbolS* target = fragment->fr_symbol = symbol_for_output(fragment->fr_symbol);
     if (S_GET_SEGMENT(target) == segment && !S_IS_WEAK(target))
         return;
     bool by_table = GOT_symbol && !S_IS_DEFINED(target);
@@ -260,6 +262,8 @@ void md_apply_fix3(fixS* fixup, offsetT value)
     if (const symbolS* symbol = fixup->fx_addsy) {
         auto place = offsetT(fixup->fx_frag->fr_address + addressT(fixup->fx_where));
         switch (fixup->fx_r_type) {
+        case BFD_RELOC_8_PCREL:
+        case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
             // The distance counts from its own place. The object library subtracts that again
             // where the relocation names a section.

@@ -18,7 +18,7 @@ DATA = [
     (".float 0f:3fc00000, 1e-45, 1.17549421e-38", "0000c03f01000000ffff7f00"),
     (".double 1.5, 0.1; .tfloat 1.5", "000000000000f83f9a9999999999b93f00000000000000c0ff3f"),
     (".double 4.9406564584124654e-324", "0100000000000000"),
-    (".dcb.d 2, :3ff0000000000000", "000000000000f03f" * 2),
+    (".dcb.d 2, :3ff0000000000000; .dcb.w 2,-3", "000000000000f03f" * 2 + "fdff" * 2),
     # Strings.
     (r'.ascii "a\101\x41\\\"\n#/;", "b" <65>', "6141415c220a232f3b6241"),
     ('.asciz "a", "b"\n.string "c"', "610062006300"),
@@ -45,6 +45,7 @@ WARNINGS = [
 
 ERRORS = [
     (".octa x", "unsupported BFD relocation size 16"),
+    (".dcb.x 0x7fffffff,1", ".space repeat count is too large"),
     (".balign 3", "Alignment not a power of 2"),
     (".p2align 16", "Alignment too large: 15 assumed"),
     (".float 1e39", "cannot create floating-point number"),

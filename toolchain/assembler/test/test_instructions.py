@@ -23,6 +23,9 @@ CHOICES = [
     # Prefixes, and what compilers write.
     ("rep movsb", "f3a4"), ("lock addl $1,(%eax)", "f0830001"), ("lock addl %eax,(%ebx)", "f00103"),
     ("filds 4(%eax)", "df4004"), ("fistps (%eax)", "df18"),
+    ("cmovc %eax,%edx", "0f42d0"), ("cmovnbl (%eax),%edx", "0f4310"), ("rep nop", "f390"),
+    ("rep bsfl %eax,%ecx", "f30fbcc8"), ("rep ret", "f3c3"), ("retl", "c3"), ("calll *%eax", "ffd0"),
+    ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
     # When the destination is not the top of the stack, compilers take fsub for the manual's FSUBR.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
     ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
@@ -45,6 +48,7 @@ ERRORS = [
     ("push $1000", "no opcode suffix given; can't determine immediate size"),
     ("inc (%eax)", "no opcode suffix given and no register operands; can't size instruction"),
     ("cbwl", "extraneous opcode suffix given"),
+    ("ljmp *%eax", "operands given don't match any known 386 instruction"),
     ("rep addl %eax,%ebx", "expecting string instruction after rep/repne"),
     ("rep rep movsb", "same prefix used twice; you don't really want this!"),
     ("movl %foo,%eax", "bad register name ('%foo')"),
@@ -144,6 +148,7 @@ class Instructions(unittest.TestCase):
                           "\taddl $_GLOBAL_OFFSET_TABLE_,%ebx\n\t.weak w\nw:\tcall w\n"
                           "\t.data\n\t.long 0\nx:\t.long x@GOTOFF\n")
         R_386_32, R_386_PC32, R_386_GOT32, R_386_PLT32, R_386_GOTOFF, R_386_GOTPC = 1, 2, 3, 4, 9, 10
+        R_386_PC8 = 23
         text, table = result.object.text, "_GLOBAL_OFFSET_TABLE_"
         found = [(kind, symbol, int.from_bytes(text[at:at + 4], "little", signed=True))
                  for at, kind, symbol in result.object.relocations[".text"]]
@@ -152,15 +157,19 @@ class Instructions(unittest.TestCase):
             (R_386_GOT32, "f", 0), (R_386_GOTOFF, ".data", 4), (R_386_GOTPC, table, 1),
             (R_386_GOTPC, table, 2), (R_386_PC32, "w", -4)])
         self.assertEqual(result.object.relocations[".data"], [(4, R_386_GOTOFF, ".data")])
+        # A distance counts from the end of its field.
+        short = assemble('\tnop\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
+        self.assertEqual((short.text.hex(), short.relocations[".text"]),
+                         ("90e2ffe200", [(2, R_386_PC8, "f"), (4, R_386_PC8, "s")]))
 
     def test_compiled_program_runs(self):
         options = "-m32 -march=i386 -fno-pic -fno-merge-constants -fno-asynchronous-unwind-tables".split()
         with tempfile.TemporaryDirectory() as folder:
             with open(os.path.join(folder, "p.c"), "w") as file:
                 file.write(PROGRAM)
-            for level in "-O0", "-O2":
-                with self.subTest(level):
-                    for command in (["gcc", *options, level, "-S", "p.c"],
+            for more in ["-O0"], ["-O2"], ["-O2", "-march=i686"]:
+                with self.subTest(more):
+                    for command in (["gcc", *options, *more, "-S", "p.c"],
                                     [program("koda"), "-o", "p.o", "p.s"],
                                     ["gcc", "-m32", "-no-pie", "-o", "p", "p.o"]):
                         subprocess.run(command, cwd=folder, check=True)

@@ -61,13 +61,15 @@ ERRORS = [
     ("jmp 5f", "local label \"5\" (instance number 1 of a fb label) is not defined"),
     (".long ext-x\nx:", "Can't emit reloc {- .text-seg symbol \"x\"} @ file address 0."),
     ("x: .byte x+y-x\ny=300", "Value of 300 too large for field of 1 bytes at 0"),
+    ("loop 1f; .space 200; 1:", "Value of 200 too large for field of 1 bytes at 1"),
     (".symver f,f@@V", "invalid attempt to declare external version name as default in symbol `f@@V'"),
     (".previous", ".previous without corresponding .section; ignored"),
+    ('.include "a.s"\n.include "a.s"', None),
     (".long " + "(" * 5000, None),
     ("x: nop\nx: nop", None),
     (".abort", None),
 ]
-FATAL = {-3: "expression nested too deeply", -2: "Symbol x already defined.",
+FATAL = {-4: "files included too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
          -1: ".abort detected.  Abandoning ship."}
 
 
@@ -86,6 +88,20 @@ class Errors(unittest.TestCase):
         self.assertEqual(result.messages[2:], [
             "a.s:2: Warning: 1 error, 0 warnings, generating bad object file.", ""])
         self.assertEqual((result.status, result.object.text), (1, b"\1"))
+
+    def test_the_source_is_not_overwritten(self):
+        with tempfile.TemporaryDirectory() as folder:
+            path, link = os.path.join(folder, "x.s"), os.path.join(folder, "y.s")
+            with open(path, "w") as file:
+                file.write(" nop\n")
+            os.symlink("x.s", link)
+            for arguments in [["koda", "-o", path, path], ["koda", "-o", link, path],
+                              ["koda", "-o", os.devnull, "-al=" + path, path],
+                              ["premac", "-o", path, path]]:
+                with self.subTest(arguments):
+                    result = run(*arguments)
+                    self.assertIn(b"would overwrite the source", result.stderr)
+                    self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
     def test_only_ordinary_files_are_removed(self):
         with tempfile.TemporaryDirectory() as folder:

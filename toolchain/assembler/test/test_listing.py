@@ -1,6 +1,8 @@
 import struct
+import subprocess
 import unittest
 
+from collection import program
 from koda_object import assemble
 
 SOURCE = """\t.title "the title"
@@ -74,6 +76,24 @@ ext
         self.assertEqual(assemble("\tnop\n\tfoo\n", "-aln").output,
                          "   1 ???? 90       \t\tnop\n   2              \t\tfoo\n"
                          "****  Error:no such 386 instruction: `foo'\n")
+
+    def test_messages_stand_under_their_lines(self):
+        self.assertEqual(assemble(" .byte foo\nfoo=300\n .byte 300,400\n", "-aln").output, """\
+   1 ???? 2C       \t .byte foo
+****  Error:Value of 300 too large for field of 1 bytes at 0
+   2              \tfoo=300
+   3 ???? 2C90     \t .byte 300,400
+****  Warning:Value 0x12c truncated to 0x2c.
+****  Warning:Value 0x190 truncated to 0x90.
+""")
+
+    def test_a_listing_that_is_lost_is_an_error(self):
+        for place in "", "=/dev/full":
+            with open("/dev/full", "w") as full:
+                result = subprocess.run([program("koda"), "-o", "/dev/null", "-al" + place, "-"],
+                                        input=b" nop\n", stdout=full, stderr=subprocess.PIPE)
+            self.assertIn(b"error closing list file: ", result.stderr)
+            self.assertEqual(result.returncode, 1)
 
     def test_high_level_source(self):
         source = '.stabs "h.c",100,0,0,x\nx: nop\n.stabn 68,0,2,y-x\ny: ret\n'

@@ -50,8 +50,12 @@ class Macros(FolderTest):
                 self.assertEqual(section(self.path("out.o"), ".data").hex(), expected)
 
     def test_label_names_a_macro(self):
-        self.assertEqual(self.assemble(".data\nm: .macro a\n.byte \\a\n.endm\nm 5\n"), ("", 0))
-        self.assertEqual(section(self.path("out.o"), ".data"), b"\5")
+        for formals, expected in [("a", "05"), ("(a,b=4)", "0504"), ("(a, b=(1+2))", "0503")]:
+            with self.subTest(formals):
+                values = "\\a, \\b" if "b" in formals else "\\a"
+                source = f".data\nm: .macro {formals}\n.byte {values}\n.endm\nm 5\n"
+                self.assertEqual(self.assemble(source), ("", 0))
+                self.assertEqual(section(self.path("out.o"), ".data").hex(), expected)
 
     def test_errors(self):
         for source, messages in [

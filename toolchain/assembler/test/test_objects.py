@@ -16,6 +16,15 @@ LABELS = [
     (".struct 4\na: .long 0\nb: .byte 0\n.align 4\nc:\n.text\n.byte a,b,c", "04080c"),
     (".text 2\n.byte 2\n.text 1\n.byte 1\n.text 2\n.byte 3\n.text -1\n.byte 9", "09010203"),
     (".data\n.previous\n.byte 1", "01"),
+    (".bss\n.previous\n.byte 1\n.struct 0\n.previous\n.byte 2", "0102"),
+    # Each use of a symbol that is set again and again means what it is by then...
+    ("x = a\n.byte x-s\nx = b\n.byte x-s\ns: a: nop\nb:", "000190"),
+    ("s: p = s\n.rept 3\n.byte p-s\np = p+8\n.endr", "000810"),
+    # ...but before it is set for the first time, what it will be in the end.
+    ("s: .byte n, x-s\nn = 0\nx = s\n.irp i,1,2\n.byte x-s\nx = x+\\i\nn = n+1\n.endr", "02030001"),
+    # A distance is a number when all bytes on its way are known.
+    ("a: .ascii \"12345\"\n.fill 2,2\nlen = .-a\n.rept len-7\n.byte len\n.endr\naddl $len,%eax",
+     "3132333435" "00000000" "0909" "83c009"),
 ]
 
 
@@ -25,15 +34,24 @@ class Objects(unittest.TestCase):
             with self.subTest(source):
                 self.assertEqual(text_of(self, source + "\n"), expected)
 
+    def test_the_listing_changes_nothing(self):
+        source = "".join('s%d: .ascii "%s"\nlen = . - s%d\n.byte len\n' % (n, "x" * (n % 13 + 3), n)
+                         for n in range(1000))
+        expected = "".join("78" * length + "%02x" % length for length in (n % 13 + 3 for n in range(1000)))
+        for options in [], ["-al=/dev/null"]:
+            with self.subTest(options):
+                self.assertEqual(text_of(self, source, *options), expected)
+
     def test_sections(self):
         result = assemble('.section one,"aw"\n.byte 1\n.section two,"ax",@progbits\n.byte 1\n'
+                          '.section four,"",@progbits\n'
                           '.section three,"aw",@nobits\n.space 8\n'
                           '.section .rodata\n.byte 1\n.section .note,"a"\n.byte 1\n.ident "koda"\n'
                           '.bss\n.space 3\n.section one\n.byte 2\n')
         self.assertEqual(result.messages, [])
         expected = {
             ".text": ("progbits", "ax", 0), ".data": ("progbits", "wa", 0), ".bss": ("nobits", "wa", 3),
-            "one": ("progbits", "wa", 2), "two": ("progbits", "ax", 1), "three": ("nobits", "wa", 8),
+            "four": ("progbits", "", 0), "one": ("progbits", "wa", 2), "two": ("progbits", "ax", 1), "three": ("nobits", "wa", 8),
             ".rodata": ("progbits", "a", 1), ".note": ("note", "a", 1),
             ".comment": ("progbits", "", 6)}
         found = {name: (s.kind, s.flags, s.size) for name, s in result.object.sections.items()}
@@ -50,7 +68,9 @@ class Objects(unittest.TestCase):
             .file "a.c"
             .globl f, late, alias
             .type f,@function
+            .p2align 4
         f:  nop
+            .p2align 3
             .size f,.-f
             alias = f
             .type d,@object
@@ -70,12 +90,12 @@ class Objects(unittest.TestCase):
         self.assertEqual(result.messages, [])
         symbols = result.object.symbols
         expected = {
-            "a.c": (ABSOLUTE, 0, 0, "local", "file"), "f": (".text", 0, 1, "global", "function"),
-            "alias": (".text", 0, 1, "global", "function"), "d": (".data", 0, 8, "local", "object"),
+            "a.c": (ABSOLUTE, 0, 0, "local", "file"), "f": (".text", 0, 8, "global", "function"),
+            "alias": (".text", 0, 8, "global", "function"), "d": (".data", 0, 8, "local", "object"),
             "late": (".data", 12, 0, "global", ""), "ext": ("", 0, 0, "global", ""),
             "w": ("", 0, 0, "weak", ""), "c": (COMMON, 4, 10, "global", "object"),
             "l": (".bss", 12, 6, "local", ""), "k": (".bss", 0, 12, "local", "object"),
-            "n": (ABSOLUTE, 7, 0, "local", ""), "f@@V2": (".text", 0, 1, "global", "function")}
+            "n": (ABSOLUTE, 7, 0, "local", ""), "f@@V2": (".text", 0, 8, "global", "function")}
         self.assertEqual({name: symbols.get(name) for name in expected}, expected)
         self.assertNotIn(".L1", symbols)
 
