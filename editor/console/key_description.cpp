@@ -133,15 +133,6 @@ Lisp_Object key_description(Lisp_Object keys)
     return to_string(text);
 }
 
-// From this code on, characters are shown as they are.
-static int display_limit()
-{
-    Lisp_Object ctl_arrow = current_buffer_record->ctl_arrow;
-    return is_integer(ctl_arrow)                ? unbox_int(ctl_arrow)
-           : ctl_arrow == t || ctl_arrow == nil ? 256
-                                                : 160;
-}
-
 // (text-char-description CHARACTER)
 // Return CHARACTER as the current buffer shows it.
 // Control characters are shown as ^X or in octal, by `ctl-arrow'.
@@ -158,7 +149,7 @@ static Lisp_Object text_char_description(Lisp_Object character)
         character = signal_wrong_type_continuable(predicates.characterp, character);
     int code = unbox_int(character) & 255;
     char text[8] = {char(code), 0};
-    if (code >= display_limit())
+    if (code >= first_printable_code(current_buffer_record))
         ;
     else if (code == 127)
         std::strcpy(text, "^?");
@@ -505,7 +496,7 @@ static std::string binding_key_text(const key_data& key)
         return text + "---bad keysym---";
     Lisp_Object property = symbol_value_or_nil(symbols.character_set_property);
     Lisp_Object code = property != nil ? get(key.keysym, property, nil) : nil;
-    if (is_integer(code) && unbox_int(code) >= display_limit())
+    if (is_integer(code) && unbox_int(code) >= first_printable_code(current_buffer_record))
         return text + char(unbox_int(code));
     return text + symbol_text(key.keysym);
 }

@@ -10,6 +10,8 @@
 #include "display/glyph.hpp"
 #include "display/image.hpp"
 #include "display/redisplay.hpp"
+#include "text/buffer.hpp"
+#include "text/columns.hpp"
 
 #include <algorithm>
 #include <string_view>
@@ -126,12 +128,15 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
 // Neighbouring runes of one face, which are written together.
 static Dynarr<char> run_text;
 
-// Prompts, modelines and glyphs may hold any characters, also those that terminals obey: 0 to 31 and
-// 127 to 159.
-static char shown_character(int code)
+// Prompts, modelines and glyphs may hold any characters, also those that terminals obey, 0 to 31 and
+// 127 to 159, and bytes of which several make one character.
+static char shown_character(const window* w, int code)
 {
+    if (code == '\n' || code == '\t')
+        return ' ';
     bool is_control = (code & 0x7f) < ' ' || code == 127;
-    return code == '\n' || code == '\t' ? ' ' : is_control ? '?' : char(code);
+    bool is_partial = code >= 128 && code < first_printable_code(as<buffer>(w->shown_buffer));
+    return is_control || is_partial ? '?' : char(code);
 }
 
 static std::string_view glyph_text(window* w, const screen_cell& rune)
@@ -150,11 +155,11 @@ static void append_rune(window* w, const screen_cell& rune)
 {
     int width = rune.pixel_width;
     if (rune.kind == rune_kind::character) {
-        run_text.append(shown_character(rune.character.code));
+        run_text.append(shown_character(w, rune.character.code));
         --width;
     } else if (rune.kind == rune_kind::glyph) {
         for (char c : glyph_text(w, rune).substr(0, size_t(width))) {
-            run_text.append(shown_character((unsigned char)c));
+            run_text.append(shown_character(w, (unsigned char)c));
             --width;
         }
     }

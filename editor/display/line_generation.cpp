@@ -44,13 +44,6 @@ struct text_line {
 
 // ---- What the window wants
 
-static int printable_threshold(Lisp_Object ctl_arrow)
-{
-    if (is_integer(ctl_arrow))
-        return unbox_int(ctl_arrow);
-    return ctl_arrow == t || ctl_arrow == nil ? 256 : 160;
-}
-
 static void set_selective_display(text_line& t)
 {
     Lisp_Object selective = t.b->selective_display;
@@ -476,7 +469,7 @@ static text_line begin_line(window* w, screen_line* line, int start, int start_c
         .shows_text = !is_inactive_minibuffer(w) || minibuffers_are_synchronized(b),
         .truncates = truncates,
         .octal_controls = b->ctl_arrow == nil,
-        .printable_from = printable_threshold(b->ctl_arrow),
+        .printable_from = first_printable_code(b),
         .start_column = start_column,
         .line_end_width = line_end_width,
         .rest = rest,

@@ -32,6 +32,8 @@ static constinit struct {
     symbol_global display_warning_buffer{"display-warning-buffer"},
         executing_kbd_macro{"executing-kbd-macro"},
         redisplay_end_trigger_functions{"redisplay-end-trigger-functions"},
+        window_scroll_functions{"window-scroll-functions"},
+        window_size_change_functions{"window-size-change-functions"},
         synchronize_minibuffers{"synchronize-minibuffers"};
 } symbols;
 
@@ -304,6 +306,14 @@ static void show_echo_area(window* w)
     w->shown_buffer = echo_area_buffer;
 }
 
+// Notes that W shows another part of the same buffer than at the last redisplay.
+static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
+{
+    const marker* start = as<marker>(w->start_marks[CURRENT_LINES]);
+    if (last_buffer && start->owner == last_buffer && marker_char_pos(start) != last_start)
+        w->flags.scrolled = true;
+}
+
 static void refresh_leaf(window* w)
 {
     bool shows_echo_area =
@@ -328,10 +338,12 @@ static void refresh_leaf(window* w)
         r.start = marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char);
         r.point = r.selected ? b->point_char : window_point_position(w);
     }
+    const marker* drawn = as<marker>(w->start_marks[DESIRED_LINES]);
+    const buffer* last_buffer = w->is_minibuffer() ? nullptr : drawn->owner;
+    int last_start = last_buffer ? marker_char_pos(drawn) : 0;
     place_marker(w->start_marks[DESIRED_LINES], box_int(r.start), w->shown_buffer, false);
     place_marker(w->point_marks[DESIRED_LINES], box_int(r.point), w->shown_buffer, false);
     prepare_caches(r, shows_echo_area);
-
     output what = bring_up_to_date(r);
     record_what_is_drawn(r);
     if (what == output::everything)
@@ -339,6 +351,7 @@ static void refresh_leaf(window* w)
     else if (what == output::modeline)
         draw_modeline(w);
     make_seen_records_current(w);
+    note_scrolling(w, last_buffer, last_start);
     mark_face_cache_clean(w);
     w->flags.regenerate = false;
     unwind_to_depth(depth);
@@ -394,6 +407,28 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
+// The functions that want to know may change the windows and the text; that is drawn the next time.
+static void tell_of_scrolling(window* w)
+{
+    if (!w->flags.scrolled)
+        return;
+    w->flags.scrolled = false;
+    run_hook_with_values(symbols.window_scroll_functions, to_lisp(w),
+                         marker_position(w->start_marks[CURRENT_LINES]));
+}
+
+static void tell_of_sizes(frame* f)
+{
+    bool changed = false;
+    for_each_window(f, [&changed](window* w) {
+        changed |= w->drawn_height != w->height_px || w->drawn_width != w->width_px;
+        w->drawn_height = w->height_px;
+        w->drawn_width = w->width_px;
+    });
+    if (changed)
+        run_hook_with_values(symbols.window_size_change_functions, to_lisp(f));
+}
+
 // However the drawing of a frame ends, its size may change again afterwards.
 static Lisp_Object leave_frame_display(Lisp_Object f)
 {
@@ -433,6 +468,8 @@ bool refresh_frame_display(frame* f, bool check_preemption)
     refresh_frame_menubar(f);
     output_frame_toolbars(f);
     draw_frame(f);
+    tell_of_sizes(f);
+    for_each_window(f, tell_of_scrolling);
     for_each_window(f, check_end_trigger);
     return false;
 }

@@ -76,8 +76,8 @@ window* window_at_pixel(int x, int y, Lisp_Object first)
         for (Lisp_Object child : {w->first_vchild, w->first_hchild})
             if (window* inner = window_at_pixel(x, y, child))
                 return inner;
-        if (x >= 0 && y >= 0 && w->left_px <= x && x <= w->left_px + w->width_px &&
-            w->top_px <= y && y <= w->top_px + w->height_px)
+        if (x >= 0 && y >= 0 && w->left_px <= x && x < w->left_px + w->width_px && w->top_px <= y &&
+            y < w->top_px + w->height_px)
             return w;
     }
     return nullptr;

@@ -105,8 +105,7 @@ static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
     const buffer* b = buffer_of(w);
     if (guarantee != nil)
         return box_int(window_end_from_cache(w, start_position(w)));
-    int end = b->text->end_char;
-    return box_int(std::min(end - w->end_pos[CURRENT_LINES], end));
+    return box_int(std::min(b->text->end_char - w->end_pos[CURRENT_LINES], b->zv_char));
 }
 
 // (set-window-point WINDOW POS)

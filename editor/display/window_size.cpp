@@ -103,10 +103,11 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
 
 // ---- Enlarging one window at the cost of others
 
+// A window that gets smaller may be deleted, one that grows may not: its neighbour has given the room.
 static void resize_by(Lisp_Object window, int delta, bool is_height)
 {
     const extent_in_window& side = side_of(is_height);
-    set_window_pixel_size(window, as<::window>(window)->*side.size + delta, false, is_height);
+    set_window_pixel_size(window, as<::window>(window)->*side.size + delta, delta > 0, is_height);
 }
 
 static int spare_size(window* w, bool is_height)

@@ -23,6 +23,13 @@
     (select-frame (make-frame properties))
     (switch-to-buffer buffer)))
 
+(defun make-initial-minibuffer-frame (device)
+  "Return the frame on DEVICE whose minibuffer is that of frames without one. The editor calls this for the first."
+  (or (catch 'found
+        (dolist (frame (device-frame-list device))
+          (if (memq (frame-property frame 'minibuffer) '(t only)) (throw 'found frame))))
+      (make-frame '(minibuffer only width 80 height 1) device)))
+
 (defun other-frame (count)
   "Select the COUNTth next frame."
   (interactive "p")

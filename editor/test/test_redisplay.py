@@ -62,6 +62,13 @@ TEXTS = {
         '(mapcar (quote insert) "many lines of few characters\n") (insert (make-string 99 ?\n)) (goto-char 1) (sit-for 0)'
         r'(set-window-buffer w b)) (insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
         ["8", "9", "10", "11", "12"], (4, 2)),
+    "functions told of windows": (
+        r"""(let (told) (insert (make-string 30 ?\n)) (goto-char 1) (sit-for 0)
+          (let ((window-scroll-functions '((lambda (w start) (setq told (cons start told)))))
+                (window-size-change-functions '((lambda (f) (setq told (cons 'sizes told))))))
+            (set-window-start (selected-window) 5) (goto-char 5) (sit-for 0) (insert "x") (sit-for 0)
+            (split-window) (sit-for 0) (delete-other-windows) (sit-for 0))
+          (erase-buffer) (insert (prin1-to-string (nreverse told))))""", ["(5 sizes sizes)"], None),
     "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
@@ -73,7 +80,7 @@ MODELINES = {
     r'(t ("" global-mode-string) "no") ': "on",
     r'(unbound "yes" "no")': "no",
     r'("" itself (7 . 8) "x")': "*invalid*x",
-    r'"a\tb\e[2J\177c\2352;d\234"': "a b?[2J?c?2;d?",
+    r'"a\tb\e[2J\177c\2352;d\234\303\251"': "a b?[2J?c?2;d???",
     r'"%c,%l,%p,%P%n%[%s"': "3,2,All,Allno process",
 }
 

@@ -121,6 +121,11 @@ class Frames(OnDisplay):
         self.screen.ask_to_close(self.window("other"))
         self.wait_for("(list (frame-live-p other) (length (device-frame-list)))", "(nil 1)")
 
+    def test_a_frame_without_a_minibuffer_uses_another(self):
+        self.start()
+        self.eval("(setq old (selected-frame) other (make-frame '(minibuffer nil)))")
+        self.check("(eq (minibuffer-window other) (minibuffer-window old))", "t")
+
     def test_a_deletion_is_carried_through(self):
         self.start()
         self.eval("""(progn
@@ -197,6 +202,8 @@ class Input(OnDisplay):
         self.screen.point(123, 45)
         self.screen.click(1)
         self.expect("(1 123 45)")
+        self.eval("(progn (setq below (split-window)) (sit-for 0) (set-mouse-pixel-position below 0 0))")
+        self.check("(equal (mouse-pixel-position) (cons below '(0 . 0)))", "t")
 
 
 class Resources(OnDisplay):

@@ -142,6 +142,12 @@
                       (shrink-window 7)
                       (eq (frame-root-window) new))))
 
+(check "a window that grows stays, even below the minimum" '(vertical 3 4 4)
+       (on-frame 11
+         (let ((window-min-height 2)) (split-window nil 2) (split-window (next-window) 5))
+         (enlarge-window 5)
+         (frame-tree)))
+
 (check "there must be somebody to take from"
        '((error "Won't change only window") (error "No other window to side of this one"))
        (on-frame 20
@@ -182,6 +188,14 @@
                  (progn (select-window new) (point))
                  (window-point new)
                  (window-point old)))))
+
+(check "a window ends where its narrowed text does" 3
+       (on-frame 20
+         (set-buffer "text")
+         (erase-buffer)
+         (insert "abcdef")
+         (narrow-to-region 1 3)
+         (prog1 (window-end) (widen))))
 
 (check "killing a buffer shows another one in its windows"
        '(nil nil)

@@ -37,6 +37,13 @@ static int remember_column(const buffer* b, int column)
     return column;
 }
 
+int first_printable_code(const buffer* b)
+{
+    if (is_integer(b->ctl_arrow))
+        return unbox_int(b->ctl_arrow);
+    return b->ctl_arrow == t || b->ctl_arrow == nil ? 256 : 160;
+}
+
 static int tab_width(const buffer* b)
 {
     int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;
