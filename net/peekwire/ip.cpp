@@ -318,6 +318,9 @@ void print_igmp(Packet message, int length, Packet ip)
     if (message.cut())
         return print("[|igmp]");
 
+    if (version != 1) // no group is where the others have theirs
+        return print("igmp-", type, " [len ", length, "] [v", version, ']');
+
     constexpr int whole = 8;
     bool length_is_told = length != whole;
     switch (type) {
@@ -339,8 +342,6 @@ void print_igmp(Packet message, int length, Packet ip)
     }
     if (length_is_told)
         print(" [len ", length, ']');
-    if (version != 1)
-        print(" [v", version, ']');
     if (unused != 0)
         print(" [b1=0x", hex(unused), ']');
 }

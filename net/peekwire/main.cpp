@@ -20,7 +20,6 @@
 namespace {
 
 pcap_t* capture;
-volatile sig_atomic_t interrupted = 0;
 
 [[noreturn]] void usage()
 {
@@ -111,19 +110,6 @@ void give_up_privileges()
         error_exit("can't give up privileges: %s", strerror(errno));
 }
 
-std::string default_device()
-{
-    char error[PCAP_ERRBUF_SIZE];
-    pcap_if_t* devices;
-    if (pcap_findalldevs(&devices, error) != 0)
-        error_exit("%s", error);
-    if (!devices)
-        error_exit("no suitable device found");
-    std::string name = devices->name;
-    pcap_freealldevs(devices);
-    return name;
-}
-
 void open_saved_file()
 {
     char error[PCAP_ERRBUF_SIZE];
@@ -135,19 +121,75 @@ void open_saved_file()
         error_exit("-f and -r options are incompatible");
 }
 
-void open_device(const std::string& device, bpf_u_int32& local_net, bpf_u_int32& net_mask)
+struct link_printer_row {
+    pcap_handler print;
+    int link_type;
+};
+
+constexpr link_printer_row link_printer_table[] = {
+    {ether_frame_printer, 1}, {slip_frame_printer, 8}, {ppp_frame_printer, 9},
+    {fddi_frame_printer, 10}, {null_frame_printer, 0},
+};
+
+// None for a link type that cannot be printed.
+pcap_handler link_printer(int link_type)
+{
+    for (const link_printer_row& row : link_printer_table)
+        if (row.link_type == link_type)
+            return row.print;
+    return nullptr;
+}
+
+bool open_device(const char* device, std::string& problem)
 {
     constexpr int read_timeout = 1000;
     char error[PCAP_ERRBUF_SIZE] = "";
-    capture = pcap_open_live(device.c_str(), settings.snapshot_length, settings.promiscuous,
-                             read_timeout, error);
-    if (!capture)
+    capture =
+        pcap_open_live(device, settings.snapshot_length, settings.promiscuous, read_timeout, error);
+    problem = error;
+    return capture;
+}
+
+// Opens the first device that works and can be printed.
+std::string open_default_device(std::string& problem)
+{
+    char error[PCAP_ERRBUF_SIZE];
+    pcap_if_t* devices;
+    if (pcap_findalldevs(&devices, error) != 0)
         error_exit("%s", error);
-    if (*error)
-        warning("%s", error);
+    std::string first_problem = "no suitable device found";
+    for (const pcap_if_t* device = devices; device; device = device->next) {
+        if (!open_device(device->name, problem)) {
+            if (device == devices)
+                first_problem = problem;
+        } else if (link_printer(pcap_datalink(capture))) {
+            std::string name = device->name;
+            pcap_freealldevs(devices);
+            return name;
+        } else {
+            pcap_close(capture);
+        }
+    }
+    error_exit("%s", first_problem.c_str());
+}
+
+std::string start_capture(bpf_u_int32& local_net, bpf_u_int32& net_mask)
+{
+    std::string device, problem;
+    if (!settings.interface)
+        device = open_default_device(problem);
+    else if (open_device(settings.interface, problem))
+        device = settings.interface;
+    else
+        error_exit("%s", problem.c_str());
+    if (!problem.empty())
+        warning("%s", problem.c_str());
+    // Ports that only watch have no address, and so no network.
+    char error[PCAP_ERRBUF_SIZE];
     if (pcap_lookupnet(device.c_str(), &local_net, &net_mask, error) != 0)
-        error_exit("%s", error);
+        local_net = net_mask = 0;
     give_up_privileges();
+    return device;
 }
 
 std::string read_filter_file(const char* path)
@@ -199,30 +241,44 @@ void stop_capture(int)
     pcap_breakloop(capture);
 }
 
+// A signal that was ignored from the start, as under nohup, stays so.
 void install_termination_handler()
 {
-    struct sigaction action = {};
+    struct sigaction action = {}, before;
     action.sa_handler = stop_capture;
     for (int signal : {SIGTERM, SIGINT, SIGHUP})
-        sigaction(signal, &action, nullptr);
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
+            sigaction(signal, &action, nullptr);
 }
 
-struct link_printer_row {
-    pcap_handler print;
-    int link_type;
-};
-
-constexpr link_printer_row link_printer_table[] = {
-    {ether_frame_printer, 1}, {slip_frame_printer, 8}, {ppp_frame_printer, 9},
-    {fddi_frame_printer, 10}, {null_frame_printer, 0},
-};
-
-pcap_handler link_printer(int link_type)
+bool is_being_read(const char* path)
 {
-    for (const link_printer_row& row : link_printer_table)
-        if (row.link_type == link_type)
-            return row.print;
-    error_exit("unknown data link type 0x%x", link_type);
+    struct stat source, target;
+    return settings.read_file && fstat(fileno(pcap_file(capture)), &source) == 0 &&
+           stat(path, &target) == 0 && S_ISREG(target.st_mode) && source.st_dev == target.st_dev &&
+           source.st_ino == target.st_ino;
+}
+
+pcap_dumper_t* open_output(const char* path)
+{
+    if (is_being_read(path))
+        error_exit("can't write '%s' while reading it", path);
+    pcap_dumper_t* saved = pcap_dump_open(capture, path);
+    if (!saved)
+        error_exit("%s", pcap_geterr(capture));
+    return saved;
+}
+
+void check_output(pcap_dumper_t* saved)
+{
+    if (ferror(pcap_dump_file(saved)))
+        error_exit("can't write '%s'", settings.write_file);
+}
+
+void save_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
+{
+    pcap_dump(saved, header, bytes);
+    check_output(reinterpret_cast<pcap_dumper_t*>(saved));
 }
 
 void report_statistics()
@@ -246,12 +302,10 @@ int main(int argc, char** argv)
 
     bpf_u_int32 local_net = 0, net_mask = 0;
     std::string device;
-    if (settings.read_file) {
+    if (settings.read_file)
         open_saved_file();
-    } else {
-        device = settings.interface ? settings.interface : default_device();
-        open_device(device, local_net, net_mask);
-    }
+    else
+        device = start_capture(local_net, net_mask);
 
     std::string text =
         settings.filter_file ? read_filter_file(settings.filter_file) : join(argv + optind);
@@ -269,22 +323,21 @@ int main(int argc, char** argv)
     pcap_freecode(&filter);
 
     pcap_dumper_t* saved = nullptr;
-    pcap_handler handle_packet = pcap_dump;
-    if (settings.write_file) {
-        saved = pcap_dump_open(capture, settings.write_file);
-        if (!saved)
-            error_exit("%s", pcap_geterr(capture));
-    } else {
-        handle_packet = link_printer(pcap_datalink(capture));
-    }
+    pcap_handler handle_packet = save_packet;
+    if (settings.write_file)
+        saved = open_output(settings.write_file);
+    else if (!(handle_packet = link_printer(pcap_datalink(capture))))
+        error_exit("unknown data link type 0x%x", pcap_datalink(capture));
     if (!settings.read_file)
         fprintf(stderr, "%s: listening on %s\n", settings.program_name, device.c_str());
 
     int result =
         pcap_loop(capture, settings.packet_count, handle_packet, reinterpret_cast<u_char*>(saved));
     output::flush();
-    if (saved && (pcap_dump_flush(saved) != 0 || ferror(pcap_dump_file(saved))))
-        error_exit("can't write '%s'", settings.write_file);
+    if (saved) {
+        pcap_dump_flush(saved);
+        check_output(saved);
+    }
     if (interrupted) {
         if (!settings.read_file)
             report_statistics();

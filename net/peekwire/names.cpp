@@ -5,7 +5,6 @@
 #include "output.hpp"
 #include "settings.hpp"
 
-#include <csignal>
 #include <ctime>
 #include <memory>
 #include <netdb.h>
@@ -174,14 +173,14 @@ std::string ask_for_host_name(uint32_t address)
     timespec deadline;
     clock_gettime(CLOCK_REALTIME, &deadline);
     deadline.tv_sec += 20;
-    if (!asked || sem_timedwait(&question->answered, &deadline) != 0)
+    if (!asked || interrupted || sem_timedwait(&question->answered, &deadline) != 0)
         return {};
     return question->name;
 }
 
 bool has_host_name(uint32_t address)
 {
-    return !settings.numeric && (address & foreign_mask) == foreign_net &&
+    return !settings.numeric && !interrupted && (address & foreign_mask) == foreign_net &&
            (address & ~net_mask) != 0 && (address | net_mask) != 0xffffffff;
 }
 

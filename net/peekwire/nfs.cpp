@@ -285,10 +285,12 @@ void print_nfs_request(Packet rpc, int length, Packet ip)
     print(" > ");
     print_service(server, "nfs", nfs_port);
     print(": ", length);
-    uint32_t procedure = rpc.big32(20);
+    uint32_t version = rpc.big32(16), procedure = rpc.big32(20);
     Packet arguments = rpc.from(24);
     if (rpc.cut())
         return print(cut_mark);
+    if (version != 2)
+        return print(" v", version, " proc-", procedure);
 
     nfs_call_ring[next_call] = {transaction, client, server, procedure, true};
     next_call = (next_call + 1) % nfs_call_ring.size();

@@ -5,6 +5,8 @@
 #include "printers.hpp"
 #include "settings.hpp"
 
+#include <array>
+#include <string>
 #include <unordered_map>
 
 namespace {
@@ -57,6 +59,26 @@ void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& s
         sequence -= own_base;
         acknowledgement -= other_base;
     }
+}
+
+// "source > destination: " as it was printed last, in the place that the ends' hash tells.
+struct printed_ends {
+    tcp_end source, destination;
+    std::string text;
+};
+std::array<printed_ends, 1 << 14> printed;
+
+void print_ends(tcp_end source, tcp_end destination)
+{
+    printed_ends& place = printed[tcp_ends_hash()({source, destination}) % printed.size()];
+    if (place.text.empty() || place.source != source || place.destination != destination) {
+        place = {source, destination, {}};
+        place.text.append(ip_address_name(source.address)).append(".");
+        place.text.append(tcp_port_name(source.port)).append(" > ");
+        place.text.append(ip_address_name(destination.address)).append(".");
+        place.text.append(tcp_port_name(destination.port)).append(": ");
+    }
+    print(place.text);
 }
 
 enum class option_data { none, byte, half, word, two_words };
@@ -149,8 +171,7 @@ void print_tcp(Packet segment, int length, Packet ip)
         return print("truncated-tcp ", length);
 
     tcp_end source{segment.big16(0), ip.big32(12)}, destination{segment.big16(2), ip.big32(16)};
-    print(ip_address_name(source.address), '.', tcp_port_name(source.port), " > ",
-          ip_address_name(destination.address), '.', tcp_port_name(destination.port), ": ");
+    print_ends(source, destination);
 
     int header_length = (segment.byte(12) >> 4) * 4;
     int data_length = length - header_length;

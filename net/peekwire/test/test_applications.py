@@ -157,8 +157,8 @@ class Calls(unittest.TestCase):
     HANDLE = bytes.fromhex("0000051e" "00000001" "00000002" "00000003") + bytes(16)  # 5,30 and file 3
     NAME = b"\0\0\0\3a\nb\0"
 
-    def call(self, procedure, arguments, number=0xabc):
-        return udp_frame(1000, 2049, struct.pack(">10I", number, 0, 2, 100003, 2, procedure, 0, 0, 0, 0) +
+    def call(self, procedure, arguments, number=0xabc, version=2):
+        return udp_frame(1000, 2049, struct.pack(">10I", number, 0, 2, 100003, version, procedure, 0, 0, 0, 0) +
                          arguments)
 
     def reply(self, results, number=0xabc, accepted=0):
@@ -201,6 +201,10 @@ class Calls(unittest.TestCase):
                 self.assertEqual(lines, [
                     f"{HOST}.abc > {PEER}.801: {40 + len(arguments)}{request}",
                     f"{PEER}.801 > {HOST}.abc: reply ok {24 + len(results)}{answer}"])
+
+    def test_other_versions(self):
+        output = decode([self.call(14, b"", version=3), self.reply(bytes(4))], "-n")
+        self.assertEqual(output, f"{HOST}.abc > {PEER}.801: 40 v3 proc-14\n{PEER}.801 > {HOST}.abc: reply ok 28\n")
 
     def test_the_last_64_requests_are_remembered(self):
         frames = [self.call(0, b"", number) for number in range(65)]
@@ -338,7 +342,8 @@ class Routing(unittest.TestCase):
             (self.ospf(1, self.HELLO), " OSPFv2-hello 44: backbone dr 3.3.3.3"),
             (self.ospf(1, self.HELLO, "9.9.9.9", "0.0.0.1"),
              " OSPFv2-hello 44: rtrid 9.9.9.9 area 0.0.0.1 dr 3.3.3.3"),
-            (self.ospf(1, self.HELLO, length=40), " OSPFv2-hello 44: ??len 40??"),
+            (self.ospf(1, self.HELLO, length=45), " OSPFv2-hello 44: ??len 45??"),
+            (self.ospf(1, self.HELLO, length=23), " OSPFv2-hello 44: ??len 23??"),
             (self.ospf(2, b"\0\0\2\7" + struct.pack(">I", 0xab)),
              " OSPFv2-dd 32: backbone E I/M/MS S AB"),
         ])
@@ -364,6 +369,9 @@ class Routing(unittest.TestCase):
             (self.ospf(1, self.HELLO + inet("8.8.8.8"), authentication=1, secret=b"password"),
              " OSPFv2-hello 48: backbone auth 'password' E/MC mask 255.255.255.0 int 10 pri 1 dead 40"
              " dr 3.3.3.3 nbrs 8.8.8.8"),
+            (self.ospf(1, self.HELLO + bytes(16), authentication=2, length=44),  # the digest is no neighbour
+             " OSPFv2-hello 60: backbone ??authtype-2?? E/MC mask 255.255.255.0 int 10 pri 1 dead 40"
+             " dr 3.3.3.3 nbrs"),
             (self.ospf(3, struct.pack(">I", 5) + inet("1.1.1.1") + inet("2.2.2.2")),
              " OSPFv2-ls_req 36: backbone { ase 1.1.1.1 asbr 2.2.2.2 }"),
             (self.ospf(5, self.lsa(3, b"")), " OSPFv2-ls_ack 44: backbone { E S 8000000A age 1:02:03"

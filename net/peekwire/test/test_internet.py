@@ -107,7 +107,8 @@ class Internet(unittest.TestCase):
             (b"\x11\0\0\0" + bytes(4), "igmp query"),
             (b"\x11\x64\0\0" + group, "igmp query [gaddr 224.0.0.5] [b1=0x64]"),
             (b"\x12\0\0\0" + group + b"more", "igmp report 224.0.0.5 [len 12]"),
-            (b"\x23\0\0\0" + group + b"more", "igmp dvmrp 224.0.0.5 [v2]"),
+            (b"\x13\0\0\0" + group + b"more", "igmp dvmrp 224.0.0.5"),
+            (b"\x22\0\0\0" b"\0\0\0\1" b"\4\0\0\0" + group, "igmp-2 [len 16] [v2]"),
             (b"\x17\0\0\0" + group, "igmp-7"),
             (b"\x11\0\0\0\0\0", "[|igmp]"),
         ]])
@@ -122,11 +123,17 @@ class Internet(unittest.TestCase):
     def test_tcp_numbers_are_relative_in_both_directions(self):
         out, back = f"{HOST}.1025 > {PEER}.80: ", f"{PEER}.80 > {HOST}.1025: "
         opening = [f"{out}S 1000:1000(0) win 512", f"{back}S 5000:5000(0) ack 1001 win 512"]
+        relative = [f"{out}P 1:6(5) ack 1 win 512", f"{back}F 1:1(0) ack 6 win 512"]
         for options, rest in [
-                ([], [f"{out}P 1:6(5) ack 1 win 512", f"{back}F 1:1(0) ack 6 win 512"]),
+                ([], relative),
                 (["-S"], [f"{out}P 1001:1006(5) ack 5001 win 512",
                           f"{back}F 5001:5001(0) ack 1006 win 512"])]:
             self.check(list(zip(self.CONVERSATION, opening + rest)), *options)
+        # The next connection between the same ports counts from its own numbers.
+        again = [ip_frame(6, tcp(80, 1025, 70000, 3001, SYN | ACK), PEER, HOST),
+                 ip_frame(6, tcp(1025, 80, 3001, 70001, ACK | PUSH, b"hello"))]
+        self.check(list(zip(self.CONVERSATION + again, [
+            *opening, *relative, f"{back}S 70000:70000(0) ack 3001 win 512", relative[0]])))
 
     def test_tcp(self):
         def segment(flags=0, **fields):

@@ -37,13 +37,25 @@ class SavedFiles(FolderTest):
         self.assertEqual((result.returncode, result.stdout, result.stderr), (0, b"", b""))
         self.file = copy
         self.assertEqual(self.ports(), [7000])
+        os.link(copy, self.path("link"))
+        result = run("peekwire", "-r", copy, "-w", "link", cwd=self.folder)
+        self.assertEqual((result.returncode, result.stderr),
+                         (1, b"peekwire: can't write 'link' while reading it\n"))
+        self.assertEqual(self.ports(), [7000])
         result = run("peekwire", "-r", self.file, "-w", "/dev/full")
         self.assertEqual((result.returncode, result.stderr), (1, b"peekwire: can't write '/dev/full'\n"))
 
     def test_time_stamps(self):
         content = bytearray(saved(FRAMES[:1]))
-        content[24:32] = (3725).to_bytes(4, "little") + (990000).to_bytes(4, "little")
-        path = self.write("one", content)
+
+        def write(microseconds):
+            content[24:32] = (3725).to_bytes(4, "little") + microseconds.to_bytes(4, "little")
+            return self.write("one", content)
+
+        for damaged, stamp in (4000000000, b"01:02:05.00 "), (1500000, b"01:02:05.99 "):
+            result = run("peekwire", "-n", "-r", write(damaged), env={"TZ": "UTC0"})
+            self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
+        path = write(990000)
         summer = (time.gmtime().tm_yday + 180) % 365  # a zone whose summer is half a year away
         for options, zone, stamp in [
                 ("-n", "UTC0", b"01:02:05.99 "), ("-ntt", "UTC0", b"3725.99 "), ("-nt", "UTC0", b""),
@@ -77,6 +89,18 @@ class SavedFiles(FolderTest):
             else:
                 self.assertRegex(result.stderr, rb"\Apeekwire: .+\n\Z")
 
+    def test_signals_end_it_while_nobody_reads(self):
+        header, packets = saved([]), saved(FRAMES)[24:]
+        path = self.write("many", header + packets * 5000)
+        for number in signal.SIGTERM, signal.SIGINT:
+            process = subprocess.Popen([program("peekwire"), "-n", "-r", path], stdout=subprocess.PIPE)
+            self.addCleanup(process.communicate)
+            self.addCleanup(process.kill)
+            process.stdout.read(1)
+            time.sleep(0.1)  # until the pipe is full
+            process.send_signal(number)
+            self.assertEqual(process.wait(20), 0)
+
     def test_lost_output_is_a_failure(self):
         with open("/dev/full", "wb") as full:
             result = subprocess.run([program("peekwire"), "-r", self.file], stdout=full,
@@ -100,46 +124,6 @@ class Names(unittest.TestCase):
             "127.0.0.1.80 > 0.0.0.0.60000: S 1:1(0) win 512",
             "127.0.0.1.514 > 255.255.255.255.60000: udp 0",
             "2:0:0:0:0:1 ff:ff:ff:ff:ff:ff 9000 14: "])
-
-
-def may_capture():
-    try:
-        socket.socket(socket.AF_PACKET, socket.SOCK_RAW).close()
-        return True
-    except PermissionError:
-        return False
-
-
-@unittest.skipUnless(may_capture(), "capturing takes privileges")
-class LiveCapture(unittest.TestCase):
-    def capture(self, *arguments):
-        receiver = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
-        self.addCleanup(receiver.close)
-        receiver.bind(("127.0.0.1", 0))
-        self.port = receiver.getsockname()[1]
-        process = subprocess.Popen(
-            [program("peekwire"), "-i", "lo", "-nt", *arguments, "udp", "port", str(self.port)],
-            stdout=subprocess.PIPE, stderr=subprocess.PIPE)
-        self.addCleanup(process.communicate)
-        self.assertEqual(process.stderr.readline(), b"peekwire: listening on lo\n")
-        receiver.sendto(b"abc", ("127.0.0.1", self.port))
-        return process
-
-    def line(self):
-        return f"127.0.0.1.{self.port} > 127.0.0.1.{self.port}: udp 3 (DF)\n".encode()
-
-    def test_count_ends_the_capture(self):
-        process = self.capture("-c", "1")
-        output, errors = process.communicate(timeout=20)
-        self.assertEqual((process.returncode, output, errors), (0, self.line(), b""))
-
-    def test_interruption_reports_statistics(self):
-        process = self.capture("-l")
-        self.assertEqual(process.stdout.readline(), self.line())
-        process.send_signal(signal.SIGINT)
-        _, errors = process.communicate(timeout=20)
-        self.assertEqual(process.returncode, 0)
-        self.assertRegex(errors, rb"\A\n\d+ packets received by filter\n\d+ packets dropped by kernel\n\Z")
 
 
 if __name__ == "__main__":

@@ -10,7 +10,8 @@ from concurrent.futures import ThreadPoolExecutor
 
 import isolated
 from collection import program, run
-from isolated import HERE, REMOTE, STRANGER, connect, needs_namespaces, wait_until
+from isolated import HERE, REMOTE, STRANGER, connect, wait_until
+from namespaces import SilentNameServer, needs_namespaces
 
 
 def setUpModule():
@@ -166,9 +167,8 @@ class ProxyVortad(unittest.TestCase):
                         self.assertEqual(nexus.recv(1), b"")
 
     def test_strangers_are_not_looked_up(self):
-        with socket.socket(socket.AF_INET, socket.SOCK_DGRAM) as silent_name_server:
-            silent_name_server.bind(("127.0.0.1", 53))
-            silent_name_server.setblocking(False)
+        with SilentNameServer() as name_server:
+            name_server.setblocking(False)
             proxy = Proxy(self)
             with proxy.join_nexus(STRANGER) as stranger:
                 self.assertEqual(stranger.recv(1), b"")
@@ -178,7 +178,7 @@ class ProxyVortad(unittest.TestCase):
                     with connect(port, STRANGER) as stranger:
                         self.assertEqual(stranger.recv(1), b"")
             with self.assertRaises(BlockingIOError):
-                silent_name_server.recv(1)
+                name_server.recv(1)
 
     def test_background(self):
         result = run("proxy_vortad", "-f", "-b", env={"REMOTE_ADDR": REMOTE})

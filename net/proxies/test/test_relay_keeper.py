@@ -9,7 +9,8 @@ from concurrent.futures import ThreadPoolExecutor
 
 import isolated
 from collection import run
-from isolated import REMOTE, STATE, connect, needs_namespaces, wait_until
+from isolated import REMOTE, STATE, connect, wait_until
+from namespaces import needs_namespaces
 
 MASTER = STATE + "/proxy_vortad_master"
 

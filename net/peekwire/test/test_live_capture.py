@@ -1,0 +1,74 @@
+import signal
+import socket
+import subprocess
+import tempfile
+import unittest
+
+import namespaces
+from collection import program
+from packets import saved, udp_frame
+
+
+def setUpModule():
+    namespaces.enter()
+
+
+@namespaces.needs_namespaces
+class LiveCapture(unittest.TestCase):
+    LINE = b"10.0.0.1.5000 > 10.0.0.2.6000: udp 3\n"
+
+    def setUp(self):
+        namespaces.set_address("lo", "127.0.0.1")
+
+    def capture(self, *arguments, **settings):
+        """The program, which has seen one packet."""
+        process = subprocess.Popen([program("peekwire"), "-nt", *arguments], stdout=subprocess.PIPE,
+                                   stderr=subprocess.PIPE, **settings)
+        self.addCleanup(process.communicate)
+        self.addCleanup(process.kill)
+        self.assertEqual(process.stderr.readline(), b"peekwire: listening on lo\n")
+        self.send()
+        return process
+
+    def send(self):
+        with socket.socket(socket.AF_PACKET, socket.SOCK_RAW) as link:
+            link.bind(("lo", 0))
+            link.send(udp_frame(5000, 6000, b"abc"))
+
+    def test_devices(self):
+        """Without a name the first one is taken that can be printed; none needs an address."""
+        for address, options in ("127.0.0.1", []), ("0.0.0.0", ["-i", "lo"]):
+            namespaces.set_address("lo", address)
+            output, errors = self.capture("-c", "1", *options).communicate(timeout=20)
+            self.assertEqual((output, errors), (self.LINE, b""))
+
+    def test_interruption_reports_statistics(self):
+        # As nohup starts it.
+        process = self.capture("-l", preexec_fn=lambda: signal.signal(signal.SIGHUP, signal.SIG_IGN))
+        process.send_signal(signal.SIGHUP)
+        self.assertEqual(process.stdout.readline(), self.LINE)
+        process.send_signal(signal.SIGINT)
+        _, errors = process.communicate(timeout=20)
+        self.assertEqual(process.returncode, 0)
+        self.assertRegex(errors, rb"\A\n\d+ packets received by filter\n\d+ packets dropped by kernel\n\Z")
+
+    def test_interruption_ends_all_questions_for_names(self):
+        with tempfile.NamedTemporaryFile() as file, namespaces.SilentNameServer() as server:
+            file.write(saved([udp_frame(5000, 6000, b"abc")]))
+            file.flush()
+            process = subprocess.Popen([program("peekwire"), "-t", "-r", file.name], stdout=subprocess.PIPE)
+            server.settimeout(20)
+            server.recv(1)
+            process.send_signal(signal.SIGINT)
+            self.assertEqual(process.communicate(timeout=4)[0], self.LINE)
+
+    def test_a_full_disk_ends_it(self):
+        process = self.capture("-w", "/dev/full")
+        for _ in range(100):
+            self.send()
+        _, errors = process.communicate(timeout=20)
+        self.assertEqual((process.returncode, errors), (1, b"peekwire: can't write '/dev/full'\n"))
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -1,0 +1,73 @@
+"""Namespaces of their own for tests that need a network, fixed paths or the rights of root."""
+
+import fcntl
+import os
+import socket
+import struct
+import subprocess
+import sys
+import unittest
+
+UNSHARE = ["unshare", "--mount", "--pid", "--net", "--fork", "--mount-proc",
+           *([] if os.geteuid() == 0 else ["--user", "--map-root-user"])]
+
+
+MEMORY = "/mnt"  # an empty folder that goes with the namespaces
+
+
+def inside():
+    return os.getpid() == 1
+
+
+_possible = inside() or subprocess.run([*UNSHARE, "true"], capture_output=True).returncode == 0
+needs_namespaces = unittest.skipUnless(_possible, "needs the right to make namespaces")
+
+
+def enter():
+    """Start this run again as the first process of new namespaces; its end ends all the others.
+
+    True: there it is. False: there are none to be had. The network has the loopback device only.
+    """
+    if not inside():
+        if _possible:
+            os.execvp("unshare", [*UNSHARE, *sys.orig_argv])
+        return False
+    mount("tmpfs", MEMORY)
+    set_flags, up = 0x8914, 1
+    _change_device("lo", set_flags, struct.pack("H22x", up))
+    return True
+
+
+def mount(kind, path, options="mode=755"):
+    subprocess.run(["mount", "-t", kind, "-o", options, "none", path], check=True)
+
+
+def set_address(device, address):
+    request = 0x8916
+    _change_device(device, request, struct.pack("Hxx4s16x", socket.AF_INET, socket.inet_aton(address)))
+
+
+def replace_file(path, text):
+    """The file has this text for the programs of these namespaces."""
+    replacement = MEMORY + "/" + os.path.basename(path)
+    with open(replacement, "w") as file:
+        file.write(text)
+    subprocess.run(["mount", "--bind", replacement, path], check=True)
+
+
+class SilentNameServer:
+    """The one that all programs here ask; it never answers."""
+
+    def __enter__(self):
+        replace_file("/etc/resolv.conf", "nameserver 127.0.0.1\n")
+        self.socket = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+        self.socket.bind(("127.0.0.1", 53))
+        return self.socket
+
+    def __exit__(self, *_):
+        self.socket.close()
+
+
+def _change_device(name, request, value):
+    with socket.socket() as any_socket:
+        fcntl.ioctl(any_socket, request, struct.pack("16s", name.encode()) + value)
