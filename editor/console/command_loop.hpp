@@ -40,6 +40,10 @@ extern Lisp_Object retry_undefined_key_binding_unshifted;
 extern Lisp_Object pre_idle_hook;
 void run_pre_idle_hook_when_idle();
 
+// ---- What the user typed (typed_events.cpp)
+
+// A key, button or choice that was read. FRESH: for the first time.
+void note_user_event(Lisp_Object event, bool fresh);
 // VARIABLE keeps one event record, which is overwritten; COMPLAINT is the error when somebody gave
 // it back.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
@@ -58,6 +62,8 @@ void create_timeout_lists();
 void define_timeout_primitives();
 void define_key_sequence_primitives();
 void define_key_sequence_variables();
+void define_typed_event_primitives();
+void define_typed_event_variables();
 void define_focus_symbols();
 void define_dispatch_primitives();
 void define_dispatch_variables();

@@ -309,6 +309,11 @@ bool command_event_type_p(const event* e)
            e->type_code == button_release || e->type_code == misc_user;
 }
 
+bool is_live_command_event(Lisp_Object x)
+{
+    return is<event>(x) && !event_is_dead(x) && command_event_type_p(as_event(x));
+}
+
 Lisp_Object event_console_or_default(Lisp_Object object)
 {
     Lisp_Object c = cdfw_console(as_event(object)->channel);

@@ -112,6 +112,7 @@ void byte_to_key_event(int byte, event* e, console* c, bool use_console_meta);
 int key_event_char_code(const event* e, bool allow_extra_modifiers, bool allow_meta,
                         bool allow_non_ascii); // -1: none
 bool command_event_type_p(const event* e);
+bool is_live_command_event(Lisp_Object x);
 Lisp_Object event_console_or_default(Lisp_Object event);
 void format_event_description(char* buffer, const event* e, bool brief); // 256 bytes
 
@@ -144,6 +145,14 @@ struct event_symbols {
         escape{"escape"}, space{"space"}, delete_{"delete"};
 };
 extern constinit event_symbols event_symbol;
+
+// The keys that stand for control characters and the blank.
+struct named_key {
+    const symbol_global& keysym;
+    const char* brief_name;
+    int character;
+};
+extern const named_key named_keys[7];
 
 void define_event_key_primitives();
 void define_event_key_variables();

@@ -179,13 +179,7 @@ Lisp_Object events_from_key_sequence(Lisp_Object sequence)
 
 // ---- Descriptions
 
-// The keys that stand for control characters and the blank.
-// The keys that stand for control characters and the blank.
-constexpr struct {
-    const symbol_global& keysym;
-    const char* brief_name;
-    int character;
-} named_keys[] = {
+constinit const named_key named_keys[7] = {
     {event_symbol.backspace, "BS", 8},  {event_symbol.tab, "TAB", 9},
     {event_symbol.linefeed, "LFD", 10}, {event_symbol.return_, "RET", 13},
     {event_symbol.escape, "ESC", 27},   {event_symbol.space, "SPC", 32},

@@ -114,8 +114,8 @@ static key_data checked_key(Lisp_Object keysym, int modifiers)
     // Descriptions such as C-x and RET are taken for keys by mistake.
     const char* name = name_of(keysym);
     bool description = name[0] && name[1] == '-';
-    for (const char* word : {"LFD", "TAB", "RET", "ESC", "DEL", "SPC", "BS"})
-        description |= std::strcmp(name, word) == 0;
+    for (const named_key& row : named_keys)
+        description |= std::strcmp(name, row.brief_name) == 0;
     if (description)
         signal_error_with_object("invalid keysym (see doc of define-key)", keysym);
     return {keysym, modifiers};

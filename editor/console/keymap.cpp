@@ -498,30 +498,24 @@ static Lisp_Object copy_keymap(Lisp_Object map)
 
 // ---- define-key
 
-struct ascii_pair {
-    char letter; // with control
-    const char* name;
-};
-
-// Terminals send the same for both, so a binding in a string is meant for both.
-static constexpr ascii_pair alternates[] = {
-    {'@', "space"}, {'[', "escape"},   {'h', "backspace"},
-    {'i', "tab"},   {'j', "linefeed"}, {'m', "return"},
-};
-
-// The other form of a key; its keysym is nil when there is none.
+// Terminals send the same for C-i and TAB, and for their like, so a binding in a string is meant for
+// both. Returns the other form of a key; its keysym is nil when there is none.
 static key_data alternate_of(const key_data& key)
 {
     int meta = key.modifiers & modifier_meta, others = key.modifiers & ~modifier_meta;
-    Lisp_Object space = intern_zstring("space");
-    if (others == modifier_control && key.keysym == space)
+    if (others == modifier_control && key.keysym == box_int('@'))
+        return {event_symbol.space, key.modifiers};
+    if (others == modifier_control && key.keysym == event_symbol.space)
         return {box_int('@'), key.modifiers};
-    for (const ascii_pair& pair : alternates) {
-        Lisp_Object name = intern_zstring(pair.name);
-        if (others == modifier_control && key.keysym == box_int(pair.letter))
-            return {name, name == space ? key.modifiers : meta};
-        if (others == 0 && key.keysym == name && name != space)
-            return {box_int(pair.letter), meta | modifier_control};
+    for (const named_key& row : named_keys) {
+        if (row.character >= ' ')
+            continue;
+        int capital = row.character + '@';
+        Lisp_Object letter = box_int(capital == '[' ? capital : capital + 'a' - 'A');
+        if (others == modifier_control && key.keysym == letter)
+            return {row.keysym, meta};
+        if (others == 0 && key.keysym == row.keysym)
+            return {letter, meta | modifier_control};
     }
     return {nil, 0};
 }

@@ -20,34 +20,20 @@
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
-#include "lisp/printer.hpp"
-#include "lisp/streams.hpp"
 #include "system/process.hpp"
 
 #include <algorithm>
-#include <fcntl.h>
-#include <sys/time.h>
 
-using event_type_code::button_press;
 using event_type_code::key_press;
 using event_type_code::magic_eval;
 using event_type_code::misc_user;
 using event_type_code::timeout;
 
-event_queue deferred_event_queue, current_command_keys;
-int next_event_count;
-static int keys_since_auto_save;
+event_queue deferred_event_queue;
 
-constexpr int recent_event_count = 100;
-static Lisp_Object recent_events_ring; // each slot keeps its record
-static int recent_events_index;        // of the next one
-
-static Lisp_Object dribble_stream;
-
-static int auto_save_interval;
-Lisp_Object pre_idle_hook, unread_command_events, unread_command_event, help_char, help_form;
+Lisp_Object pre_idle_hook, unread_command_events, unread_command_event;
 static bool focus_follows_mouse;
-static Lisp_Object last_input_event, last_input_char, last_input_time, keyboard_translate_table;
+static Lisp_Object keyboard_translate_table;
 
 static constinit struct {
     symbol_global command_event_p{"command-event-p"}, pre_idle_hook{"pre-idle-hook"},
@@ -184,156 +170,6 @@ void apply_keyboard_translate_table(event* e)
     }
 }
 
-// ---- Keeping account of what the user does
-
-void reset_auto_save_keystroke_count()
-{
-    keys_since_auto_save = 0;
-}
-
-static void auto_save_when_due()
-{
-    ++keys_since_auto_save;
-    if (auto_save_interval <= 0 || keys_since_auto_save <= std::max(auto_save_interval, 20) ||
-        user_input_pending())
-        return;
-    do_auto_save(nil, nil);
-    keys_since_auto_save = 0;
-}
-
-void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint)
-{
-    if (*variable == event)
-        return;
-    bool was_given_back = event_is_dead(*variable);
-    if (was_given_back || !is<struct event>(*variable))
-        *variable = make_event();
-    if (was_given_back)
-        signal_error_formatted(complaint);
-    copy_event(event, *variable);
-}
-
-static void note_input_time()
-{
-    timeval now;
-    gettimeofday(&now, nullptr);
-    if (!is_cons(last_input_time))
-        last_input_time = cons(nil, nil);
-    car_of(last_input_time) = box_int(now.tv_sec >> 16 & 0xffff);
-    cdr_of(last_input_time) = box_int(now.tv_sec & 0xffff);
-}
-
-static void record_recent_event(Lisp_Object event)
-{
-    Lisp_Object& slot = as_vector(recent_events_ring).contents[recent_events_index];
-    slot = copy_event(event, slot);
-    recent_events_index = (recent_events_index + 1) % recent_event_count;
-}
-
-static void dribble_write_event(Lisp_Object event)
-{
-    const struct event* e = as_event(event);
-    lstream* stream = as<lstream>(dribble_stream);
-    int byte = -1;
-    if (e->type_code == key_press && e->key.modifiers == 0) {
-        Lisp_Object keysym = e->key.keysym;
-        if (is_integer(keysym))
-            byte = unbox_int(keysym);
-        else if (keysym == event_symbol.return_)
-            byte = '\n';
-        else if (keysym == event_symbol.space)
-            byte = ' ';
-        else if (as_symbol(keysym).name->size == 1)
-            byte = as_symbol(keysym).name->data[0];
-    }
-    if (byte >= 0)
-        lstream_put_byte(stream, byte);
-    else
-        princ(event, dribble_stream);
-    lstream_flush_pending_output(stream);
-}
-
-// (open-dribble-file FILE)
-// Write all that is typed from now on to FILE too; with nil, stop doing that.
-// That includes passwords, so only the user may read the file.
-static Lisp_Object open_dribble_file(Lisp_Object file)
-{
-    if (dribble_stream != nil) {
-        lstream_do_close(as<lstream>(dribble_stream));
-        dribble_stream = nil;
-    }
-    if (file == nil)
-        return nil;
-    file = expand_file_name(file);
-    int descriptor = os_open(as_string(file).data, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-    if (descriptor < 0)
-        signal_error_formatted("Unable to create dribble file");
-    dribble_stream = fd_stream_open_output(descriptor, 0, -1, fd_stream_close);
-    return nil;
-}
-
-static void record_fresh_event(Lisp_Object event, console* c, command_builder* builder)
-{
-    current_command_keys.append(copy_event(event));
-    record_recent_event(event);
-    if (dribble_stream != nil)
-        dribble_write_event(event);
-    if (c->defining_kbd_macro != nil && executing_kbd_macro == nil) {
-        if (builder->key_events == nil)
-            kbd_macro_commit(c);
-        kbd_macro_record_event(event);
-    }
-}
-
-// ---- Help on typing
-
-static Lisp_Object print_help(Lisp_Object text)
-{
-    return princ(text, nil);
-}
-
-// Shows what `help-form' gives until the next key. A blank only ends that, any other key counts.
-static void show_help_form(command_builder* builder, Lisp_Object event)
-{
-    std::string echo_text = builder->echo_buffer;
-    int position = builder->echo_position;
-    int depth = binding_depth();
-    push_unwind_handler(restore_configuration_unwind, current_window_configuration(nil));
-    Lisp_Object text = ::eval(help_form);
-    if (is_string(text))
-        call_with_output_to_temp_buffer("*Help*", print_help, text, nil);
-    next_command_event(event, nil);
-    unwind_to_depth(depth);
-    mark_changed_everywhere(change_kind::window_tree);
-    run_redisplay();
-    if (event_matches_key(as_event(event), box_char(' ')))
-        next_command_event(event, nil);
-    echo_text.copy(builder->echo_buffer, size_t(builder->echo_buffer_size));
-    builder->echo_buffer[echo_text.size()] = '\0';
-    builder->echo_position = position;
-}
-
-static void note_user_event(Lisp_Object event, bool is_fresh)
-{
-    struct event* e = as_event(event);
-    Lisp_Object where = event_console_or_default(event);
-    console* c = as<console>(where);
-    auto* builder = as<command_builder>(c->command_builder);
-    if (e->type_code == key_press) {
-        auto_save_when_due();
-        ++next_event_count;
-    }
-    if (is_fresh && (e->type_code == key_press || e->type_code == button_press))
-        echo_key(builder, e);
-    keep_event(&last_input_event, event, "Someone deallocated last-input-event!");
-    last_input_char = event_to_character(last_input_event, nil, nil, nil);
-    note_input_time();
-    if (is_fresh)
-        record_fresh_event(event, c, builder);
-    if (help_form != nil && event_matches_key(e, help_char))
-        show_help_form(builder, event);
-}
-
 // ---- next-event
 
 static void show_prompt(Lisp_Object prompt)
@@ -354,11 +190,6 @@ static void show_prompt(Lisp_Object prompt)
 {
     signal_condition_noreturn(errors.wrong_type_argument,
                               list_of_three(predicate, value, variable));
-}
-
-static bool is_live_command_event(Lisp_Object x)
-{
-    return is<event>(x) && !event_is_dead(x) && command_event_type_p(as_event(x));
 }
 
 static void take_unread_event(Lisp_Object unread, Lisp_Object event)
@@ -481,51 +312,6 @@ Lisp_Object discard_input()
     return unwind_to_depth(depth);
 }
 
-// ---- What was typed
-
-// (recent-keys)
-// Return a vector of the last 100 events that the user caused, the oldest first.
-static Lisp_Object recent_keys()
-{
-    Lisp_Object* ring = as_vector(recent_events_ring).contents;
-    bool is_full = ring[recent_events_index] != nil;
-    int first = is_full ? recent_events_index : 0;
-    int count = is_full ? recent_event_count : recent_events_index;
-    Lisp_Object result = new_vector_filled(count, nil);
-    for (int i = 0; i < count; ++i)
-        as_vector(result).contents[i] = copy_event(ring[(first + i) % recent_event_count]);
-    return result;
-}
-
-// (this-command-keys)
-// Return a vector of the events that called the running command.
-static Lisp_Object this_command_keys()
-{
-    Lisp_Object result = new_vector_filled(event_chain_length(current_command_keys.head), nil);
-    Lisp_Object e = current_command_keys.head;
-    for (int i = 0; e != nil; e = as_event(e)->next)
-        as_vector(result).contents[i++] = copy_event(e);
-    return result;
-}
-
-// (reset-this-command-lengths)
-// Do nothing.
-// Older programs call this.
-static Lisp_Object reset_this_command_lengths()
-{
-    return nil;
-}
-
-Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n)
-{
-    for (int i = 0; i < as_vector(keys).size; ++i) {
-        Lisp_Object key = as_vector(keys).contents[i];
-        if (is_live_command_event(key) && as_event(key)->type_code != key_press && n-- == 0)
-            return key;
-    }
-    return nil;
-}
-
 // ---- Start-up
 
 constinit primitive next_event_primitives[] = {
@@ -534,39 +320,19 @@ constinit primitive next_event_primitives[] = {
     {"enqueue-eval-event", enqueue_eval_event},
     {"input-pending-p", input_pending_p},
     {"discard-input", discard_input},
-    {"recent-keys", recent_keys},
-    {"this-command-keys", this_command_keys},
-    {"reset-this-command-lengths", reset_this_command_lengths},
-    {"open-dribble-file", open_dribble_file, interactive("FOpen dribble file: ")},
 };
 
 constinit forwarded_variable next_event_variables[] = {
-    // How many keys are typed between two auto-saves, but at least 20.
-    // With 0 or less, keys cause no auto-saves.
-    {"auto-save-interval", auto_save_interval},
     // Functions to call when the editor is about to wait for input, before it redisplays.
     {"pre-idle-hook", pre_idle_hook},
     // Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
-    // The last event that the user caused.
-    // Its record is used again for the next one.
-    {"last-input-event", last_input_event},
-    // The character of `last-input-event', or nil.
-    {"last-input-char", last_input_char},
-    // When the last event of the user came: (HIGH .
-    // LOW), the upper and lower 16 bits of the seconds.
-    {"last-input-time", last_input_time},
     // Events of the user to read before any others.
     {"unread-command-events", unread_command_events},
     // An event of the user to read before others, or nil.
     // `unread-command-events' holds any number.
     {"unread-command-event", unread_command_event},
-    // The key that shows `help-form', and after a prefix runs `prefix-help-command'.
-    {"help-char", help_char},
-    // When non-nil, a form that is evaluated when `help-char' is typed.
-    // If it gives a string, that is shown until the next key.
-    {"help-form", help_form},
     // A hash table that turns keys into others as they are read.
     // A character or the symbol of a function key is replaced by its entry, which
     // is a character or a symbol too.
@@ -577,6 +343,7 @@ void register_symbols_event_stream()
 {
     define_symbol_globals(symbols);
     define_primitives(next_event_primitives);
+    define_typed_event_primitives();
     define_timeout_primitives();
     define_key_sequence_primitives();
     define_dispatch_primitives();
@@ -586,19 +353,12 @@ void register_symbols_event_stream()
 
 void register_variables_event_stream()
 {
-    auto_save_interval = 300;
     focus_follows_mouse = false;
-    pre_idle_hook = last_input_event = last_input_char = last_input_time = unread_command_events =
-        unread_command_event = help_form = keyboard_translate_table = nil;
-    help_char = box_char(8);
+    pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table = nil;
     define_forwarded_variables(next_event_variables);
-
-    recent_events_ring = new_vector_filled(recent_event_count, nil);
-    dribble_stream = nil;
-    deferred_event_queue = current_command_keys = {nil, nil};
-    for (Lisp_Object* root : {&recent_events_ring, &dribble_stream, &deferred_event_queue.head,
-                              &current_command_keys.head})
-        register_static_root(root);
+    deferred_event_queue = {nil, nil};
+    register_static_root(&deferred_event_queue.head);
+    define_typed_event_variables();
     async_event_pending = 0;
     create_timeout_lists();
     define_key_sequence_variables();
