@@ -90,8 +90,8 @@ class Typing(FolderTest):
     def test_a_quit_that_a_program_handles_has_done_its_work(self):
         self.start("""
 (bind "1" '(lambda () (interactive)
-            (note 'first) (condition-case nil (while t) (quit nil))
-            (note 'second) (condition-case nil (while t) (quit nil))
+            (condition-case nil (progn (note 'first) (while t)) (quit nil))
+            (condition-case nil (progn (note 'second) (while t)) (quit nil))
             (note 'done)))""")
         self.type(b"1")
         self.expect("first")
