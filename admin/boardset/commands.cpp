@@ -207,7 +207,9 @@ static const command commands[] = {
     {"bcfghasverify", 0, words, 1, 1, 54, nullptr,
      [](arguments words) { return bcfghasverify(words[0]); }, "The bcfghasverify routine failed",
      "the bcfghasverify routine has a bcfgindex parameter",
-     "bcfghasverify indexnumber - show whether the driver can look for its boards"},
+     "bcfghasverify indexnumber - show whether the driver can look for its boards\n"
+     "A driver looks with the program /etc/conf/verify.d/DRIVER_NAME: it gets the parameters\n"
+     "of a resmgr key as arguments NAME=value, and prints what it finds in the same form."},
     {"isaautodetect ISAautodetect", 0, words, 1, any_number, 24,
      "the isaautodetect command has failed", isaautodetect, "isaautodetect failed",
      "ISAautodetect has at least 2 args",

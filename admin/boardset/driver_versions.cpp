@@ -1,10 +1,11 @@
-// Only relocatable 32-bit ELF objects are looked at. An object is stamped in a copy that then takes
-// its place, so that a failure leaves it as it was.
+// Only relocatable 32-bit ELF objects are looked at. An object is stamped in a copy, whose text then
+// takes its place, so that a failure leaves it as it was.
 
 #include "driver_versions.hpp"
 
 #include "board_files.hpp"
 #include "diagnostics.hpp"
+#include "platform/files.hpp"
 #include "reply.hpp"
 #include "settings.hpp"
 #include "values.hpp"
@@ -18,10 +19,11 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <libelf.h>
 #include <memory>
 #include <optional>
-#include <sys/stat.h>
+#include <sys/mman.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -291,39 +293,26 @@ static bool stamp_object(const std::string& copy, const std::string& path, const
     return object.write();
 }
 
-// A copy beside the file, with its owner and mode; it is gone unless it has taken the file's place.
-class replacement {
-public:
-    explicit replacement(const std::string& path)
-        : original(std::filesystem::canonical(path, problem)), copy(original + "+")
-    {
-        struct stat status;
-        if (!problem)
-            std::filesystem::copy_file(original, copy,
-                                       std::filesystem::copy_options::overwrite_existing, problem);
-        if (!problem &&
-            (stat(original.c_str(), &status) || chown(copy.c_str(), status.st_uid, status.st_gid) ||
-             chmod(copy.c_str(), status.st_mode & 07777)))
-            problem.assign(errno, std::generic_category());
-    }
-    ~replacement()
-    {
-        if (!copy.empty())
-            unlink(copy.c_str());
-    }
-    bool take_place()
-    {
-        if (rename(copy.c_str(), original.c_str())) {
-            problem.assign(errno, std::generic_category());
-            return false;
-        }
-        copy.clear();
-        return true;
-    }
+static std::optional<std::string> read_file(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        return {};
+    return std::string{std::istreambuf_iterator<char>(file), {}};
+}
 
-    std::error_code problem;
-    std::string original, copy;
-};
+// The object with its note; nothing when it cannot have one. The library wants a file to work on, but
+// the object's own one stays as it is until all is done.
+static std::optional<std::string> stamped(const std::string& object, const std::string& path,
+                                          const std::string& text)
+{
+    const int copy = memfd_create("object", MFD_CLOEXEC);
+    const std::string name = "/proc/self/fd/" + std::to_string(copy);
+    std::ofstream(name, std::ios::binary) << object;
+    const auto result = stamp_object(name, path, text) ? read_file(name) : std::nullopt;
+    close(copy);
+    return result;
+}
 
 int stamp(const std::string& path, const std::string& version)
 {
@@ -332,12 +321,16 @@ int stamp(const std::string& path, const std::string& version)
                       static_cast<int>(longest_text));
     if (!path.starts_with('/'))
         return failed("stamp: must give absolute path to file %s", path.c_str());
-    replacement fresh(path);
-    if (fresh.problem)
-        return failed("elfop: problem opening file %s errno=%d", path.c_str(),
-                      fresh.problem.value());
-    if (!stamp_object(fresh.copy, path, version) || !fresh.take_place())
+    const auto object = read_file(path);
+    if (!object)
+        return failed("elfop: problem opening file %s errno=%d", path.c_str(), errno);
+    const auto result = stamped(*object, path, version);
+    if (!result)
         return failed("stamp: elfop failed");
+    std::error_code problem;
+    const std::string place = std::filesystem::canonical(path, problem);
+    if (const int status = problem ? problem.value() : replace_file(place, *result))
+        return failed("stamp: couldn't write %s: %s", path.c_str(), std::strerror(status));
     StartList({{"STATUS", 10}});
     AddToList({"success"});
     return 0;
