@@ -23,27 +23,43 @@ namespace {
 
 constexpr std::uint64_t first_hexadecimal_offset = 100000000;
 
-std::unordered_map<std::uint32_t, std::string> host_names;
+std::unordered_map<std::string, std::string> host_names; // by the bytes of the address
 std::unordered_map<int, std::string> tcp_ports, udp_ports;
 bool Pts; // the port tables have been built
 std::unordered_map<int, std::string> login_names;
 
-const std::string& gethostnm(const unsigned char* address)
+std::string host_text(const in6_addr& address)
 {
-    std::uint32_t key;
-    std::memcpy(&key, address, 4);
+    char text[NI_MAXHOST];
+    sockaddr_in short_form{};
+    sockaddr_in6 long_form{};
+    sockaddr* host = reinterpret_cast<sockaddr*>(&long_form);
+    socklen_t size = sizeof long_form;
+    long_form.sin6_family = AF_INET6;
+    long_form.sin6_addr = address;
+    const bool is_short = IN6_IS_ADDR_V4MAPPED(&address);
+    if (is_short) {
+        short_form.sin_family = AF_INET;
+        std::memcpy(&short_form.sin_addr, &address.s6_addr[12], 4);
+        host = reinterpret_cast<sockaddr*>(&short_form);
+        size = sizeof short_form;
+    }
+    if (Fhost && getnameinfo(host, size, text, sizeof text, nullptr, 0, NI_NAMEREQD) == 0)
+        return text;
+    if (getnameinfo(host, size, text, sizeof text, nullptr, 0, NI_NUMERICHOST) != 0)
+        return "?";
+    // A port follows behind a colon.
+    return is_short ? text : std::string("[") + text + "]";
+}
+
+const std::string& gethostnm(const in6_addr& address)
+{
+    const std::string key(reinterpret_cast<const char*>(&address), sizeof address);
     if (const auto known = host_names.find(key); known != host_names.end())
         return known->second;
-    char text[NI_MAXHOST];
-    sockaddr_in host{};
-    host.sin_family = AF_INET;
-    host.sin_addr.s_addr = key;
-    if (!Fhost || getnameinfo(reinterpret_cast<sockaddr*>(&host), sizeof host, text, sizeof text,
-                              nullptr, 0, NI_NAMEREQD) != 0)
-        std::snprintf(text, sizeof text, "%u.%u.%u.%u", address[0], address[1], address[2],
-                      address[3]);
+    const std::string text = host_text(address);
     return with_memory([&]() -> const std::string& { return host_names[key] = text; },
-                       "no space for host name: %s\n", text);
+                       "no space for host name: %s\n", text.c_str());
 }
 
 void iporttab()
@@ -79,8 +95,8 @@ std::string port_text(int port)
 
 std::string endpoint_text(const internet_address& endpoint)
 {
-    constexpr unsigned char any[4] = {};
-    std::string text = std::memcmp(endpoint.address, any, 4) ? gethostnm(endpoint.address) : "*";
+    std::string text =
+        IN6_IS_ADDR_UNSPECIFIED(&endpoint.address) ? "*" : gethostnm(endpoint.address);
     if (endpoint.port >= 0)
         text.append(":").append(port_text(endpoint.port));
     return text;

@@ -41,7 +41,10 @@ static void enter_mount(const mount_point& mount)
             std::fprintf(stderr, "      Output information may be incomplete.\n");
         return;
     }
-    mount_record record{0, *directory, mount.special, 0, 0, 0, mount.type};
+    const std::optional<std::string> target =
+        mount.special.starts_with('/') ? Readlink(mount.special) : std::nullopt;
+    mount_record record{0, *directory, mount.special, target.value_or(mount.special), 0,
+                        0, 0,          mount.type};
     struct stat status;
     if (statsafely(directory->c_str(), status) == 0) {
         record.device = kernel_device(status.st_dev);

@@ -12,6 +12,7 @@ struct mount_record {
     std::uint32_t device;
     std::string directory;
     std::string special;
+    std::string special_target; // the same without links, as volume managers make them
     std::uint64_t inode;
     mode_t mode;
     std::uint32_t raw_device;

@@ -14,7 +14,7 @@ constexpr std::size_t longest_name_text = 1024;
 struct internet_address {
     bool present = false;
     int port = 0;
-    unsigned char address[4] = {};
+    in6_addr address{};
 };
 
 enum node_kind : int {
@@ -47,6 +47,7 @@ struct lfile {
     std::uint64_t offset = 0;
     std::uint64_t size = 0;
     std::uint32_t device = 0;
+    std::uint32_t file_system = 0; // the device number of the one that the file was reached through
     std::uint64_t inode = 0;
     std::string device_text;
     const char* mount_directory = nullptr;

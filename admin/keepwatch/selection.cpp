@@ -11,6 +11,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <strings.h>
 
 namespace {
@@ -40,18 +41,16 @@ bool is_special(mode_t mode)
     return S_ISBLK(mode) || S_ISCHR(mode);
 }
 
-void enter_file_systems(const std::string& path, const std::vector<const mount_record*>& matches)
+void enter_file_systems(const std::vector<const mount_record*>& matches)
 {
     for (const mount_record* mount : matches) {
         if (mount == Mtprocfs) {
             Procsrch = true;
             continue;
         }
-        const bool by_directory = mount->directory == path;
         const std::uint32_t device = is_special(mount->mode) ? mount->raw_device : mount->device;
-        Sfile.insert(Sfile.begin(),
-                     {by_directory ? path : mount->directory, by_directory ? mount->special : path,
-                      device, mount->mode & S_IFMT, false, mount->inode, false});
+        Sfile.insert(Sfile.begin(), {mount->directory, mount->special, device, mount->mode & S_IFMT,
+                                     false, mount->inode, false});
     }
 }
 
@@ -88,6 +87,16 @@ bool enter_file(const std::string& path)
     return true;
 }
 
+// As the mount table has it, from the path without links.
+std::string absolute(const std::string& path)
+{
+    std::error_code problem;
+    std::string whole = std::filesystem::absolute(path, problem).lexically_normal();
+    if (whole.size() > 1 && whole.ends_with('/'))
+        whole.pop_back();
+    return problem ? path : whole;
+}
+
 bool enter_argument(const std::string& argument)
 {
     std::optional<std::string> path = Readlink(argument);
@@ -96,14 +105,16 @@ bool enter_argument(const std::string& argument)
     if (path->size() > 1 && path->ends_with('/'))
         path->pop_back();
     // File systems that have no device are mounted from a mere word, which is no path.
+    const bool is_path = path->find('/') != std::string::npos;
+    const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
     for (const mount_record& mount : Mtab)
-        if (mount.directory == *path ||
-            (mount.special == *path && path->find('/') != std::string::npos))
+        if (mount.directory == whole || mount.special_target == whole ||
+            (is_path && mount.special == *path))
             matches.push_back(&mount);
     if (matches.empty())
         return enter_file(*path);
-    enter_file_systems(*path, matches);
+    enter_file_systems(matches);
     return true;
 }
 
@@ -112,30 +123,30 @@ bool is_match(const sfile& named, int vnode_type)
     if (Lf->stream)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
-    if (!Lf->device_known || Lf->device != named.device)
-        return false;
+    const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
-        return Lf->inode_kind == inode_number && Lf->inode == named.inode;
-    return vnode_type != kernel::VCHR || S_ISCHR(named.mode);
+        return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
+    // The files of an overlay have other device numbers than their file system, special files and
+    // sockets those of what they stand for.
+    return Lf->file_system == named.device ||
+           (is_same_device && (vnode_type != kernel::VCHR || S_ISCHR(named.mode)));
 }
 
-bool is_nw_addr(const unsigned char* address, int port)
+// -i takes addresses of four bytes: the last ones of those that have their form.
+bool is_same_address(const unsigned char (&wanted)[4], const in6_addr& address)
 {
     constexpr unsigned char any[4] = {};
-    for (const nwad& wanted : Nwad) {
-        if ((!wanted.protocol || !strcasecmp(wanted.protocol, Lf->protocol)) &&
-            (!std::memcmp(wanted.address, any, 4) || !std::memcmp(wanted.address, address, 4)) &&
-            (wanted.first_port == -1 || (port >= wanted.first_port && port <= wanted.last_port)))
-            return true;
-    }
-    return false;
+    return !std::memcmp(wanted, any, 4) ||
+           (IN6_IS_ADDR_V4MAPPED(&address) && !std::memcmp(wanted, &address.s6_addr[12], 4));
 }
 
-void enter_endpoint(internet_address& endpoint, const unsigned char* address, int port)
+bool is_nw_addr(const in6_addr& address, int port)
 {
-    endpoint.present = true;
-    endpoint.port = port;
-    std::memcpy(endpoint.address, address, 4);
+    return std::any_of(Nwad.begin(), Nwad.end(), [&](const nwad& wanted) {
+        return (!wanted.protocol || !strcasecmp(wanted.protocol, Lf->protocol)) &&
+               is_same_address(wanted.address, address) &&
+               (wanted.first_port == -1 || (port >= wanted.first_port && port <= wanted.last_port));
+    });
 }
 
 } // namespace
@@ -271,15 +282,15 @@ bool examine_lproc()
     return is_requested && Npuns <= 0;
 }
 
-void ent_inaddr(const unsigned char* local_address, int local_port,
-                const unsigned char* foreign_address, int foreign_port)
+void ent_inaddr(const in6_addr* local_address, int local_port, const in6_addr* foreign_address,
+                int foreign_port)
 {
     if (local_address)
-        enter_endpoint(Lf->local_address, local_address, local_port);
+        Lf->local_address = {true, local_port, *local_address};
     if (foreign_address)
-        enter_endpoint(Lf->foreign_address, foreign_address, foreign_port);
+        Lf->foreign_address = {true, foreign_port, *foreign_address};
     if (Selflags & select_address &&
-        ((foreign_address && is_nw_addr(foreign_address, foreign_port)) ||
-         (local_address && is_nw_addr(local_address, local_port))))
+        ((foreign_address && is_nw_addr(*foreign_address, foreign_port)) ||
+         (local_address && is_nw_addr(*local_address, local_port))))
         Lf->selection_flags |= select_address;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <netinet/in.h>
 
 struct lfile;
 
@@ -28,5 +29,5 @@ bool is_file_sel(const lfile& file);
 bool examine_lproc();
 
 // Records the current file's Internet endpoints; either address may be null.
-void ent_inaddr(const unsigned char* local_address, int local_port,
-                const unsigned char* foreign_address, int foreign_port);
+void ent_inaddr(const in6_addr* local_address, int local_port, const in6_addr* foreign_address,
+                int foreign_port);

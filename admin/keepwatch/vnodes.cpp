@@ -176,10 +176,10 @@ void process_socket(const char* protocol, const kernel::queue& queue)
         enter_nm("can't read inpcb from %x", queue.data);
         return;
     }
-    constexpr unsigned char none[4] = {};
-    const bool is_connected = block.foreign_port || std::memcmp(block.foreign_address, none, 4);
-    ent_inaddr(block.local_address, ntohs(block.local_port),
-               is_connected ? block.foreign_address : nullptr, ntohs(block.foreign_port));
+    const bool is_connected =
+        block.foreign_port || !IN6_IS_ADDR_UNSPECIFIED(&block.foreign_address);
+    ent_inaddr(&block.local_address, ntohs(block.local_port),
+               is_connected ? &block.foreign_address : nullptr, ntohs(block.foreign_port));
 }
 
 // The entry of a device that is a stream: its own, or the clone device it was opened through.
@@ -565,6 +565,7 @@ void process_node(address place)
     choose_size_or_offset(file);
     if (file.kind == node_nfs && Fnfs)
         Lf->selection_flags |= select_nfs;
+    Lf->file_system = file.vfs.device;
     if (file.mount) {
         Lf->mount_directory =
             file.mount->directory.empty() ? nullptr : file.mount->directory.c_str();

@@ -94,10 +94,9 @@ private:
     mounted_paths paths{memory};
     socket_table sockets;
 
-    std::unordered_map<std::string, address> nodes;       // by path, device, inode (and pipe end)
-    std::unordered_map<std::string, address> mapped;      // by the end of their line in "maps"
-    std::unordered_map<std::string, address> directories; // by mount point and path
-    std::unordered_map<std::string, address> drivers;     // queue information by driver name
+    std::unordered_map<std::string, address> nodes;   // by path, device, inode (and pipe end)
+    std::unordered_map<std::string, address> mapped;  // by the end of their line in "maps"
+    std::unordered_map<std::string, address> drivers; // queue information by driver name
 
     std::string text; // of the file of /proc being read
 
@@ -160,6 +159,19 @@ void picture::link_process(kernel::proc process)
     last_process = place;
 }
 
+// The kernel keeps 15 characters of a command's name; the process itself knows the rest.
+static void complete_command(int process, std::string& command)
+{
+    constexpr std::size_t kept = 15;
+    std::string line;
+    if (command.size() != kept || !read_beginning(process, "cmdline", line))
+        return;
+    const std::string first = line.c_str();
+    const std::string name = first.substr(first.rfind('/') + 1);
+    if (name.starts_with(command))
+        command = name;
+}
+
 void picture::add_process(int id)
 {
     const std::string path = "/proc/" + std::to_string(id);
@@ -172,8 +184,7 @@ void picture::add_process(int id)
     const std::size_t end = text.rfind(')');
     if (begin == 0 || end == std::string::npos || end < begin)
         return;
-    kernel::user user{};
-    text.copy(user.command, std::min(end - begin, sizeof user.command - 1), begin);
+    std::string command = text.substr(begin, end - begin);
 
     std::string_view rest = std::string_view(text).substr(end + 1);
     std::string_view fields[21];
@@ -192,6 +203,9 @@ void picture::add_process(int id)
     record.parent_id = number_in(fields[1]);
     record.process_group = memory.put(kernel::pid{static_cast<std::int32_t>(number_in(fields[2]))});
     record.process_id = memory.put(kernel::pid{id});
+    complete_command(process.number, command);
+    kernel::user user{};
+    command.copy(user.command, sizeof user.command - 1);
     record.user_area = memory.put(user);
     const std::string size(fields[20]);
 
@@ -465,13 +479,10 @@ address picture::socket_node(const std::string& descriptor, const struct statx& 
         address data = 0;
         if (!std::strcmp(facts->driver, "sockmod")) {
             data = local_socket(facts->path, status, process, vfs);
-        } else if (facts->has_addresses) {
-            kernel::control_block block{};
-            std::memcpy(block.local_address, facts->local_address, 4);
-            std::memcpy(block.foreign_address, facts->foreign_address, 4);
-            block.local_port = __builtin_bswap16(facts->local_port);
-            block.foreign_port = __builtin_bswap16(facts->foreign_port);
-            data = memory.put(block);
+        } else {
+            data = memory.put(kernel::control_block{facts->local_address, facts->foreign_address,
+                                                    htons(facts->local_port),
+                                                    htons(facts->foreign_port)});
         }
         return stream_node(facts->driver, status, data, facts->bytes_to_send, vfs);
     }

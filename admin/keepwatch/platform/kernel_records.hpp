@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <netinet/in.h>
 
 namespace kernel {
 
@@ -62,7 +63,7 @@ struct cred {
 };
 
 struct user {
-    char command[32];
+    char command[256];
 };
 
 // The descriptor table holds the open descriptors alone, each with its number: a process may use
@@ -229,10 +230,11 @@ struct local_socket {
     std::int32_t unused;
 };
 
-// The data of an Internet driver's queue; ports in network byte order.
+// The data of an Internet driver's queue; ports in network byte order. Addresses of four bytes stand in
+// their form of sixteen, but no address is all zero.
 struct control_block {
-    std::uint8_t local_address[4];
-    std::uint8_t foreign_address[4];
+    in6_addr local_address;
+    in6_addr foreign_address;
     std::uint16_t local_port;
     std::uint16_t foreign_port;
 };

@@ -22,8 +22,10 @@ const mounted& mounted_paths::mount_of(const struct statx& status, int process)
     if (!mounts.contains(id))
         load_mounts(process);
     const auto [place, is_unknown] = mounts.try_emplace(id);
-    if (is_unknown)
-        place->second.vfs = memory.put(kernel::vfs{ufs, device, 0, 0});
+    if (is_unknown) { // as in a changed root directory that no file system is mounted on
+        place->second.facts.directory = "/";
+        place->second.vfs = memory.put(kernel::vfs{ufs, device, memory.put_text("/"), 0});
+    }
     return place->second;
 }
 

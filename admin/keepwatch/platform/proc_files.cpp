@@ -169,21 +169,19 @@ void socket_table::load(int process_directory)
     load_local(process_directory);
 }
 
-// Takes "0100007F:0016" or the same with 32 digits. False for an address of more than four bytes.
-static bool parse_endpoint(std::string_view text, std::uint8_t (&address)[4], std::uint16_t& port)
+// Takes "0100007F:0016" or the same with 32 digits.
+static void parse_endpoint(std::string_view text, in6_addr& address, std::uint16_t& port)
 {
     const std::string_view digits = next_part(text, ':');
     port = number_in(text, 16);
     std::uint32_t words[4] = {0, 0, htonl(0xffff), 0};
-    if (digits.size() == 32) {
-        for (int i = 0; i < 4; i++)
-            words[i] = number_in(digits.substr(8 * i, 8), 16);
-    } else {
+    for (std::size_t i = 0; digits.size() == 32 && i < 4; i++)
+        words[i] = number_in(digits.substr(8 * i, 8), 16);
+    if (digits.size() == 8)
         words[3] = number_in(digits, 16);
-    }
-    std::memcpy(address, &words[3], sizeof address);
-    return words[0] == 0 && words[1] == 0 &&
-           (words[2] == htonl(0xffff) || (words[2] == 0 && words[3] == 0));
+    if (words[0] == 0 && words[1] == 0 && words[3] == 0)
+        words[2] = 0;
+    std::memcpy(&address, words, sizeof address);
 }
 
 void socket_table::load_internet(int process_directory, const char* name, const char* driver)
@@ -199,9 +197,8 @@ void socket_table::load_internet(int process_directory, const char* name, const 
         next_part(line, ' ');
         const std::string_view local = next_part(line, ' ');
         const std::string_view foreign = next_part(line, ' ');
-        const bool fits = parse_endpoint(local, facts.local_address, facts.local_port);
-        facts.has_addresses =
-            parse_endpoint(foreign, facts.foreign_address, facts.foreign_port) && fits;
+        parse_endpoint(local, facts.local_address, facts.local_port);
+        parse_endpoint(foreign, facts.foreign_address, facts.foreign_port);
         if (!std::strcmp(driver, "ip")) // a protocol number stands where others have the port
             facts.local_port = 0;
         next_part(line, ' ');

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <netinet/in.h>
 #include <string>
 #include <string_view>
 #include <sys/stat.h>
@@ -50,9 +51,8 @@ bool read_mount_points(int process_directory, std::vector<mount_point>& mounts);
 
 struct socket_facts {
     const char* driver;
-    bool has_addresses = false;
-    std::uint8_t local_address[4] = {};
-    std::uint8_t foreign_address[4] = {};
+    in6_addr local_address{};
+    in6_addr foreign_address{};
     std::uint16_t local_port = 0;
     std::uint16_t foreign_port = 0;
     std::uint32_t bytes_to_send = 0;

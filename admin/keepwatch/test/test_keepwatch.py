@@ -65,6 +65,8 @@ at(30, socket.socket(socket.AF_INET6, socket.SOCK_DGRAM)).bind(("::", 0))
 at(31, socket.socket(socket.AF_INET6)).bind(("::1", 0))
 at(32, socket.socket())
 at(33, socket.socket(socket.AF_UNIX)).bind("socket")
+at(38, l := socket.socket(socket.AF_INET6)).bind(("::1", 0)); l.listen()
+at(39, socket.create_connection(l.getsockname()[:2]))
 at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
 at(35, open("gone", "w")); os.unlink("gone")
 at(36, open("/proc/meminfo"))
@@ -94,6 +96,8 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
             "30": r"u  inet   0x\w{8}        0t0        UDP \*:\d+",
             "31": "u  inet                     0t0        TCP no address",
             "32": "u  inet                     0t0        TCP no address",
+            "38": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+",
+            "39": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+->\[::1\]:\d+",
             "33": r"u  unix .* \d+ socket",
             "34": "u  VCHR .* STR->netlink",
             "35": f"w  VREG {where}          0 .*[^e]",
@@ -169,6 +173,20 @@ class Selection(Case):
         }.items():
             with self.subTest(arguments=arguments):
                 self.assertEqual(self.selected(*arguments), expected)
+
+    def test_long_commands_and_long_addresses(self):
+        os.symlink(sys.executable, self.path("a-command-of-24-letters"))
+        code = "import socket\nself = socket.socket(socket.AF_INET6); self.bind(('::1', 0)); self.listen()"
+        holder = subprocess.Popen([self.path("a-command-of-24-letters"), "-c",
+                                   code + "\nprint(self.getsockname()[1], flush=True); import sys; sys.stdin.read()"],
+                                  stdin=subprocess.PIPE, stdout=subprocess.PIPE)
+        with holder:
+            port = int(holder.stdout.readline())
+            for arguments in [("-c", "a-command-of-24-letters"), ("-i", f"tcp:{port}")]:
+                with self.subTest(arguments):
+                    lines, _ = keepwatch("-t", *arguments)
+                    self.assertEqual(lines, [str(holder.pid)])
+            holder.stdin.close()
 
     def test_a_file_that_nobody_holds(self):
         open(self.path("free"), "w").close()
@@ -321,6 +339,58 @@ class DeviceCache(Case):
                     self.assertIn(b"/dev/null", result.stdout)
         self.assertEqual({name: os.lstat(self.path(name)).st_ino for name in before}, before)
         self.assertEqual(set(os.listdir(self.folder)), set(before))
+
+
+class MountedFileSystems(Case):
+    """In a name space of its own, where anybody may mount."""
+
+    def run_inside(self, script):
+        result = subprocess.run(["unshare", "-rm", "sh", "-ec", script, program("keepwatch"),
+                                 sys.executable], cwd=self.folder, capture_output=True, text=True)
+        if "unshare failed" in result.stderr:
+            self.skipTest("no right to mount a file system")
+        self.assertEqual(result.stderr, "")
+        return result.stdout.splitlines()
+
+    def test_all_that_keeps_a_file_system_busy(self):
+        self.write("hold.py", """
+import os, socket, subprocess, sys
+file = open("usb/file", "w")
+sock = socket.socket(socket.AF_UNIX)
+sock.bind(os.path.abspath("usb/socket"))
+for folder, name in [(".", "usb"), (".", "./usb/"), (".", "device"), (".", "link"),
+                     ("usb", "."), ("/", os.path.abspath("usb"))]:
+    subprocess.run([sys.argv[1], "-D", "i", "-a", "-p", str(os.getpid()), "-Ffn", name], cwd=folder)
+""")
+        lines = self.run_inside("""
+mkdir usb; : >device; ln -s device link
+mount -t tmpfs "$PWD/link" usb
+"$1" hold.py "$0\"""")
+        name = f"n{self.folder}/usb ({self.folder}/link)"
+        self.assertEqual(lines[1:5], ["f3", name, "f4", name])
+        self.assertEqual(lines, lines[:5] * 6)
+
+    def test_an_overlay_of_two_file_systems(self):
+        lines = self.run_inside("""
+mkdir lower fresh all; : >lower/file
+mount -t tmpfs none fresh; mkdir fresh/upper fresh/work
+mount -t overlay -o lowerdir=lower,upperdir=fresh/upper,workdir=fresh/work none all 2>&- || exit 0
+echo mounted
+exec 5<all/file
+"$0" -D i -a -p $$ -Ff all""")
+        if not lines:
+            self.skipTest("no right to mount an overlay")
+        self.assertEqual(lines[2:], ["f5"])
+
+    def test_a_root_that_is_no_mount_point(self):
+        folders = " ".join(name for name in ["usr", "lib", "lib64", "proc", "dev"]
+                           if os.path.isdir("/" + name))
+        lines = self.run_inside(f"""
+mkdir root; cp "$0" root/keepwatch
+for name in {folders}; do mkdir root/$name; mount --rbind /$name root/$name; done
+: >root/file
+exec chroot root /usr/bin/sh -c 'exec 5</file; /keepwatch -D i -a -p $$ -d 5 -Fn'""")
+        self.assertEqual(lines[1:], ["n/file"])
 
 
 class HungFileSystem(Case):
