@@ -13,6 +13,7 @@
 #include "settings.hpp"
 #include "vnodes.hpp"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
@@ -296,14 +297,21 @@ int kread(kernel::address from, void* to, std::size_t length)
 
 bool read_text(kernel::address from, char* text, std::size_t size)
 {
-    // The text may end shortly before the memory does.
-    for (std::size_t i = 0; i + 1 < size; i++) {
-        if (kread(from + i, &text[i], 1) != 0)
+    std::size_t length = 0;
+    std::size_t piece = 32;
+    while (length + 1 < size) {
+        const std::size_t wanted = std::min(piece, size - 1 - length);
+        if (kread(from + length, text + length, wanted) == 0) {
+            if (std::memchr(text + length, '\0', wanted))
+                return true;
+            length += wanted;
+        } else if (piece > 1) {
+            piece = 1; // the text may end shortly before the memory does
+        } else {
             return false;
-        if (!text[i])
-            return true;
+        }
     }
-    text[size - 1] = '\0';
+    text[length] = '\0';
     return true;
 }
 

@@ -7,9 +7,9 @@
 #include "kernel_memory.hpp"
 #include "mounted_paths.hpp"
 #include "proc_files.hpp"
+#include "stream_nodes.hpp"
 
 #include <algorithm>
-#include <array>
 #include <cctype>
 #include <cerrno>
 #include <cstring>
@@ -18,8 +18,6 @@
 #include <iterator>
 #include <memory>
 #include <string>
-#include <sys/sysmacros.h>
-#include <sys/xattr.h>
 #include <unistd.h>
 
 using kernel::address;
@@ -76,9 +74,7 @@ struct descriptor_closer {
 class picture {
 public:
     explicit picture(std::vector<char>& storage)
-        : memory(storage), fixed(lay_out_fixed_records(memory)),
-          socket_vfs(memory.put(kernel::vfs{specfs, 0, 0, 0})),
-          pipe_vfs(memory.put(kernel::vfs{fifofs, 0, 0, 0}))
+        : memory(storage), fixed(lay_out_fixed_records(memory)), streams(memory, paths)
     {
     }
 
@@ -87,16 +83,13 @@ public:
 private:
     kernel_memory memory;
     address fixed;
-    address socket_vfs;
-    address pipe_vfs;
     address last_process = 0;
 
     mounted_paths paths{memory};
-    socket_table sockets;
+    stream_nodes streams;
 
-    std::unordered_map<std::string, address> nodes;   // by path, device, inode (and pipe end)
-    std::unordered_map<std::string, address> mapped;  // by the end of their line in "maps"
-    std::unordered_map<std::string, address> drivers; // queue information by driver name
+    std::unordered_map<std::string, address> nodes;  // by path, device and inode
+    std::unordered_map<std::string, address> mapped; // by the end of their line in "maps"
 
     std::string text; // of the file of /proc being read
 
@@ -112,12 +105,6 @@ private:
     address linked_file(int process, const char* name);
     address make_vnode(const std::string& path, const struct statx& status, int process,
                        const std::string& descriptor, std::uint32_t mode);
-    address pipe_end(const std::string& key, const struct statx& status, std::uint32_t mode);
-    address socket_node(const std::string& descriptor, const struct statx& status, int process);
-    address stream_node(const std::string& driver, const struct statx& status, address data,
-                        std::uint32_t queued, address vfs);
-    address local_socket(const std::string& path, const struct statx& status, int process,
-                         address& vfs);
     address process_entry(const mounted& mount, const std::string& path);
 };
 
@@ -385,17 +372,17 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
     key.append(1, '\0').append(reinterpret_cast<const char*>(&device), sizeof device);
     key.append(reinterpret_cast<const char*>(&status.stx_ino), sizeof status.stx_ino);
     if (path.starts_with("pipe:["))
-        return pipe_end(key, status, mode);
+        return streams.pipe_end(key, status, mode);
     if (const auto known = nodes.find(key); known != nodes.end())
         return known->second;
 
     if (path.starts_with("socket:["))
-        return nodes[key] = socket_node(descriptor, status, process);
+        return nodes[key] = streams.socket_node(descriptor, status, process);
     if (path.starts_with("anon_inode:")) {
         std::string driver = path.substr(std::strlen("anon_inode:"));
         if (driver.starts_with('[') && driver.ends_with(']'))
             driver = driver.substr(1, driver.size() - 2);
-        return nodes[key] = stream_node(driver, status, 0, 0, socket_vfs);
+        return nodes[key] = streams.anonymous_node(driver, status);
     }
 
     const mounted& mount = paths.mount_of(status, process);
@@ -446,111 +433,6 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
     nodes[key] = place;
     paths.add_path(mount, path, place);
     return place;
-}
-
-// Both ends are made at once, so that each can name the other.
-address picture::pipe_end(const std::string& key, const struct statx& status, std::uint32_t mode)
-{
-    const std::string reader = key + 'r';
-    const std::string writer = key + 'w';
-    const std::string& wanted = mode == kernel::open_for_writing ? writer : reader;
-    if (const auto known = nodes.find(wanted); known != nodes.end())
-        return known->second;
-
-    address ends[2];
-    for (address& end : ends)
-        end = memory.put(kernel::fifonode{status.stx_ino, 0, 0, kernel::fifo_is_pipe, 0});
-    kernel::vnode vnode{};
-    vnode.type = kernel::VFIFO;
-    vnode.vfs = pipe_vfs;
-    vnode.raw_device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
-    for (int end = 0; end < 2; end++) {
-        memory.at<kernel::fifonode>(ends[end]).peer = ends[1 - end];
-        vnode.data = ends[end];
-        nodes[end == 0 ? reader : writer] = memory.put(vnode);
-    }
-    return nodes[wanted];
-}
-
-address picture::socket_node(const std::string& descriptor, const struct statx& status, int process)
-{
-    if (const socket_facts* facts = sockets.find(status.stx_ino, process)) {
-        address vfs = socket_vfs;
-        address data = 0;
-        if (!std::strcmp(facts->driver, "sockmod")) {
-            data = local_socket(facts->path, status, process, vfs);
-        } else {
-            data = memory.put(kernel::control_block{facts->local_address, facts->foreign_address,
-                                                    htons(facts->local_port),
-                                                    htons(facts->foreign_port)});
-        }
-        return stream_node(facts->driver, status, data, facts->bytes_to_send, vfs);
-    }
-
-    // A socket without an address is in no table, but it can tell its protocol.
-    char protocol[32] = "";
-    const std::string link = "/proc/self/fd/" + std::to_string(process) + "/" + descriptor;
-    if (getxattr(link.c_str(), "system.sockprotoname", protocol, sizeof protocol - 1) <= 0)
-        std::strcpy(protocol, "socket");
-    std::string driver;
-    for (const char* letter = protocol; *letter; letter++)
-        driver += std::tolower(static_cast<unsigned char>(*letter));
-    if (driver.starts_with("unix")) {
-        address vfs = socket_vfs;
-        const address data = local_socket("", status, process, vfs);
-        return stream_node("sockmod", status, data, 0, vfs);
-    }
-    constexpr struct {
-        std::string_view beginning;
-        const char* driver;
-    } internet[] = {{"tcp", "tcp"}, {"udp", "udp"}, {"ping", "icmp"}, {"raw", "ip"}};
-    for (const auto& row : internet)
-        if (driver.starts_with(row.beginning))
-            driver = row.driver;
-    return stream_node(driver, status, 0, 0, socket_vfs);
-}
-
-address picture::stream_node(const std::string& driver, const struct statx& status, address data,
-                             std::uint32_t queued, address vfs)
-{
-    address& information = drivers[driver];
-    if (!information) {
-        const address name = memory.put_text(driver);
-        information = memory.put(kernel::qinit{memory.put(kernel::module_info{name})});
-    }
-    const address queue = memory.put(kernel::queue{0, information, data, queued});
-    kernel::vnode vnode{};
-    vnode.type = kernel::VCHR;
-    vnode.vfs = vfs;
-    vnode.stream = memory.put(kernel::stream_head{queue});
-    vnode.raw_device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
-    return memory.put(vnode);
-}
-
-// A socket that was bound to a path is known by the file there: its device, inode and mount point.
-address picture::local_socket(const std::string& path, const struct statx& status, int process,
-                              address& vfs)
-{
-    kernel::local_socket socket{};
-    socket.number = status.stx_ino;
-    socket.device = kernel::device_number(status.stx_dev_major, status.stx_dev_minor);
-    if (!path.empty()) {
-        char bound[kernel::local_address_length] = {1, 0};
-        path.copy(bound + 2, sizeof bound - 2);
-        socket.local_address = memory.put(*bound, sizeof bound);
-        socket.address_length = sizeof bound;
-
-        struct stat ours, theirs;
-        struct statx file {};
-        if (path[0] == '/' && stat("/proc/self/ns/mnt", &ours) == 0 &&
-            fstatat(process, "ns/mnt", &theirs, 0) == 0 && ours.st_ino == theirs.st_ino &&
-            path_status_at_hand(path.c_str(), file) && S_ISSOCK(file.stx_mode)) {
-            socket.number = file.stx_ino;
-            socket.device = kernel::device_number(file.stx_dev_major, file.stx_dev_minor);
-            vfs = paths.mount_of(file, process).vfs;
-        }
-    }
-    return memory.put(socket);
 }
 
 // The directory of a process in a process file system, unless the process has gone; else 0.

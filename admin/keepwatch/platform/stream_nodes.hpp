@@ -1,0 +1,40 @@
+// Nodes that stand for no file of a file system: pipes, sockets, and what else is a stream to the scan.
+
+#pragma once
+
+#include "kernel_memory.hpp"
+#include "mounted_paths.hpp"
+#include "proc_files.hpp"
+
+#include <string>
+#include <unordered_map>
+
+class stream_nodes {
+public:
+    stream_nodes(kernel_memory& memory, mounted_paths& paths);
+
+    // KEY is the pipe's, MODE tells which end is open.
+    kernel::address pipe_end(const std::string& key, const struct statx& status,
+                             std::uint32_t mode);
+
+    // DESCRIPTOR is the link to the socket in the directory of the process.
+    kernel::address socket_node(const std::string& descriptor, const struct statx& status,
+                                int process);
+
+    // A kernel object that has a descriptor only, such as an eventfd.
+    kernel::address anonymous_node(const std::string& kind, const struct statx& status);
+
+private:
+    kernel_memory& memory;
+    mounted_paths& paths;
+    socket_table sockets;
+    kernel::address socket_vfs;
+    kernel::address pipe_vfs;
+    std::unordered_map<std::string, kernel::address> pipe_ends;
+    std::unordered_map<std::string, kernel::address> drivers; // queue information by driver name
+
+    kernel::address stream_node(const std::string& driver, const struct statx& status,
+                                kernel::address data, std::uint32_t queued, kernel::address vfs);
+    kernel::address local_socket(const std::string& path, const struct statx& status, int process,
+                                 kernel::address& vfs);
+};
