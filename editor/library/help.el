@@ -21,6 +21,7 @@
 \\[describe-key]  the command of a key
 \\[view-lossage]  the last keys typed
 \\[describe-mode]  this buffer's major mode
+\\[help-with-tutorial]  a first lesson in the editor
 \\[describe-variable]  a variable
 \\[where-is]  the keys of a command
 "))))

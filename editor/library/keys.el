@@ -115,7 +115,8 @@ Those of the keypad are what is on them, and others with Control or Meta are the
 (define-keys help-map
   '("a" apropos-command           "b" describe-bindings           "c" describe-key-briefly
     "f" describe-function         "k" describe-key                "l" view-lossage
-    "m" describe-mode             "v" describe-variable           "w" where-is
+    "m" describe-mode             "t" help-with-tutorial          "v" describe-variable
+    "w" where-is
     "?" help-for-help             "\C-h" help-for-help))
 
 (define-keys lisp-mode-map

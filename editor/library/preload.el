@@ -28,6 +28,7 @@
           "isearch"
           "replace"
           "help"
+          "tutorial"
           "modes"
           "lisp-mode"
           "filling"

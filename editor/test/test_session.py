@@ -86,6 +86,7 @@ class Session(FolderTest):
         self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
         self.type(b"\x03", "C-c is undefined")
+        self.type(b"\x08t", "A first lesson", "*Tutorial*")
 
     def test_keys_that_need_more_than_their_command(self):
         self.start(self.write("text", "some text\n"), rows=20)
