@@ -28,7 +28,9 @@
 #include <algorithm>
 #include <climits>
 #include <cstdio>
+#include <cstdlib>
 #include <sys/mman.h>
+#include <utility>
 
 gc_protect_frame* gc_protect_chain;
 int gc_in_progress;
@@ -66,13 +68,20 @@ Lisp_Object never_marked_sentinel(Lisp_Object, mark_function)
 
 // ---- Marking
 //
-// An object gets its mark when it is first met and then waits on the mark stack until its contents
-// are looked at; so each object is there once at most, and no chain of references, however it is
-// nested, uses native stack.
+// An object gets its mark and then waits on the mark stack until its contents are looked at; so each
+// object is there once at most, and no chain of references, however it is nested, uses native stack.
+//
+// Nearly all of the time goes into waiting for the memory of objects that lie scattered. So an object
+// that is met is only asked for at first, and looked at when some others have been met after it.
 
 static Lisp_Object* mark_stack;
 static Lisp_Object* mark_stack_top;
 static bool draining;
+
+constexpr unsigned ring_size = 16;
+static constinit Lisp_Object asked_for[ring_size];
+static unsigned oldest_asked_for;
+constexpr Lisp_Object nothing = box_int(0);
 
 void startup_mark_stack()
 {
@@ -135,10 +144,19 @@ static inline bool newly_marked(Lisp_Object x)
     return false;
 }
 
-static inline void push_unmarked(Lisp_Object x)
+static inline void meet(Lisp_Object x)
 {
+    if (is_integer(x))
+        return;
+    __builtin_prefetch(x.address<void>());
+    std::swap(x, asked_for[oldest_asked_for++ % ring_size]);
     if (newly_marked(x))
         *mark_stack_top++ = x;
+}
+
+static bool is_near(Lisp_Object x, Lisp_Object y)
+{
+    return std::abs(int64_t(x.word & value_mask) - int64_t(y.word & value_mask)) < 512;
 }
 
 static void mark_contents(Lisp_Object x)
@@ -147,7 +165,7 @@ static void mark_contents(Lisp_Object x)
         Lisp_Object last;
         switch (x.tag()) {
         case lisp_tag::cons:
-            push_unmarked({car_of(x).word & ~mark_bit});
+            meet({car_of(x).word & ~mark_bit});
             last = cdr_of(x);
             break;
         case lisp_tag::string:
@@ -157,7 +175,7 @@ static void mark_contents(Lisp_Object x)
             const lisp_vector& vector = as_vector(x);
             int count = ~vector.size;
             for (int i = 0; i < count - 1; ++i)
-                push_unmarked(vector.contents[i]);
+                meet(vector.contents[i]);
             last = vector.contents[count - 1];
             break;
         }
@@ -166,21 +184,34 @@ static void mark_contents(Lisp_Object x)
             last = (twin - 1)->mark_method(x, mark_lisp_value);
         }
         }
+        if (!is_near(last, x)) {
+            meet(last);
+            return;
+        }
         if (!newly_marked(last))
             return;
         x = last;
     }
 }
 
+static void mark_all_that_was_met()
+{
+    draining = true;
+    do {
+        while (mark_stack_top > mark_stack)
+            mark_contents(*--mark_stack_top);
+        for (Lisp_Object& slot : asked_for)
+            if (Lisp_Object x = std::exchange(slot, nothing); newly_marked(x))
+                *mark_stack_top++ = x;
+    } while (mark_stack_top > mark_stack);
+    draining = false;
+}
+
 void mark_lisp_value(Lisp_Object x)
 {
-    push_unmarked(x);
-    if (draining)
-        return;
-    draining = true;
-    while (mark_stack_top > mark_stack)
-        mark_contents(*--mark_stack_top);
-    draining = false;
+    meet(x);
+    if (!draining)
+        mark_all_that_was_met();
 }
 
 void mark_list_conses_only(Lisp_Object list)
@@ -224,6 +255,7 @@ bool object_is_dead(Lisp_Object x)
 
 static void mark_roots()
 {
+    draining = true;
     for (int i = 0; i < static_root_count; ++i)
         mark_lisp_value(*static_root_table[i]);
     for (gc_protect_frame* frame = gc_protect_chain; frame; frame = frame->next)
@@ -247,6 +279,7 @@ static void mark_roots()
     }
     mark_window_shadows(mark_lisp_value);
     mark_profiling_table(mark_lisp_value);
+    mark_all_that_was_met();
 }
 
 static void settle_weak_structures()
@@ -451,7 +484,10 @@ void collect_garbage()
     remove_dead_specifier_locales();
     mark_roots();
     settle_weak_structures();
+    size_t use_before = arena_use();
     sweep_everything();
+    if (constexpr size_t much = 16 << 20; use_before > arena_use() + much)
+        give_back_free_memory();
     restore_memory_reserve();
     set_next_distance();
     gc_in_progress = 0;

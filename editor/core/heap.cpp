@@ -390,6 +390,19 @@ size_t arena_room()
     return size_t(arena_end() - lisp_arena) - arena_use();
 }
 
+void give_back_free_memory()
+{
+    heap_lock lock;
+    int error = errno;
+    for (int run = next_free(0), end; run < heap_limit; run = next_free(end)) {
+        end = next_busy(run);
+        size_t size = size_t(end - run) * block_size;
+        if (size >= large_size)
+            madvise(address_of(run), size, MADV_DONTNEED);
+    }
+    errno = error;
+}
+
 void* arena_malloc(size_t size)
 {
     if (size > arena_size)

@@ -16,6 +16,9 @@ void* arena_malloc(size_t size);
 size_t arena_use();
 size_t arena_room();
 
+// Lets the system have the pages of large free ranges; they come back when they are used.
+void give_back_free_memory();
+
 // Releases a block of either kind. Plain `free' does the same, but not in a build with the address
 // sanitizer, which keeps the system's `malloc' beside the arena.
 void heap_free(void* block);
