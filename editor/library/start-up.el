@@ -27,6 +27,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defvar command-line-args-left nil
   "The words of the command line that are still to be carried out.")
 
+(defvar command-line-directory nil
+  "The directory in which the editor was started, where the names on the command line are.")
 (defvar command-line-files-only nil
   "Non-nil means that the words that are left name files, whatever they look like.")
 
@@ -45,7 +47,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         current-load-list nil)
   (find-shared-files)
   (choose-lock-directory)
-  (setq command-line-args-left (cdr command-line-args))
+  (setq command-line-args-left (cdr command-line-args)
+        command-line-directory default-directory)
   (unless (noninteractive)
     (setq command-line-args-left (command-line-early-options command-line-args-left))
     (begin-auto-save-list)
@@ -188,8 +191,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   (while (string-match "//+" name)
     (setq name (replace-match "/" t t name)))
   (if (noninteractive)
-      (load (expand-file-name name) nil t)
-    (find-file name)))
+      (load (expand-file-name name command-line-directory) nil t)
+    (find-file (expand-file-name name command-line-directory))))
 
 (defun command-line-no-init-file ()
   "Load no init file."
@@ -209,11 +212,11 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun command-line-insert (name)
   "Insert the file NAME into the current buffer."
-  (insert-file-contents (expand-file-name name)))
+  (insert-file-contents (expand-file-name name command-line-directory)))
 
 (defun command-line-load (name)
   "Load the Lisp file NAME; one of the current directory comes before one of `load-path'."
-  (let ((here (expand-file-name name)))
+  (let ((here (expand-file-name name command-line-directory)))
     (load (if (file-exists-p here) here name) nil t)))
 
 (defun command-line-funcall (name)
@@ -229,7 +232,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun command-line-add-directory (name)
   "Put the directory NAME in front of `load-path'."
-  (push (file-name-as-directory (expand-file-name name)) load-path))
+  (push (file-name-as-directory (expand-file-name name command-line-directory)) load-path))
 
 (defun command-line-version ()
   "Print which editor this is, and end it."

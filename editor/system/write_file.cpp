@@ -273,7 +273,9 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     output_file output;
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
-    bool written = write_text(output, text) && output.finish(!auto_saving_in_progress);
+    // What programs write without a word are their own files, needed for a moment.
+    bool forced = !auto_saving_in_progress && (visiting || visit == nil);
+    bool written = write_text(output, text) && output.finish(forced);
     int reason = errno;
     unwind_to_depth(depth);
 

@@ -1,8 +1,11 @@
-"""What a failing write leaves behind."""
+"""What a failing write leaves behind, and what an editor that is killed."""
 
 import os
+import random
 import resource
+import signal
 import subprocess
+import time
 import unittest
 
 from collection import FolderTest, program
@@ -28,6 +31,27 @@ class FailingWrite(FolderTest):
             with open(self.path("old")) as file:
                 self.assertEqual(file.read(), "old text")
             self.assertEqual(sorted(os.listdir(self.folder)), ["large", "old", "test.el"])
+
+
+class Killed(FolderTest):
+    def test_the_text_is_whole_at_every_moment(self):
+        line = b"0123456789abcdefghijklmnopqrstu\n"
+        self.write("text", line * 2**18)
+        script = self.write("edit.el", """(find-file "text") (external-debugging-output "begun\n")
+            (while t (goto-char 1) (insert "<") (goto-char (point-max)) (insert ">"))""")
+        for signal_number in [signal.SIGTERM, signal.SIGSEGV] * 5:
+            process = subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
+                                       env=os.environ | {"HOME": self.folder}, stdout=subprocess.DEVNULL,
+                                       stderr=subprocess.PIPE)
+            with process:
+                self.assertEqual(process.stderr.readline(), b"begun\n")
+                time.sleep(random.uniform(0, 0.05))
+                process.send_signal(signal_number)
+                self.assertEqual(process.wait(20), -signal_number)
+            saved = self.path("#text#")
+            with open(saved, "rb") as file:
+                self.assertEqual(file.read().strip(b"<>"), line * 2**18)
+            os.unlink(saved)
 
 
 if __name__ == "__main__":

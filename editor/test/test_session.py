@@ -152,3 +152,35 @@ class Session(FolderTest):
         self.start()
         self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
         self.type(b"\x03", "mine")
+
+    def test_every_word_of_the_command_line_counts(self):
+        for folder in "a", "b":
+            os.mkdir(self.path(folder))
+        self.addCleanup(os.chdir, os.getcwd())
+        os.chdir(self.folder)
+        self.write("a/one", "")
+        self.write("b/one", "this one\n")
+        self.start("a", "--no-such", "a/one", "b//one")
+        self.expect("this one", "/a is a directory; Unknown option `--no-such'")
+
+    def test_the_first_save_names_file_and_buffer(self):
+        self.start(self.write("taken", "theirs\n"))
+        self.expect("theirs")
+        self.type(b"\x18bmy notes.c\r", "my notes.c")
+        self.type(b"typed\r\x18\x13taken\r", "File taken exists; overwrite? (yes or no)")
+        self.type(b"no\r", "Canceled")
+        self.type(b"\x18\x13my notes.c\r", "Wrote", "--- my notes.c ", "(C)")
+        self.assertEqual(self.content(self.path("my notes.c")), "typed\n")
+        self.assertEqual(self.content(self.path("taken")), "theirs\n")
+
+    def test_an_error_on_the_way_out_keeps_nobody_in(self):
+        self.start(self.write("notes", ""))
+        self.type(b"typed", "typed")
+        self.type(b"""\x1b:(setq file-name-handler-alist '(("notes" . (lambda (&rest a) (error "Lost")))))\r""",
+                  "Lost")
+        self.type(b"\x18\x03n", "exit anyway?")
+        self.terminal.type(b"yes\r")
+        while self.terminal.read(5):
+            pass
+        self.assertEqual(os.waitpid(self.terminal.pid, 0)[1], 0)
+        self.terminal.status = True

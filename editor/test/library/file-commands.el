@@ -118,3 +118,23 @@
                        (list (file-text (concat folder "f")) (nth 8 (file-attributes "f"))
                              (if (file-exists-p "f~") (file-text (concat folder "f~"))))))
                    '(nil t))))
+
+(defun failing-mode () (interactive) (error "No"))
+(setq text-mode-hook nil)
+
+(check "the mode comes from the first line if that names one for files, else from the name"
+       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode) (fundamental-mode fundamental-mode)
+         text-mode)
+       (let ((mode (lambda (name line)
+                     (in-folder
+                      (put-file name line)
+                      (set-buffer (find-file-noselect name))
+                      (prog1 major-mode (kill-buffer (current-buffer)))))))
+         (list (mapcar (lambda (line) (funcall mode "f.h" line))
+                       '("// -*- C++ -*-" "/* -*- Mode: C++; tab-width: 8 -*- */" "-*- unheard-of -*-" "; -*- lisp -*-"))
+               (mapcar (lambda (line) (funcall mode "f.txt" line))
+                       '("" "-*- normal -*-" "-*- buffer-menu -*-" "-*- debugger -*-"))
+               (mapcar (lambda (line) (funcall mode "f.txt" line)) '("-*- failing -*-" "-*- auto-save -*-"))
+               ;; A mistake in the init file does not keep files shut.
+               (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
+                 (funcall mode "f.txt" "")))))
