@@ -17,18 +17,12 @@ static const image_instance* shown_image(Lisp_Object x, Lisp_Object window)
     return is<image_instance>(instance) ? as<image_instance>(instance) : nullptr;
 }
 
-static bool is_pixmap(const image_instance* i)
-{
-    return i->instance_type == image_type::mono_pixmap ||
-           i->instance_type == image_type::color_pixmap || i->instance_type == image_type::pointer;
-}
-
 int glyph_pixel_width(Lisp_Object x, int face_index, Lisp_Object window)
 {
     const image_instance* i = shown_image(x, window);
     if (!i)
         return 0;
-    if (is_pixmap(i))
+    if (i->is_pixmap())
         return i->pixmap.width;
     if (i->instance_type != image_type::text)
         return 0;
@@ -45,7 +39,7 @@ int glyph_pixel_ascent(Lisp_Object x, int face_index, Lisp_Object window)
     const image_instance* i = shown_image(x, window);
     if (!i)
         return 0;
-    if (is_pixmap(i))
+    if (i->is_pixmap())
         return i->pixmap.height; // all of it lies above the baseline
     return i->instance_type == image_type::text
                ? measure_face(as<::window>(window), face_index).ascent

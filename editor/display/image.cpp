@@ -95,12 +95,6 @@ static Lisp_Object image_instance_type_list()
 
 // ---- The record type
 
-static bool is_pixmap(const image_instance* i)
-{
-    return i->instance_type == image_type::mono_pixmap ||
-           i->instance_type == image_type::color_pixmap || i->instance_type == image_type::pointer;
-}
-
 static const console_type_ops& ops_of(const image_instance* i)
 {
     return *as<device>(i->device)->ops;
@@ -112,7 +106,7 @@ static Lisp_Object mark_image(Lisp_Object x, mark_function mark)
     mark(i->name);
     if (i->instance_type == image_type::text)
         mark(i->text.text_string);
-    if (is_pixmap(i))
+    if (i->is_pixmap())
         for (Lisp_Object field :
              {i->pixmap.file_name, i->pixmap.mask_file_name, i->pixmap.hotspot_x,
               i->pixmap.hotspot_y, i->pixmap.foreground, i->pixmap.background})
@@ -177,7 +171,7 @@ static void print_image(Lisp_Object x, Lisp_Object target, bool escape)
     print_c_text(" ", target);
     if (i->instance_type == image_type::text)
         print_object(i->text.text_string, target, true);
-    if (is_pixmap(i))
+    if (i->is_pixmap())
         print_pixmap(i, target);
     if (auto print_data = ops_of(i).image_print_op)
         print_data(i, target, escape);
@@ -216,7 +210,7 @@ static bool images_equal(Lisp_Object a, Lisp_Object b, int depth)
     if (first->instance_type == image_type::text &&
         !equal_recursive(first->text.text_string, second->text.text_string, depth + 1))
         return false;
-    if (is_pixmap(first) && !pixmaps_equal(first, second, depth))
+    if (first->is_pixmap() && !pixmaps_equal(first, second, depth))
         return false;
     auto equal_data = ops_of(first).image_equal_op;
     return !equal_data || equal_data(first, second, depth);
@@ -229,7 +223,7 @@ static uint32_t hash_image(Lisp_Object x, int depth)
     auto add = [&hash](uint32_t part) { hash = hash * 65599 + part; };
     if (i->instance_type == image_type::text)
         add(hash_object_for_equal(i->text.text_string, depth + 1));
-    if (is_pixmap(i)) {
+    if (i->is_pixmap()) {
         add(uint32_t(i->pixmap.width));
         add(uint32_t(i->pixmap.height));
         add(uint32_t(i->pixmap.depth));
@@ -406,7 +400,7 @@ static Lisp_Object image_instance_string(Lisp_Object x)
 template <class Field> static Lisp_Object pixmap_value(Lisp_Object x, Field field)
 {
     const image_instance* i = image_argument(x);
-    return is_pixmap(i) ? field(i->pixmap) : nil;
+    return i->is_pixmap() ? field(i->pixmap) : nil;
 }
 
 // (image-instance-file-name IMAGE-INSTANCE)

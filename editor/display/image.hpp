@@ -35,6 +35,15 @@ struct image_instance : lcrecord_head {
     };
     void* device_data; // the console type's own
     static record_type_pair type;
+
+    // One that can be drawn.
+    bool is_picture() const
+    {
+        return instance_type == image_type::mono_pixmap ||
+               instance_type == image_type::color_pixmap;
+    }
+    // The field `pixmap' holds.
+    bool is_pixmap() const { return is_picture() || instance_type == image_type::pointer; }
 };
 
 struct image_format_keyword {

@@ -131,7 +131,9 @@ static void update_button(frame* f, Lisp_Object x, Lisp_Object descriptor, bool 
         draw_with(b, &b->blank, false);
         for (Lisp_Object* field : {&b->up_glyph, &b->down_glyph, &b->disabled_glyph,
                                    &b->cap_up_glyph, &b->cap_down_glyph, &b->cap_disabled_glyph}) {
-            draw_with(b, field, is_cons(glyphs) ? car_of(glyphs) : nil);
+            // A variable may have got another value since the description was checked.
+            Lisp_Object glyph = is_cons(glyphs) ? car_of(glyphs) : nil;
+            draw_with(b, field, is_glyph(glyph) ? glyph : nil);
             glyphs = is_cons(glyphs) ? cdr_of(glyphs) : nil;
         }
         b->callback = parts[1];

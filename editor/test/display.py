@@ -1,7 +1,7 @@
 """An X display for tests of the editor: it types, and does what window managers do."""
 
 import ctypes
-from ctypes import POINTER, byref, c_int, c_long, c_uint, c_ulong, c_void_p
+from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_uint, c_ulong, c_void_p
 
 from virtual_display import VirtualDisplay, bind
 
@@ -12,10 +12,24 @@ class ClientMessage(ctypes.Structure):
                 ("room", c_long * 12)]
 
 
+class SelectionEvent(ctypes.Structure):
+    """A request for a selection; answers have the same fields but for the owner."""
+    _fields_ = [("type", c_int), ("serial", c_ulong), ("send_event", c_int), ("display", c_void_p),
+                ("windows", c_ulong * 2), ("selection", c_ulong), ("target", c_ulong), ("property", c_ulong),
+                ("time", c_ulong), ("room", c_long * 14)]
+
+
 FUNCTIONS = {
+    "XCreateSimpleWindow": (c_ulong, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_uint, c_ulong, c_ulong),
+    "XDestroyWindow": (c_int, c_void_p, c_ulong),
+    "XSetSelectionOwner": (c_int, c_void_p, c_ulong, c_ulong, c_ulong),
+    "XConvertSelection": (c_int, c_void_p, c_ulong, c_ulong, c_ulong, c_ulong, c_ulong),
+    "XChangeProperty": (c_int, c_void_p, c_ulong, c_ulong, c_ulong, c_int, c_int, c_char_p, c_int),
+    "XDeleteProperty": (c_int, c_void_p, c_ulong, c_ulong),
+    "XCheckTypedEvent": (c_int, c_void_p, c_int, c_void_p),
     "XChangeKeyboardMapping": (c_int, c_void_p, c_int, c_int, c_void_p, c_int),
     "XResizeWindow": (c_int, c_void_p, c_ulong, c_uint, c_uint),
-    "XInternAtom": (c_ulong, c_void_p, ctypes.c_char_p, c_int),
+    "XInternAtom": (c_ulong, c_void_p, c_char_p, c_int),
     "XSendEvent": (c_int, c_void_p, c_ulong, c_int, c_long, c_void_p),
 }
 
@@ -75,3 +89,30 @@ class Display(VirtualDisplay):
         message = ClientMessage(33, 0, 1, self.display, window, atom[0], 32, (c_long * 5)(atom[1]))
         self.XSendEvent(self.display, window, 0, 0, byref(message))
         self.sync()
+
+    # ---- Other programs
+
+    def atom(self, name):
+        return self.XInternAtom(self.display, name.encode(), 0)
+
+    def make_window(self):
+        return self.XCreateSimpleWindow(self.display, self.root, 0, 0, 1, 1, 0, 0, 0)
+
+    def wait_for_event(self, kind, record):
+        event = record()
+        self.wait_for(lambda: self.XCheckTypedEvent(self.display, kind, byref(event)), f"event {kind}")
+        return event
+
+    def announce_pieces(self, window):
+        """Own the selection PRIMARY with WINDOW, and when it is asked for, promise to send it in pieces."""
+        self.XSetSelectionOwner(self.display, self.atom("PRIMARY"), window, 0)
+        self.sync()
+        yield
+        event = self.wait_for_event(30, SelectionEvent)
+        requestor = event.windows[1]
+        self.XChangeProperty(self.display, requestor, event.property, self.atom("INCR"), 32, 0, bytes(8), 1)
+        answer = SelectionEvent(31, 0, 1, self.display, (c_ulong * 2)(requestor, event.selection), event.target,
+                                event.property, event.time)
+        self.XSendEvent(self.display, requestor, 0, 0, byref(answer))
+        self.sync()
+        yield requestor, event.property

@@ -105,6 +105,20 @@ class Frames(OnDisplay):
         self.check("(set-frame-properties nil '(internal-border-width wide))",
                    "(wrong-type-argument integerp wide)")
 
+    def test_the_window_manager_chooses_the_size(self):
+        self.start("-fn", "6x13")
+        shell = self.screen.top_level(self.window())
+        for width, height in ((501, 333), (640, 411), (499, 335)):
+            begin = time.time()
+            self.screen.resize(shell, width, height)
+            self.wait_for("(frame-pixel-width)", str(width))
+            self.eval("(sit-for 0)")
+            self.assertLess(time.time() - begin, 3)
+            size = self.screen.attributes(shell)
+            self.assertEqual((size.width, size.height), (width, height))
+        self.eval("(set-frame-size nil 40 12)")
+        self.wait_for("(list (frame-width) (frame-height))", "(40 12)")
+
     def test_frames_come_and_go(self):
         self.start()
         self.eval("(setq other (make-frame '(width 30 height 10 left 600 top 500 popup t)))")
@@ -237,7 +251,15 @@ class Displays(OnDisplay):
         other = self.display()
         self.eval(f"""(progn (setq device (make-device 'x "{other.name}")) (make-frame nil device))""")
         self.check("(eq (default-x-device) device)", "nil")
+        # A command that goes on for a while, draws there, and wants more of it.
+        self.forms.write("""(let ((frame (selected-frame device)) (i 0))
+          (note 'begun)
+          (sleep-for 0.5)
+          (while (< i 200) (redraw-frame frame t) (x-get-resource "a" "A" 'string frame nil t) (setq i (1+ i)))
+          (make-frame nil device))\n""")
+        self.expect("begun")
         other.kill()
+        self.assertRegex(self.next_note(), "The connection to the display is lost")
         self.wait_for("(device-live-p device)", "nil")
 
     def test_the_last_one_vanishes(self):

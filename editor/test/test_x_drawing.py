@@ -184,7 +184,18 @@ static char *a[] = {
                               (image-instance-width (make-image-instance [xbm :file "a.xbm"])))""", "8")
 
     def test_errors(self):
+        jpeg = bytearray(subprocess.run(["cjpeg"], input=b"P6 8 8 255\n" + bytes(192), capture_output=True,
+                                        check=True).stdout)
+        size = jpeg.index(b"\xff\xc0") + 5
+        jpeg[size:size + 4] = b"\xff\xdc\xff\xdc"
+        xbm = "#define a_width %d\n#define a_height %d\nstatic char a_bits[] = {\n0x0f};\n"
         for image, types, message in (
+                (f'[jpeg :file "{self.write("huge.jpg", jpeg)}"]', "nil", "Unable to create pixmap"),
+                (f'[xbm :file "{self.write("huge.xbm", xbm % (2000000000, 2000000000))}"]', "nil",
+                 "invalid data in file"),
+                (f'[xbm :file "{self.write("less.xbm", xbm % (-5, 1))}"]', "nil", "invalid data in file"),
+                ('(vector \'xbm :data (list 70000 1 (make-string 8750 ?x)))', "nil", "Unable to create pixmap"),
+                ('[xbm :data (8 1 "a") :hotspot-x 50]', "'pointer", "Unable to create pointer"),
                 ('[xbm :data (8 10 "ab")]', "nil", "data is too short for W and H"),
                 ('[xbm :data (0 10 "ab")]', "nil", "Width must be > 0"),
                 ('[xbm :data ("8" 10 "ab")]', "nil", "Must be (width height bits)"),
@@ -197,7 +208,9 @@ static char *a[] = {
                 ('[font :data "FONT cursor"]', "nil", "invalid cursor specification"),
                 ('[font :data "FONT cursor 9999"]', "nil", "invalid cursor specification"),
                 ('[font :data "FONT nowhere 1"]', "nil", "couldn't load font")):
-            self.assertIn(message, self.eval(f"(make-image-instance {image} nil {types})"))
+            made = f"(make-image-instance {image} nil {types})"
+            texts = "(mapcar '(lambda (x) (if (stringp x) x)) e)" # the others hold whole files
+            self.assertIn(message, self.eval(f"(condition-case e {made} (error {texts}))"))
         self.check("""(image-instance-type (make-image-instance "watch" nil 'pointer))""", "pointer")
         self.check("""(image-instance-type (make-image-instance "watch" nil 'text))""", "text")
 

@@ -3,6 +3,7 @@
 import signal
 import unittest
 
+from display import SelectionEvent
 from test_x_display import OnDisplay
 
 
@@ -86,6 +87,32 @@ class Selections(OnDisplay):
         self.check("(x-get-selection-internal 'PRIMARY 'STRING)", '(error "no selection" PRIMARY)')
         self.check("""(progn (own-selection "x") (disown-selection))""", "PRIMARY")
         self.expect("t")
+
+    def test_programs_that_break_off(self):
+        refused = """(error "selection owner couldn't convert" ANY)"""
+        for breaks_off in ("takes a piece back", "ends"):
+            window = self.screen.make_window()
+            steps = self.screen.announce_pieces(window)
+            next(steps)
+            self.forms.write("(x-get-selection-internal 'PRIMARY 'ANY)\n")
+            requestor, name = next(steps)
+            if breaks_off == "ends":
+                self.screen.XDestroyWindow(self.screen.display, window)
+            else:
+                self.screen.XChangeProperty(self.screen.display, requestor, name, 31, 8, 0, b"piece", 5)
+                self.screen.XDeleteProperty(self.screen.display, requestor, name)
+            self.screen.sync()
+            self.assertEqual(self.next_note(), refused, breaks_off)
+
+        self.touch(100)
+        self.check("""(progn (setq x-sent-selection-hooks '(lambda (selection target sent) (note sent)))
+                             (own-selection (make-string 20000000 ?x)) nil)""", "nil")
+        window = self.screen.make_window()
+        self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)
+        self.screen.wait_for_event(31, SelectionEvent)
+        self.screen.XDestroyWindow(self.screen.display, window)
+        self.screen.sync()
+        self.expect("nil")
 
     def test_cut_buffers(self):
         self.check("(x-get-cutbuffer-internal 'CUT_BUFFER2)", "nil")

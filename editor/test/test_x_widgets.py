@@ -150,6 +150,12 @@ class Bars(Widgets):
         self.expect("gone", "end")
         self.eval("(progn (set-specifier top-toolbar-visible-p nil) (sit-for 0))")
         self.check("(list (frame-height) (frame-pixel-height))", f"(24 {height})")
+        # The variable was right when the toolbar was described.
+        self.eval("""(progn (setq glyphs (list (make-glyph "a")))
+                            (set-specifier top-toolbar (list [glyphs ignore t nil]))
+                            (set-specifier top-toolbar-visible-p t) (sit-for 0) (setq glyphs '("a"))
+                            (set-specifier toolbar-buttons-captioned-p nil) (sit-for 0))""")
+        self.check("(frame-height)", "24")
 
 
 class Mouse(Widgets):

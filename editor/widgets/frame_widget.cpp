@@ -98,6 +98,10 @@ static void change_frame_size(Widget w, frame* f)
     request_frame_size(f, rows, columns, false);
     if (Widget shell = own_shell(f))
         x_shell_set_size_in_cells(shell, columns, rows);
+    // The window manager decides how large the window is; whole characters are shown in it. Only a
+    // size that the editor wants is asked for.
+    if (x_data(f)->size_is_given)
+        return;
 
     Widget container = XtParent(w);
     XtWidgetGeometry request{}, preferred{};

@@ -25,8 +25,6 @@
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"
 
-#include <cerrno>
-#include <cstring>
 #include <string>
 #include <vector>
 
@@ -63,6 +61,8 @@ device* resolve_x_device(Lisp_Object device)
     ::device* d = resolve_device_arg(device);
     if (!is_x_device(d))
         signal_wrong_type(x_console_ops.console_type_predicate, to_lisp(d));
+    if (x_data(d)->lost)
+        signal_error_with_object("The connection to the display is lost", to_lisp(d));
     return d;
 }
 
@@ -74,9 +74,10 @@ Display* resolve_x_display(Lisp_Object device)
 // ---- Errors of the server
 
 static struct {
-    bool on, seen;
-    XErrorEvent error;
-} x_error_capture;
+    Display* display; // null: errors are reported
+    unsigned long first_request;
+    bool seen;
+} capture;
 
 const char* program_name()
 {
@@ -84,88 +85,38 @@ const char* program_name()
     return is_string(name) ? as_string(name).data : "tessel";
 }
 
-void x_begin_error_capture(Display* display)
+x_error_capture::x_error_capture(Display* display) : display(display)
 {
-    lisp_assert(!x_error_capture.on);
-    XSync(display, False);
-    x_error_capture.on = true;
-    x_error_capture.seen = false;
+    lisp_assert(!capture.display);
+    capture = {display, NextRequest(display), false};
 }
 
-bool x_end_error_capture(Display* display)
+x_error_capture::~x_error_capture()
 {
-    XSync(display, False);
-    x_error_capture.on = false;
-    return x_error_capture.seen;
+    if (display)
+        failed();
 }
 
-bool x_raise_captured_error(Display* display, bool resumable)
+bool x_error_capture::failed()
 {
-    if (!x_end_error_capture(display))
-        return false;
-    const XErrorEvent& error = x_error_capture.error;
-    char text[1024], request[1024], number[32], fallback[32], resource[32];
-    XGetErrorText(display, error.error_code, text, sizeof text);
-    std::snprintf(number, sizeof number, "%d", error.request_code);
-    std::snprintf(fallback, sizeof fallback, "Request-%d", error.request_code);
-    XGetErrorDatabaseText(display, "XRequest", number, fallback, request, sizeof request);
-    std::snprintf(resource, sizeof resource, "0x%lX", error.resourceid);
-    Lisp_Object data =
-        list_of_three(string_from_message_text(text), string_from_message_text(request),
-                      string_from_message_text(resource));
-    if (!resumable)
-        signal_condition_noreturn(symbols.x_error, data);
-    signal_condition_continuable_per_behavior(symbols.x_error, data, nil, errb_mode::signal);
-    return true;
+    XSync(display, False);
+    display = capture.display = nullptr;
+    return capture.seen;
+}
+
+void x_error_capture::signal_failure(const char* message, Lisp_Object data)
+{
+    if (failed())
+        signal_error_with_object(message, data);
 }
 
 int x_protocol_error_handler(Display* display, XErrorEvent* error)
 {
-    if (x_error_capture.on) {
-        x_error_capture.error = *error;
-        x_error_capture.seen = true;
-        x_error_capture.on = false;
+    if (capture.display == display && error->serial >= capture.first_request) {
+        capture.seen = true;
     } else {
         print_to_stderr("\n%s: ", program_name());
         XmuPrintDefaultErrorMessage(display, error, stderr);
-    }
-    return 0;
-}
-
-// Somebody will see a warning.
-static bool has_other_screen(device* lost)
-{
-    Lisp_Object other = find_other_device(lost, false);
-    return other != nil && as<device>(other)->ops != &stream_console_type;
-}
-
-int x_connection_lost_handler(Display* display)
-{
-    int error = errno;
-    device* lost = nullptr;
-    for_each_x_device([&](device* d) {
-        if (x_data(d) && x_display(d) == display)
-            lost = d;
-    });
-    const char* name = DisplayString(display);
-    unsigned long requests = NextRequest(display) - 1, known = LastKnownRequestProcessed(display);
-    int events = QLength(display);
-    if (!has_other_screen(lost)) {
-        print_to_stderr("\n%s: Fatal I/O Error %d (%s) on display connection \"%s\"\n",
-                        program_name(), error, std::strerror(error), name);
-        print_to_stderr("  after %lu requests (%lu known processed) with %d events remaining.\n",
-                        requests, known, events);
-    } else {
-        queue_warning_formatted(shared.x, shared.critical,
-                                "I/O Error %d (%s) on display connection \"%s\"\n"
-                                "  after %lu requests (%lu known processed) with %d events "
-                                "remaining.\n",
-                                error, std::strerror(error), name, requests, known, events);
-    }
-    if (lost) {
-        queue_magic_eval_event([](Lisp_Object device) { device_io_error_delete(device); },
-                               to_lisp(lost));
-        poke_signal_event_pipe();
     }
     return 0;
 }
@@ -578,6 +529,6 @@ void register_variables_x_device()
     define_forwarded_variables(x_device_variables);
     register_static_root(&default_x_device);
     provide(shared.x);
-    x_error_capture = {};
+    capture = {};
     frame_resource_setting_depth = frame_specifier_change_depth = 0;
 }

@@ -26,11 +26,19 @@ template <class Function> void for_each_x_device(Function function)
     });
 }
 
-// Protocol errors between begin and end are kept instead of reported. Captures do not nest.
-void x_begin_error_capture(Display* display);
-bool x_end_error_capture(Display* display); // true: there was one
-// Signals the captured error, if there was one. True: it was signalled, and a handler let it go on.
-bool x_raise_captured_error(Display* display, bool resumable);
+// While it lives, errors of requests to DISPLAY are kept instead of reported. Captures do not nest.
+class x_error_capture {
+    Display* display; // null: it has ended
+
+public:
+    explicit x_error_capture(Display* display);
+    ~x_error_capture();
+    x_error_capture(const x_error_capture&) = delete;
+    x_error_capture& operator=(const x_error_capture&) = delete;
+
+    bool failed();                                              // ends the capture
+    void signal_failure(const char* message, Lisp_Object data); // the same, if it failed
+};
 
 int x_protocol_error_handler(Display* display, XErrorEvent* error);
 int x_connection_lost_handler(Display* display);

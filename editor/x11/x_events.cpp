@@ -145,6 +145,8 @@ template <class Function> static void for_each_kept_field(XEvent& e, Function ke
         return keep_all(e.xunmap.window);
     case MapNotify:
         return keep_all(e.xmap.window);
+    case DestroyNotify:
+        return keep_all(e.xdestroywindow.window);
     case ConfigureNotify:
         return keep_all(e.xconfigure.window, e.xconfigure.x, e.xconfigure.y);
     case PropertyNotify:
@@ -215,7 +217,7 @@ static bool convert_other(device* d, XEvent& e, event* to)
     if (e.type == ClientMessage)
         add_timestamp_to_focus_offer(d, e.xclient);
     frame* f = x_frame_of_any_window(d, concerned_window(e));
-    if (!f && e.type == PropertyNotify && d->selected_frame != nil)
+    if (!f && (e.type == PropertyNotify || e.type == DestroyNotify) && d->selected_frame != nil)
         f = as<frame>(d->selected_frame); // selections are sent through others' windows
     if (!f)
         return false;

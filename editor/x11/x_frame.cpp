@@ -119,8 +119,10 @@ static void x_container_resize_callback(Widget, XtPointer closure, XtPointer cal
     f->text_area_offset_y = y + border;
     f->scrollbars_left = placement & placement_on_left;
     f->scrollbars_top = placement & placement_on_top;
+    x_data(f)->size_is_given = true;
     XtConfigureWidget(text, 0, Position(y), positive(size->width - 2 * border),
                       positive(size->height - y - 2 * border), Dimension(border));
+    x_data(f)->size_is_given = false;
 }
 
 static void x_container_query_geometry_callback(Widget, XtPointer closure, XtPointer call_data)
@@ -240,6 +242,7 @@ static void x_frame_create_early(frame* f, Lisp_Object props)
     Lisp_Object window_id = plist_lookup(&props, symbols.window_id, true, errb_mode::quiet);
     Lisp_Object popup = plist_lookup(&props, symbols.popup, true, errb_mode::quiet);
     const frame* parent = popup_parent(f, popup);
+    resolve_x_device(f->owner_device); // signals when the display is lost
     if (window_id != unbound_marker && window_id != nil)
         signal_error_formatted("support for external widgets was not enabled at compile-time");
     if (device_of(f)->selected_frame == nil)
@@ -644,9 +647,7 @@ static void set_shell_text(const frame* f, const char* resource, const char* enc
 static void x_frame_set_icon(frame* f)
 {
     const image_instance* image = image_of(f->icon_instance);
-    bool is_pixmap = image && x_data(image) &&
-                     (image->instance_type == image_type::mono_pixmap ||
-                      image->instance_type == image_type::color_pixmap);
+    bool is_pixmap = image && x_data(image) && image->is_picture();
     XtVaSetValues(x_data(f)->shell, XtNiconPixmap, is_pixmap ? x_data(image)->pixmap : None,
                   XtNiconMask, is_pixmap ? x_data(image)->mask : None, nullptr);
 }

@@ -36,12 +36,6 @@ static constinit struct {
 
 // ---- Instances
 
-static bool is_pixmap(const image_instance* i)
-{
-    return i->instance_type == image_type::mono_pixmap ||
-           i->instance_type == image_type::color_pixmap || i->instance_type == image_type::pointer;
-}
-
 Display* x_image_display(const image_instance* image)
 {
     const device* d = as<device>(image->device);
@@ -94,10 +88,22 @@ void x_check_cursor_size(const image_instance* image, Lisp_Object instantiator, 
             height, int(best_width), int(best_height));
 }
 
+void x_make_cursor(image_instance* image, Lisp_Object instantiator, XColor foreground,
+                   XColor background, unsigned hotspot_x, unsigned hotspot_y)
+{
+    Display* display = x_image_display(image);
+    x_image_data* data = x_data(image);
+    x_error_capture capture(display);
+    Cursor cursor = XCreatePixmapCursor(display, data->pixmap, data->mask, &foreground, &background,
+                                        hotspot_x, hotspot_y);
+    capture.signal_failure("Unable to create pointer", instantiator);
+    data->cursor = cursor;
+}
+
 static void x_image_print(image_instance* i, Lisp_Object target, bool)
 {
     const x_image_data* data = x_data(i);
-    if (!is_pixmap(i) || !data)
+    if (!i->is_pixmap() || !data)
         return;
     char text[60];
     int length = std::snprintf(text, sizeof text, " (0x%lx", data->pixmap);
@@ -109,7 +115,7 @@ static void x_image_print(image_instance* i, Lisp_Object target, bool)
 
 static int pixel_count(const image_instance* i)
 {
-    return is_pixmap(i) && x_data(i) ? x_data(i)->pixel_count : 0;
+    return i->is_pixmap() && x_data(i) ? x_data(i)->pixel_count : 0;
 }
 
 // The copy of a bitmap gets a pixmap of its own; until then it has the bitmap's.

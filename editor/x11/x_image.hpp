@@ -26,6 +26,9 @@ image_type x_choose_image_type(Lisp_Object instantiator, int mask,
                                std::initializer_list<image_type> types);
 void x_check_cursor_size(const image_instance* image, Lisp_Object instantiator, int width,
                          int height);
+// Makes the image's pixmap and mask a pointer; signals when the server refuses that.
+void x_make_cursor(image_instance* image, Lisp_Object instantiator, XColor foreground,
+                   XColor background, unsigned hotspot_x, unsigned hotspot_y);
 
 // A colour, its name, or nil, as a colour of the device.
 Lisp_Object x_color_for_image(Lisp_Object color, const image_instance* image);

@@ -6,6 +6,7 @@
 #include "core/lists.hpp"
 #include "core/services.hpp"
 
+#include "x11/x_device.hpp"
 #include "x11/x_image.hpp"
 
 #include <X11/Xmu/Drawing.h>
@@ -17,6 +18,12 @@
 
 // ---- Reading files
 
+// The library takes any number for a size.
+static bool is_possible_side(unsigned pixels)
+{
+    return pixels >= 1 && pixels <= 32767;
+}
+
 Lisp_Object read_bitmap_file_data(Lisp_Object name, x_hotspot* hotspot, bool invalid_allowed)
 {
     constexpr const char* action = "Reading bitmap file";
@@ -25,6 +32,10 @@ Lisp_Object read_bitmap_file_data(Lisp_Object name, x_hotspot* hotspot, bool inv
     x_hotspot found;
     int result =
         XmuReadBitmapDataFromFile(as_string(name).data, &width, &height, &bits, &found.x, &found.y);
+    if (result == BitmapSuccess && (!is_possible_side(width) || !is_possible_side(height))) {
+        XFree(bits);
+        result = BitmapFileInvalid;
+    }
     switch (result) {
     case BitmapSuccess: {
         size_t size = size_t((width + 7) / 8) * height;
@@ -139,12 +150,17 @@ static bitmap inline_bitmap(Lisp_Object data)
             as_string(car_of(cdr_of(cdr_of(data)))).data};
 }
 
+// Signals when the server refuses it.
 static Pixmap make_pixmap(Display* display, const bitmap& b, unsigned long foreground,
                           unsigned long background, int depth)
 {
-    return XCreatePixmapFromBitmapData(display, DefaultRootWindow(display),
-                                       const_cast<char*>(b.bits), unsigned(b.width),
-                                       unsigned(b.height), foreground, background, unsigned(depth));
+    x_error_capture capture(display);
+    Pixmap pixmap = XCreatePixmapFromBitmapData(
+        display, DefaultRootWindow(display), const_cast<char*>(b.bits), unsigned(b.width),
+        unsigned(b.height), foreground, background, unsigned(depth));
+    capture.signal_failure("Unable to create pixmap",
+                           list_of_two(box_int(b.width), box_int(b.height)));
+    return pixmap;
 }
 
 // The picture in two colours of the screen.
@@ -179,8 +195,8 @@ static void make_cursor(image_instance* image, x_image_data* data, const bitmap&
     XColor foreground = x_cursor_foreground(p.foreground);
     XColor background = x_cursor_background(p.background);
     data->pixmap = make_pixmap(display, b, 1, 0, 1);
-    data->cursor = XCreatePixmapCursor(display, data->pixmap, data->mask, &foreground, &background,
-                                       coordinate(p.hotspot_x), coordinate(p.hotspot_y));
+    x_make_cursor(image, instantiator, foreground, background, coordinate(p.hotspot_x),
+                  coordinate(p.hotspot_y));
 }
 
 static void fill_instance_from_bitmap(Lisp_Object instance, Lisp_Object instantiator,

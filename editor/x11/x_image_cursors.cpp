@@ -88,9 +88,9 @@ public:
 
     loaded_font(Display* display, const char* name, Lisp_Object instantiator) : display(display)
     {
-        x_begin_error_capture(display);
+        x_error_capture capture(display);
         id = XLoadFont(display, name);
-        if (x_end_error_capture(display))
+        if (capture.failed())
             signal_condition_noreturn(errors.error,
                                       list_of_three(string_from_message_text("couldn't load font"),
                                                     string_from_external_text(name), instantiator));
@@ -124,12 +124,11 @@ static void font_make_instance(Lisp_Object instance, Lisp_Object instantiator,
                       characters.mask_font[0] ? characters.mask_font : characters.source_font,
                       instantiator);
     XColor colors[] = {x_cursor_foreground(foreground), x_cursor_background(background)};
-    x_begin_error_capture(display);
+    x_error_capture capture(display);
     Cursor cursor = XCreateGlyphCursor(display, source.id, characters.has_mask ? other.id : None,
                                        unsigned(characters.source), unsigned(characters.mask),
                                        &colors[0], &colors[1]);
-    if (x_end_error_capture(display)) // the font has no such character
-        signal_error_with_object("invalid cursor specification", text);
+    capture.signal_failure("invalid cursor specification", text); // the font has no such character
     x_begin_image(image, type)->cursor = cursor;
     image->pixmap.foreground = foreground;
     image->pixmap.background = background;

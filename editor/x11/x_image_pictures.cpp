@@ -3,6 +3,7 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
+#include "core/quit.hpp"
 #include "core/services.hpp"
 
 #include "x11/x_device.hpp"
@@ -14,8 +15,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <exception>
 #include <gif_lib.h>
 #include <jpeglib.h>
+#include <string>
+#include <utility>
 #include <vector>
 
 static Lisp_Object file_to_data_normalize(Lisp_Object instantiator, Lisp_Object format)
@@ -33,86 +37,106 @@ static Lisp_Object file_to_data_normalize(Lisp_Object instantiator, Lisp_Object 
 
 // ---- From pixels to an image
 
-namespace {
-// An image on this side of the connection.
-class client_image {
-    XImage* image;
-
-public:
-    client_image(Display* display, int width, int height, Lisp_Object instantiator)
-    {
-        int screen = DefaultScreen(display), depth = DefaultDepth(display, screen);
-        int padding = depth > 16 ? 32 : depth > 8 ? 16 : 8;
-        image = XCreateImage(display, DefaultVisual(display, screen), unsigned(depth), ZPixmap, 0,
-                             nullptr, unsigned(width), unsigned(height), padding, 0);
-        if (!image)
-            signal_error_with_object("Unable to create X image struct", instantiator);
-        // The library frees it by the system's name.
-        image->data =
-            static_cast<char*>(std::malloc(size_t(image->bytes_per_line) * size_t(height)));
-        if (!image->data) {
-            XDestroyImage(image);
-            signal_memory_exhausted();
-        }
-    }
-    ~client_image() { XDestroyImage(image); }
-    client_image(const client_image&) = delete;
-    client_image& operator=(const client_image&) = delete;
-
-    XImage* get() const { return image; }
-
-    void put_row(int y, const unsigned char* samples, const unsigned long* table)
-    {
-        constexpr int own_order = std::endian::native == std::endian::little ? LSBFirst : MSBFirst;
-        if (image->bits_per_pixel == 32 && image->byte_order == own_order) {
-            auto* row =
-                reinterpret_cast<uint32_t*>(image->data + ptrdiff_t(y) * image->bytes_per_line);
-            for (int x = 0; x < image->width; ++x)
-                row[x] = uint32_t(table[samples[x]]);
-            return;
-        }
-        for (int x = 0; x < image->width; ++x)
-            XPutPixel(image, x, y, table[samples[x]]);
-    }
-};
-} // namespace
-
 static void check_wanted_type(Lisp_Object instantiator, int mask)
 {
     x_choose_image_type(instantiator, mask, {image_type::color_pixmap});
 }
 
-// What the server refuses is noticed here, not when the picture is drawn.
-static Pixmap pixmap_of_client_image(Display* display, XImage* from, Lisp_Object instantiator)
-{
-    x_begin_error_capture(display);
-    Pixmap pixmap = XCreatePixmap(display, DefaultRootWindow(display), unsigned(from->width),
-                                  unsigned(from->height), unsigned(from->depth));
-    if (x_end_error_capture(display))
-        signal_error_with_object("Unable to create pixmap", instantiator);
-    GC gc = XCreateGC(display, pixmap, 0, nullptr);
-    if (!gc) {
-        XFreePixmap(display, pixmap);
-        signal_error_with_object("Unable to create GC", instantiator);
-    }
-    XPutImage(display, pixmap, gc, from, 0, 0, 0, 0, unsigned(from->width), unsigned(from->height));
-    XFreeGC(display, gc);
-    return pixmap;
-}
+namespace {
+// A pixmap that gets its picture row by row, from the top. Only a band of it is on this side of the
+// connection; and a picture that the server has no room for is refused before it is decoded.
+class pixmap_in_bands {
+    static constexpr int largest_side = 32767; // places in drawing requests have 16 bits
+    static constexpr int band_size = 1 << 18;  // bytes
 
-static void fill_instance_from_client_image(image_instance* image, Lisp_Object instantiator,
-                                            XImage* from, x_color_table& colors)
-{
-    Pixmap pixmap = pixmap_of_client_image(x_image_display(image), from, instantiator);
-    x_image_data* data = x_begin_image(image, image_type::color_pixmap);
-    data->pixmap = pixmap;
-    colors.give_to(data);
-    auto& p = image->pixmap;
-    p.file_name = instantiator_keyword_value(instantiator, image_keywords.file);
-    p.width = from->width;
-    p.height = from->height;
-    p.depth = from->depth;
-}
+    Display* display;
+    Pixmap pixmap;
+    GC gc;
+    XImage* band;
+    int width, height, depth;
+    int first_row = 0, rows = 0; // of the picture that the band holds
+
+    void send_band()
+    {
+        XPutImage(display, pixmap, gc, band, 0, 0, 0, first_row, unsigned(width), unsigned(rows));
+        first_row += rows;
+        rows = 0;
+    }
+
+public:
+    pixmap_in_bands(Display* display, int width, int height, Lisp_Object instantiator)
+        : display(display), width(width), height(height)
+    {
+        int screen = DefaultScreen(display);
+        depth = DefaultDepth(display, screen);
+        if (width > largest_side || height > largest_side)
+            signal_error_with_object("Unable to create pixmap", instantiator);
+        x_error_capture capture(display);
+        pixmap = XCreatePixmap(display, DefaultRootWindow(display), unsigned(width),
+                               unsigned(height), unsigned(depth));
+        capture.signal_failure("Unable to create pixmap", instantiator);
+        gc = XCreateGC(display, pixmap, 0, nullptr);
+        int padding = depth > 16 ? 32 : depth > 8 ? 16 : 8;
+        band = XCreateImage(display, DefaultVisual(display, screen), unsigned(depth), ZPixmap, 0,
+                            nullptr, unsigned(width), 1, padding, 0);
+        if (!band) {
+            free_server_side();
+            signal_error_with_object("Unable to create X image struct", instantiator);
+        }
+        band->height = std::clamp(band_size / std::max(band->bytes_per_line, 1), 1, height);
+        // The library frees it by the system's name.
+        band->data =
+            static_cast<char*>(std::malloc(size_t(band->bytes_per_line) * size_t(band->height)));
+        if (!band->data) {
+            XDestroyImage(band);
+            free_server_side();
+            signal_memory_exhausted();
+        }
+    }
+    ~pixmap_in_bands()
+    {
+        XDestroyImage(band);
+        free_server_side();
+    }
+    pixmap_in_bands(const pixmap_in_bands&) = delete;
+    pixmap_in_bands& operator=(const pixmap_in_bands&) = delete;
+
+    void free_server_side()
+    {
+        XFreeGC(display, gc);
+        if (pixmap)
+            XFreePixmap(display, pixmap);
+    }
+
+    void put_next_row(const unsigned char* samples, const unsigned long* table)
+    {
+        constexpr int own_order = std::endian::native == std::endian::little ? LSBFirst : MSBFirst;
+        if (band->bits_per_pixel == 32 && band->byte_order == own_order) {
+            auto* row =
+                reinterpret_cast<uint32_t*>(band->data + ptrdiff_t(rows) * band->bytes_per_line);
+            for (int x = 0; x < width; ++x)
+                row[x] = uint32_t(table[samples[x]]);
+        } else {
+            for (int x = 0; x < width; ++x)
+                XPutPixel(band, x, rows, table[samples[x]]);
+        }
+        if (++rows == band->height || first_row + rows == height)
+            send_band();
+    }
+
+    void give_to(image_instance* image, Lisp_Object instantiator, x_color_table& colors)
+    {
+        x_image_data* data = x_begin_image(image, image_type::color_pixmap);
+        data->pixmap = std::exchange(pixmap, None);
+        colors.give_to(data);
+        auto& p = image->pixmap;
+        p.file_name = instantiator_keyword_value(instantiator, image_keywords.file);
+        p.width = width;
+        p.height = height;
+        p.depth = depth;
+    }
+};
+} // namespace
 
 // ---- JPEG
 
@@ -121,10 +145,14 @@ namespace {
 struct jpeg_decoder : jpeg_decompress_struct {
     jpeg_error_mgr error_manager;
     jpeg_source_mgr source;
+    jpeg_progress_mgr progress_manager;
+    std::string bytes; // a collection may move those of the Lisp string
     std::jmp_buf failed;
     char message[JMSG_LENGTH_MAX];
+    std::exception_ptr quit;
 
-    explicit jpeg_decoder(Lisp_Object data) : jpeg_decompress_struct{}
+    explicit jpeg_decoder(Lisp_Object data)
+        : jpeg_decompress_struct{}, bytes(as_string(data).data, size_t(as_string(data).size))
     {
         err = jpeg_std_error(&error_manager);
         error_manager.error_exit = [](j_common_ptr state) {
@@ -133,10 +161,20 @@ struct jpeg_decoder : jpeg_decompress_struct {
             std::longjmp(decoder->failed, 1);
         };
         error_manager.output_message = [](j_common_ptr) {}; // warnings
-        const lisp_string& bytes = as_string(data);
+        progress_manager = {};
+        progress_manager.progress_monitor = [](j_common_ptr state) {
+            auto* decoder = static_cast<jpeg_decoder*>(reinterpret_cast<j_decompress_ptr>(state));
+            try {
+                quit_check();
+                return;
+            } catch (...) { // it goes on when the library's functions are left
+                decoder->quit = std::current_exception();
+            }
+            std::longjmp(decoder->failed, 1);
+        };
         source = {};
-        source.next_input_byte = reinterpret_cast<const JOCTET*>(bytes.data);
-        source.bytes_in_buffer = size_t(bytes.size);
+        source.next_input_byte = reinterpret_cast<const JOCTET*>(bytes.data());
+        source.bytes_in_buffer = bytes.size();
         source.init_source = source.term_source = [](j_decompress_ptr) {};
         source.fill_input_buffer = [](j_decompress_ptr decoder) -> boolean {
             static const JOCTET end_of_image[] = {0xff, JPEG_EOI};
@@ -162,6 +200,8 @@ struct jpeg_decoder : jpeg_decompress_struct {
             body();
             return;
         }
+        if (quit)
+            std::rethrow_exception(std::exchange(quit, nullptr));
         signal_condition_noreturn(errors.error,
                                   list_of_three(string_from_message_text("JPEG decoding error"),
                                                 string_from_external_text(message), instantiator));
@@ -186,10 +226,16 @@ static void jpeg_make_instance(Lisp_Object instance, Lisp_Object instantiator, L
     Display* display = x_image_display(image);
     check_wanted_type(instantiator, mask);
     jpeg_decoder decoder(instantiator_keyword_value(instantiator, image_keywords.data));
+    gc_protect guard(instance, instantiator);
     decoder.attempt(instantiator, [&] {
         jpeg_create_decompress(&decoder);
         decoder.src = &decoder.source;
+        decoder.progress = &decoder.progress_manager;
         jpeg_read_header(&decoder, TRUE);
+    });
+    pixmap_in_bands pixmap(display, int(decoder.image_width), int(decoder.image_height),
+                           instantiator);
+    decoder.attempt(instantiator, [&] {
         decoder.quantize_colors = TRUE;
         decoder.two_pass_quantize = TRUE;
         decoder.colormap = nullptr;
@@ -197,19 +243,16 @@ static void jpeg_make_instance(Lisp_Object instance, Lisp_Object instantiator, L
     });
     x_color_table colors(display);
     add_jpeg_colors(decoder, colors);
-    client_image pixels(display, int(decoder.output_width), int(decoder.output_height),
-                        instantiator);
     std::vector<JSAMPLE> samples(size_t(decoder.output_width) * size_t(decoder.output_components));
     decoder.attempt(instantiator, [&] {
         while (decoder.output_scanline < decoder.output_height) {
-            int y = int(decoder.output_scanline);
             JSAMPROW row = samples.data();
             jpeg_read_scanlines(&decoder, &row, 1);
-            pixels.put_row(y, samples.data(), colors.pixels);
+            pixmap.put_next_row(samples.data(), colors.pixels);
         }
         jpeg_finish_decompress(&decoder);
     });
-    fill_instance_from_client_image(image, instantiator, pixels.get(), colors);
+    pixmap.give_to(image, instantiator, colors);
 }
 
 // ---- GIF
@@ -278,15 +321,15 @@ static void gif_make_instance(Lisp_Object instance, Lisp_Object instantiator, Li
     check_wanted_type(instantiator, mask);
     gif_decoder decoder(instantiator_keyword_value(instantiator, image_keywords.data),
                         instantiator);
+    pixmap_in_bands pixmap(display, decoder.width(), decoder.height(), instantiator);
     const ColorMapObject* map;
     const SavedImage& picture = decoder.decode(&map);
     x_color_table colors(display);
     for (int i = 0; i < map->ColorCount; ++i)
         colors.add(map->Colors[i].Red, map->Colors[i].Green, map->Colors[i].Blue);
-    client_image pixels(display, decoder.width(), decoder.height(), instantiator);
     for (int y = 0; y < decoder.height(); ++y)
-        pixels.put_row(y, picture.RasterBits + ptrdiff_t(y) * decoder.width(), colors.pixels);
-    fill_instance_from_client_image(image, instantiator, pixels.get(), colors);
+        pixmap.put_next_row(picture.RasterBits + ptrdiff_t(y) * decoder.width(), colors.pixels);
+    pixmap.give_to(image, instantiator, colors);
 }
 
 // ---- The formats

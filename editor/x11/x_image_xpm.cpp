@@ -10,6 +10,7 @@
 #include "lisp/eval.hpp"
 
 #include "x11/x_color.hpp"
+#include "x11/x_device.hpp"
 #include "x11/x_image.hpp"
 
 #include <X11/xpm.h>
@@ -231,9 +232,14 @@ static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, L
     }
     Display* display = x_image_display(image);
     x_image_data* data = x_data(image);
+    x_error_capture capture(display);
     int result =
         XpmCreatePixmapFromBuffer(display, DefaultRootWindow(display), as_string(text).data,
                                   &data->pixmap, &data->mask, attributes);
+    if (capture.failed()) {
+        data->pixmap = data->mask = None;
+        result = XpmNoMemory;
+    }
     // They are not the library's to free.
     attributes->colorsymbols = nullptr;
     attributes->numsymbols = 0;
@@ -323,8 +329,7 @@ static void make_cursor(image_instance* image, Lisp_Object instantiator,
     } else {
         choose_cursor_colors(display, image, &foreground, &background);
     }
-    data->cursor =
-        XCreatePixmapCursor(display, data->pixmap, data->mask, &foreground, &background, x, y);
+    x_make_cursor(image, instantiator, foreground, background, x, y);
 }
 
 static int real_depth(Display* display, Pixmap pixmap)

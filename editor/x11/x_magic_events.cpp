@@ -11,6 +11,7 @@
 #include "x11/x_events.hpp"
 #include "x11/x_output.hpp"
 #include "x11/x_selection.hpp"
+#include "x11/x_selection_data.hpp"
 
 static constinit struct {
     symbol_global mouse_enter_frame_hook{"mouse-enter-frame-hook"},
@@ -133,6 +134,8 @@ void x_dispatch_magic_event(event* e)
         return note_mapped(f, x.xmap);
     case ConfigureNotify:
         return note_position(f, x.xconfigure);
+    case DestroyNotify:
+        return selection_partner::note_destroyed(x.xdestroywindow);
     case PropertyNotify:
         return x_on_property_notify(&x.xproperty);
     case SelectionClear:

@@ -38,9 +38,7 @@ const image_instance* x_background_pixmap(Lisp_Object instance)
     if (!is<image_instance>(instance))
         return nullptr;
     const image_instance* image = as<image_instance>(instance);
-    bool is_pixmap = image->instance_type == image_type::mono_pixmap ||
-                     image->instance_type == image_type::color_pixmap;
-    return is_pixmap && x_data(image) ? image : nullptr;
+    return image->is_picture() && x_data(image) ? image : nullptr;
 }
 
 GC x_get_gc(const device* d, const x_gc_request& request)

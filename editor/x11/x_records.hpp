@@ -52,6 +52,7 @@ struct x_shades {
 struct x_device_data {
     Display* display;
     bool opened; // to the end
+    bool lost;   // the connection broke; the device is about to be deleted
     Widget application_shell;
     gc_cache* gcs;
     Pixmap gray_stipple; // made when it is first needed
@@ -100,6 +101,7 @@ struct x_frame_data {
     char* geometry; // the last specification that the shell was given
     bool fully_visible;
     bool owns_shell;
+    bool size_is_given; // to the text window by what is around it
 };
 
 inline bool is_x_frame(const frame* f)

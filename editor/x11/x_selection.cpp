@@ -134,48 +134,52 @@ static void send_notify(const XSelectionRequestEvent& request, Atom property)
     reply.xselection.target = request.target;
     reply.xselection.property = property;
     reply.xselection.time = request.time;
+    x_error_capture capture(request.display); // it may be gone
     XSendEvent(request.display, request.requestor, False, NoEventMask, &reply);
-    XFlush(request.display);
 }
 
-static void send_in_pieces(const device* d, const XSelectionRequestEvent& request,
+// Items FIRST to END - 1.
+static void write_for(const XSelectionRequestEvent& request, const x_property_data& data,
+                      size_t first, size_t end)
+{
+    x_error_capture capture(request.display); // who asks may be gone
+    x_write_property(request.display, request.requestor, request.property, PropModeReplace, data,
+                     first, end);
+}
+
+// False: the one who asks is gone.
+static bool send_in_pieces(const device* d, const XSelectionRequestEvent& request,
                            const x_property_data& data, size_t piece)
 {
-    Display* display = request.display;
     if (x_frame_of_window(d, request.requestor))
         signal_error_formatted("attempt to transfer an INCR to ourself!");
     auto total = uint32_t(data.items.size());
     x_property_data announcement{x_data(d)->selection.INCR, 32,
                                  std::string(reinterpret_cast<char*>(&total), sizeof total)};
-    x_write_property(display, request.requestor, request.property, PropModeReplace, announcement, 0,
-                     sizeof total);
-    XSelectInput(display, request.requestor, PropertyChangeMask);
+    selection_partner requestor(d, request.requestor, PropertyChangeMask);
+    write_for(request, announcement, 0, sizeof total);
     send_notify(request, request.property);
-    auto await_deletion = [&] {
-        XFlush(display);
-        x_await_property_change(display, request.requestor, request.property, PropertyDelete);
-    };
-    await_deletion();
-    for (size_t first = 0; first < data.items.size(); first += piece) {
-        x_write_property(display, request.requestor, request.property, PropModeAppend, data, first,
-                         std::min(first + piece, data.items.size()));
-        await_deletion();
+    // An empty piece is the end.
+    for (size_t first = 0;; first += piece) {
+        if (!x_await_property_change(requestor, request.requestor, request.property,
+                                     PropertyDelete))
+            return false;
+        size_t start = std::min(first, data.items.size());
+        write_for(request, data, start, std::min(start + piece, data.items.size()));
+        if (start == data.items.size())
+            return true;
     }
-    if (!x_window_has_property_waits(display, request.requestor))
-        XSelectInput(display, request.requestor, NoEventMask);
-    x_write_property(display, request.requestor, request.property, PropModeReplace, data, 0, 0);
-    XFlush(display);
 }
 
-static void x_answer_selection_request(const device* d, const XSelectionRequestEvent& request,
+static bool x_answer_selection_request(const device* d, const XSelectionRequestEvent& request,
                                        const x_property_data& data)
 {
     size_t piece = x_transfer_size(request.display) & ~size_t(3); // whole items
     if (data.items.size() > piece)
         return send_in_pieces(d, request, data, piece);
-    x_write_property(request.display, request.requestor, request.property, PropModeReplace, data, 0,
-                     data.items.size());
+    write_for(request, data, 0, data.items.size());
     send_notify(request, request.property);
+    return true;
 }
 
 // Whatever happens, who asks gets an answer.
@@ -211,8 +215,7 @@ void x_on_selection_request(XSelectionRequestEvent* event)
     }
     if (value != nil) {
         x_property_data data = x_lisp_to_property_data(d, value);
-        x_answer_selection_request(d, request.event, data);
-        request.answered = true;
+        request.answered = x_answer_selection_request(d, request.event, data);
     }
     unwind_to_depth(depth);
     run_hooks(symbols.sent_selection_hooks, {selection, target, box_bool(request.answered)});
@@ -233,7 +236,7 @@ void x_on_selection_clear(XSelectionClearEvent* event)
 
 static struct {
     Window window; // 0: no reply is awaited
-    Atom selection;
+    Atom selection, target;
     bool timed_out;
 } awaited_reply;
 
@@ -245,14 +248,22 @@ static Lisp_Object stop_waiting_for_reply(Lisp_Object timeout)
     return nil;
 }
 
-void x_on_selection_notify(XSelectionEvent* event)
+// Null: it is the awaited one.
+static const char* complaint_about(const XSelectionEvent& reply)
 {
     if (awaited_reply.window == None)
-        echo_message("received an unexpected SelectionNotify event");
-    else if (event->requestor != awaited_reply.window)
-        echo_message("received a SelectionNotify event for the wrong window");
-    else if (event->selection != awaited_reply.selection)
-        echo_message("received the wrong selection type in SelectionNotify!");
+        return "received an unexpected SelectionNotify event";
+    if (reply.requestor != awaited_reply.window)
+        return "received a SelectionNotify event for the wrong window";
+    if (reply.selection != awaited_reply.selection || reply.target != awaited_reply.target)
+        return "received the wrong selection type in SelectionNotify!";
+    return nullptr;
+}
+
+void x_on_selection_notify(XSelectionEvent* event)
+{
+    if (const char* complaint = complaint_about(*event))
+        echo_message(complaint);
     else
         awaited_reply.window = None;
 }
@@ -262,9 +273,11 @@ static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, L
     Window window = own_window();
     Atom property = x_data(d)->selection.QUILL_TMP;
     Atom selection_atom = lisp_symbol_to_atom(d, selection, false);
-    XConvertSelection(x_display(d), selection_atom, lisp_symbol_to_atom(d, target, false), property,
-                      window, x_data(d)->mouse_timestamp);
-    awaited_reply = {window, selection_atom, false};
+    Atom target_atom = lisp_symbol_to_atom(d, target, false);
+    selection_partner owner(d, XGetSelectionOwner(x_display(d), selection_atom), NoEventMask);
+    XConvertSelection(x_display(d), selection_atom, target_atom, property, window,
+                      x_data(d)->mouse_timestamp);
+    awaited_reply = {window, selection_atom, target_atom, false};
 
     int depth = binding_depth();
     Lisp_Object timeout = nil;
@@ -272,11 +285,16 @@ static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, L
         timeout = box_int(schedule_timeout(int64_t(x_selection_timeout) * 1000, 0,
                                            symbols.reply_timeout, nil, false));
     push_unwind_handler(stop_waiting_for_reply, timeout);
-    wait_until_condition([](void*) { return awaited_reply.window == None; }, nullptr);
+    wait_until_condition(
+        [](void* owner) {
+            return awaited_reply.window == None ||
+                   static_cast<selection_partner*>(owner)->is_gone();
+        },
+        &owner);
     unwind_to_depth(depth);
     if (awaited_reply.timed_out)
         signal_error_formatted("timed out waiting for reply from selection owner");
-    return x_read_property_as_lisp(d, window, property, target, selection_atom);
+    return x_read_property_as_lisp(owner, window, property, target, selection_atom);
 }
 
 // ---- Primitives

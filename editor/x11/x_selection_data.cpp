@@ -10,7 +10,9 @@
 #include "core/lists.hpp"
 #include "core/symbols.hpp"
 
+#include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
+#include "x11/x_frame.hpp"
 #include "x11/x_selection.hpp"
 
 #include <algorithm>
@@ -20,7 +22,7 @@
 
 // ---- Atoms. nil and t are the selections that most programs mean.
 
-static void give_property_events_to_editor(Display* display);
+static void give_events_of_partners_to_editor(Display* display);
 
 void x_init_selection_atoms(device* d)
 {
@@ -44,7 +46,7 @@ void x_init_selection_atoms(device* d)
     };
     for (const auto& row : table)
         row.atom = XInternAtom(display, row.name, False);
-    give_property_events_to_editor(display);
+    give_events_of_partners_to_editor(display);
 }
 
 Atom lisp_symbol_to_atom(const device* d, Lisp_Object symbol, bool only_if_exists)
@@ -266,6 +268,47 @@ void x_write_property(Display* display, Window window, Atom property, int mode,
                     reinterpret_cast<const unsigned char*>(items), count);
 }
 
+// ---- The other program
+
+selection_partner* selection_partner::first;
+
+selection_partner::selection_partner(const device* d, Window window, long events)
+    : next(first), window(window), d(d)
+{
+    first = this;
+    // The toolkit chooses the events of windows that are its own.
+    if (window == None || XtWindowToWidget(x_display(d), window))
+        return;
+    x_error_capture capture(x_display(d));
+    XSelectInput(x_display(d), window, StructureNotifyMask | events);
+    is_watched = true;
+    gone = capture.failed();
+}
+
+selection_partner::~selection_partner()
+{
+    first = next;
+    if (!is_watched || is_gone())
+        return;
+    for (const selection_partner* other = first; other; other = other->next)
+        if (other->d == d && other->window == window)
+            return;
+    x_error_capture capture(x_display(d));
+    XSelectInput(x_display(d), window, NoEventMask);
+}
+
+bool selection_partner::is_gone() const
+{
+    return gone || x_data(d)->lost;
+}
+
+void selection_partner::note_destroyed(const XDestroyWindowEvent& event)
+{
+    for (selection_partner* partner = first; partner; partner = partner->next)
+        if (x_display(partner->d) == event.display && partner->window == event.window)
+            partner->gone = true;
+}
+
 // ---- Waiting for changes
 
 namespace {
@@ -274,6 +317,7 @@ struct property_wait {
     Window window;
     Atom property;
     int state;
+    const selection_partner& partner;
     property_wait* next;
     bool over = false;
 
@@ -298,19 +342,27 @@ property_wait::~property_wait()
     end_wait(this);
 }
 
-void x_await_property_change(Display* display, Window window, Atom property, int state)
+bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
+                             int state)
 {
-    property_wait wait{display, window, property, state, property_waits};
+    property_wait wait{x_display(partner.d), window, property, state, partner, property_waits};
     property_waits = &wait;
-    wait_until_condition([](void* wait) { return static_cast<property_wait*>(wait)->over; }, &wait);
+    wait_until_condition(
+        [](void* argument) {
+            const auto* wait = static_cast<property_wait*>(argument);
+            return wait->over || wait->partner.is_gone();
+        },
+        &wait);
+    return wait.over;
 }
 
-bool x_window_has_property_waits(Display* display, Window window)
+// An answer that came too late stays with its sender, who sends the next piece when this is deleted.
+static void drop_late_answer(const XPropertyEvent& event)
 {
-    const property_wait* wait = property_waits;
-    while (wait && (wait->display != display || wait->window != window))
-        wait = wait->next;
-    return wait;
+    const device* d = x_device_from_display(event.display);
+    if (event.state == PropertyNewValue && event.atom == x_data(d)->selection.QUILL_TMP &&
+        !selection_partner::exists() && x_frame_of_window(d, event.window))
+        XDeleteProperty(event.display, event.window, event.atom);
 }
 
 void x_on_property_notify(XPropertyEvent* event)
@@ -319,13 +371,14 @@ void x_on_property_notify(XPropertyEvent* event)
         if (wait->display == event->display && wait->window == event->window &&
             wait->property == event->atom && wait->state == event->state)
             return end_wait(wait);
+    drop_late_answer(*event);
 }
 
 // The toolkit drops events of windows that it does not know, but the properties of other programs'
-// windows matter as long as something is sent through them.
+// windows, and their end, matter as long as something is sent through them.
 static XtEventDispatchProc dispatch_known_event;
 
-static Boolean dispatch_property_event(XEvent* event)
+static Boolean dispatch_event_of_partner(XEvent* event)
 {
     if (!XtWindowToWidget(event->xany.display, event->xany.window)) {
         x_widget_event_handler(nullptr, nullptr, event, nullptr);
@@ -334,25 +387,32 @@ static Boolean dispatch_property_event(XEvent* event)
     return dispatch_known_event(event);
 }
 
-static void give_property_events_to_editor(Display* display)
+static void give_events_of_partners_to_editor(Display* display)
 {
-    XtEventDispatchProc old =
-        XtSetEventDispatcher(display, PropertyNotify, dispatch_property_event);
-    if (old != dispatch_property_event)
-        dispatch_known_event = old;
+    for (int type : {PropertyNotify, DestroyNotify}) {
+        XtEventDispatchProc old = XtSetEventDispatcher(display, type, dispatch_event_of_partner);
+        if (old != dispatch_event_of_partner)
+            dispatch_known_event = old;
+    }
 }
 
 // ---- Reading a selection
 
-// The owner sends it in pieces, each when the one before has been deleted.
-static void x_read_incr_transfer(Display* display, Window window, Atom property,
-                                 x_property_data* result)
+[[noreturn]] static void signal_not_converted(Lisp_Object target)
+{
+    signal_error_with_object("selection owner couldn't convert", target);
+}
+
+// The owner sends it in pieces, each when the one before has been deleted. An empty one is the end.
+static void x_read_incr_transfer(const selection_partner& owner, Window window, Atom property,
+                                 Lisp_Object target, x_property_data* result)
 {
     *result = {};
     for (;;) {
         x_property_data piece;
-        x_await_property_change(display, window, property, PropertyNewValue);
-        x_read_property(display, window, property, true, &piece);
+        if (!x_await_property_change(owner, window, property, PropertyNewValue) ||
+            !x_read_property(x_display(owner.d), window, property, true, &piece))
+            signal_not_converted(target);
         result->type = piece.type;
         result->format = piece.format;
         if (piece.items.empty())
@@ -361,17 +421,17 @@ static void x_read_incr_transfer(Display* display, Window window, Atom property,
     }
 }
 
-Lisp_Object x_read_property_as_lisp(const device* d, Window window, Atom property,
+Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window window, Atom property,
                                     Lisp_Object target, Atom selection)
 {
-    Display* display = x_display(d);
+    const device* d = owner.d;
     x_property_data data;
-    if (!x_read_property(display, window, property, true, &data)) {
-        if (XGetSelectionOwner(display, selection) == None)
+    if (!x_read_property(x_display(d), window, property, true, &data)) {
+        if (XGetSelectionOwner(x_display(d), selection) == None)
             signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
-        signal_error_with_object("selection owner couldn't convert", target);
+        signal_not_converted(target);
     }
     if (data.type == x_data(d)->selection.INCR)
-        x_read_incr_transfer(display, window, property, &data);
+        x_read_incr_transfer(owner, window, property, target, &data);
     return x_property_data_to_lisp(d, data);
 }

@@ -31,13 +31,36 @@ bool x_read_property(Display* display, Window window, Atom property, bool then_d
 void x_write_property(Display* display, Window window, Atom property, int mode,
                       const x_property_data& data, size_t first, size_t end);
 
+// The program that a selection goes to or comes from, while that lasts. It can end at any time.
+class selection_partner {
+    static selection_partner* first; // those that there are, newest first
+
+    selection_partner* next;
+    const Window window;
+    bool is_watched = false, gone = false;
+
+public:
+    const device* const d;
+
+    // EVENTS of its window are asked for too.
+    selection_partner(const device* d, Window window, long events);
+    ~selection_partner();
+    selection_partner(const selection_partner&) = delete;
+    selection_partner& operator=(const selection_partner&) = delete;
+
+    bool is_gone() const; // it, or the display
+    static bool exists() { return first; }
+    static void note_destroyed(const XDestroyWindowEvent& event);
+};
+
 // Reads what the owner of a selection has put there; signals an error if it has not.
-Lisp_Object x_read_property_as_lisp(const device* d, Window window, Atom property,
+Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window window, Atom property,
                                     Lisp_Object target, Atom selection);
 
-// Until a property is written (PropertyNewValue) or deleted (PropertyDelete). The user can quit.
-void x_await_property_change(Display* display, Window window, Atom property, int state);
-bool x_window_has_property_waits(Display* display, Window window);
+// Until the partner writes a property (PropertyNewValue) or deletes it (PropertyDelete). False: it
+// is gone. The user can quit.
+bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
+                             int state);
 
 // ---- Primitives of the other files
 

@@ -153,9 +153,7 @@ static void draw_glyph(frame* f, Lisp_Object glyph, const toolbar_area& inside)
     if (!is<image_instance>(instance))
         return;
     const image_instance* image = as<image_instance>(instance);
-    bool is_pixmap = image->instance_type == image_type::mono_pixmap ||
-                     image->instance_type == image_type::color_pixmap;
-    if (is_pixmap && x_data(image))
+    if (image->is_picture() && x_data(image))
         draw_picture(f, image, inside);
     else if (image->instance_type == image_type::text)
         draw_caption(as<window>(f->last_nonmini_win), image->text.text_string, inside);
