@@ -13,40 +13,65 @@ static int note_refusal(Display*, XErrorEvent*)
     return 0;
 }
 
-// The segment lives only as long as somebody is attached to it, whatever happens to this program.
-bool canvas::attach_segment()
+shared_segment::shared_segment(Display* server, size_t wanted) : display(server)
 {
-    size_t size = size_t(image->bytes_per_line) * size_t(image->height);
-    segment.shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
-    if (segment.shmid < 0)
-        return false;
-    void* address = shmat(segment.shmid, nullptr, 0);
-    if (address == reinterpret_cast<void*>(-1)) {
-        shmctl(segment.shmid, IPC_RMID, nullptr);
-        return false;
-    }
-    segment.shmaddr = image->data = static_cast<char*>(address);
-    segment.readOnly = False;
+    info.shmid = shmget(IPC_PRIVATE, wanted, IPC_CREAT | 0600);
+    if (info.shmid < 0)
+        return;
+    void* address = shmat(info.shmid, nullptr, 0);
+    // Removed at once, it lives only as long as somebody is attached to it, whatever happens to this
+    // program. Linux lets the server attach all the same.
+    shmctl(info.shmid, IPC_RMID, nullptr);
+    if (address == reinterpret_cast<void*>(-1))
+        return;
+    info.shmaddr = static_cast<char*>(address);
+    info.readOnly = False;
     XSync(display, False);
     server_refused = false;
     auto* handler = XSetErrorHandler(note_refusal);
-    XShmAttach(display, &segment);
+    XShmAttach(display, &info);
     XSync(display, False);
     XSetErrorHandler(handler);
-    shmctl(segment.shmid, IPC_RMID, nullptr);
-    attached = !server_refused;
-    if (!attached)
-        shmdt(segment.shmaddr);
-    return attached;
+    if (server_refused)
+        shmdt(info.shmaddr);
+    else
+        size = wanted;
 }
 
-canvas::canvas(PixoraData* data, int width, int height, int depth, bool shared)
+shared_segment::~shared_segment()
+{
+    if (!size)
+        return;
+    XShmDetach(display, &info);
+    shmdt(info.shmaddr);
+}
+
+void shared_segment::lend_to(XImage* image)
+{
+    image->obdata = reinterpret_cast<char*>(&info);
+    image->data = info.shmaddr;
+}
+
+// Gives the image a place in the shared memory, which is renewed when it is too small.
+bool canvas::attach(PixoraData* data)
+{
+    const size_t size = size_t(image->bytes_per_line) * size_t(image->height);
+    if (!data->segment || !data->segment->holds(size)) {
+        data->segment.reset();
+        data->segment = std::make_shared<shared_segment>(display, size);
+    }
+    data->segment->lend_to(image);
+    return data->segment->holds(size);
+}
+
+canvas::canvas(PixoraData* data, int width, int height, int depth, bool use_shared_memory)
     : display(data->display)
 {
-    if (shared) {
-        image = XShmCreateImage(display, data->visual, unsigned(depth), ZPixmap, nullptr, &segment,
+    if (use_shared_memory) {
+        image = XShmCreateImage(display, data->visual, unsigned(depth), ZPixmap, nullptr, nullptr,
                                 unsigned(width), unsigned(height));
-        if (image && attach_segment())
+        shared = image && attach(data);
+        if (shared)
             return;
         // A server elsewhere can't reach this memory: the connection will do.
         if (image) {
@@ -56,7 +81,7 @@ canvas::canvas(PixoraData* data, int width, int height, int depth, bool shared)
         data->shared_memory = false;
     }
     image = XCreateImage(display, data->visual, unsigned(depth), ZPixmap, 0, nullptr,
-                         unsigned(width), unsigned(height), depth == 1 ? 8 : 32, 0);
+                         unsigned(width), unsigned(height), 32, 0);
     if (!image)
         return;
     image->data =
@@ -71,11 +96,8 @@ canvas::~canvas()
 {
     if (!image)
         return;
-    if (attached) {
-        XShmDetach(display, &segment);
+    if (shared)
         image->data = nullptr;
-        shmdt(segment.shmaddr);
-    }
     XDestroyImage(image);
 }
 
@@ -83,12 +105,12 @@ void canvas::send(Drawable target)
 {
     GC gc = XCreateGC(display, target, 0, nullptr);
     auto width = unsigned(image->width), height = unsigned(image->height);
-    if (attached)
+    if (shared)
         XShmPutImage(display, target, gc, image, 0, 0, 0, 0, width, height, False);
     else
         XPutImage(display, target, gc, image, 0, 0, 0, 0, width, height);
     XFreeGC(display, gc);
     // The server answers in order, so the pixels have been read by then.
-    if (attached)
+    if (shared)
         XSync(display, False);
 }

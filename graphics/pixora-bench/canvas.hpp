@@ -7,11 +7,27 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/XShm.h>
 
+// Memory that this program and the server can reach.
+class shared_segment {
+    Display* display;
+    XShmSegmentInfo info = {};
+    size_t size = 0; // 0: it could not be had
+
+public:
+    shared_segment(Display* display, size_t size);
+    ~shared_segment();
+    shared_segment(const shared_segment&) = delete;
+    shared_segment& operator=(const shared_segment&) = delete;
+
+    bool holds(size_t wanted) const { return wanted <= size; }
+    void lend_to(XImage* image);
+};
+
+// One at a time: the shared memory is the same for all.
 class canvas {
     Display* display;
     XImage* image = nullptr;
-    XShmSegmentInfo segment = {};
-    bool attached = false;
+    bool shared = false;
 
 public:
     canvas(PixoraData* data, int width, int height, int depth, bool shared);
@@ -20,33 +36,30 @@ public:
     canvas& operator=(const canvas&) = delete;
 
     explicit operator bool() const { return image; }
-    XImage* operator->() const { return image; }
     void send(Drawable target); // returns when the server has the pixels
 
     // Writes pixels of a row one behind the other, in the server's order of bytes and bits.
-    template <class NextPixel> void fill_row(int y, NextPixel next) const
+    template <class PixelAt> void fill_row(int y, PixelAt pixel_at) const
     {
         char* row = image->data + y * image->bytes_per_line;
         bool host_order =
             image->byte_order == (__BYTE_ORDER == __LITTLE_ENDIAN ? LSBFirst : MSBFirst);
         if (image->bits_per_pixel == 32 && host_order)
-            store_row(reinterpret_cast<uint32_t*>(row), next);
+            store_row(reinterpret_cast<uint32_t*>(row), pixel_at);
         else if (image->bits_per_pixel == 16 && host_order)
-            store_row(reinterpret_cast<uint16_t*>(row), next);
+            store_row(reinterpret_cast<uint16_t*>(row), pixel_at);
         else if (image->bits_per_pixel == 8)
-            store_row(reinterpret_cast<uint8_t*>(row), next);
+            store_row(reinterpret_cast<uint8_t*>(row), pixel_at);
         else
             for (int x = 0; x < image->width; ++x)
-                if (unsigned long pixel; next(x, &pixel))
-                    XPutPixel(image, x, y, pixel);
+                XPutPixel(image, x, y, pixel_at(x));
     }
 
 private:
-    template <class Word, class NextPixel> void store_row(Word* row, NextPixel next) const
+    template <class Word, class PixelAt> void store_row(Word* row, PixelAt pixel_at) const
     {
-        for (int x = 0; x < image->width; ++x)
-            if (unsigned long pixel; next(x, &pixel))
-                row[x] = Word(pixel);
+        for (int x = 0, width = image->width; x < width; ++x)
+            row[x] = Word(pixel_at(x));
     }
-    bool attach_segment();
+    bool attach(PixoraData* data);
 };

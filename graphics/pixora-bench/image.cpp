@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <new>
 #include <utility>
 
 constexpr int largest_side = 32767;
@@ -20,39 +22,66 @@ std::string _PixoraGetExtension(const std::string& name)
     return extension;
 }
 
+// The next line that is no comment.
+static bool read_line(FILE* stream, char (&line)[256])
+{
+    do {
+        if (!std::fgets(line, sizeof line, stream))
+            return false;
+    } while (line[0] == '#');
+    return true;
+}
+
+// Reads as many whole pixels as there are, and tells how many. Samples go up to LARGEST, and have two
+// bytes when one is not enough.
+static size_t read_pixels(FILE* stream, bool color, int largest, std::vector<uint8_t>& rgb)
+{
+    const size_t samples = color ? 3 : 1, bytes = largest > 255 ? 2 : 1;
+    std::vector<uint8_t> piece(samples * bytes * 4096);
+    uint8_t* next = rgb.data();
+    size_t left = rgb.size() / 3;
+    while (size_t count =
+               std::fread(piece.data(), samples * bytes, std::min<size_t>(left, 4096), stream)) {
+        left -= count;
+        for (size_t i = 0; i < count * samples; ++i) {
+            const int value = bytes == 1 ? piece[i] : piece[2 * i] << 8 | piece[2 * i + 1];
+            const auto shade = uint8_t((std::min(value, largest) * 255 + largest / 2) / largest);
+            next = std::fill_n(next, color ? 1 : 3, shade);
+        }
+    }
+    return rgb.size() / 3 - left;
+}
+
 bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb)
 {
     char line[256];
     if (!std::fgets(line, sizeof line, stream))
         return false;
-    line[std::strlen(line) - 1] = 0;
-    bool color = std::strcmp(line, "P6") == 0;
-    if (!color && std::strcmp(line, "P5") != 0)
+    const bool color = std::strcmp(line, "P6\n") == 0;
+    if (!color && std::strcmp(line, "P5\n") != 0)
         return false;
-    do {
-        if (!std::fgets(line, sizeof line, stream))
-            return false;
-    } while (line[0] == '#');
-    if (std::sscanf(line, "%d %d", width, height) != 2 || *width <= 0 || *height <= 0)
+    if (!read_line(stream, line) || std::sscanf(line, "%d %d", width, height) != 2 || *width <= 0 ||
+        *height <= 0)
         return false;
     for (auto [side, name] : {std::pair{*width, "width"}, std::pair{*height, "height"}})
         if (side > largest_side) {
             std::fprintf(stderr, "PixOra ERROR: Image %s > 32767 pixels for file\n", name);
             return false;
         }
-    if (!std::fgets(line, sizeof line, stream)) // the largest value; 255 is assumed
+    if (!read_line(stream, line))
         return false;
+    int largest = std::atoi(line);
+    if (largest < 1 || largest > 65535)
+        largest = 255;
 
     // A picture that was cut short ends in black.
-    size_t pixels = size_t(*width) * size_t(*height);
-    rgb->assign(pixels * 3, 0);
-    if (color)
-        return std::fread(rgb->data(), 3, pixels, stream) > 0;
-    std::vector<uint8_t> grey(pixels);
-    size_t read = std::fread(grey.data(), 1, pixels, stream);
-    for (size_t i = 0; i < read; ++i)
-        std::fill_n(rgb->begin() + ptrdiff_t(3 * i), 3, grey[i]);
-    return true;
+    try {
+        rgb->assign(size_t(*width) * size_t(*height) * 3, 0);
+    } catch (const std::bad_alloc&) {
+        std::fputs("PixOra ERROR: Cannot allocate RAM for RGB data in file\n", stderr);
+        return false;
+    }
+    return read_pixels(stream, color, largest, *rgb) > 0 || !color;
 }
 
 // ---- Converters

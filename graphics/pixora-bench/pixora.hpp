@@ -5,6 +5,7 @@
 #include <X11/Xlib.h>
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -31,7 +32,9 @@ struct PixoraData {
     int screen;
     Window root;
     Visual* visual;
-    int depth; // 15 for a 16-bit visual with five bits of each colour
+    int depth;
+    // What each value of red, green and blue adds to a pixel, where these have bits of their own.
+    unsigned long component[3][256];
     Colormap root_colormap;
     render_type type;
     std::vector<palette_entry> palette; // as the server granted it
@@ -39,6 +42,7 @@ struct PixoraData {
     std::vector<match> fast;
     bool shared_memory;
     int shm_max_size; // larger pictures, in bytes, are sent through the connection
+    std::shared_ptr<class shared_segment> segment; // of the last picture, for the next one
 };
 
 struct PixoraImage {

@@ -48,18 +48,6 @@ public:
     }
 };
 
-static unsigned long true_color(int depth, const uint8_t* p)
-{
-    switch (depth) {
-    case 15:
-        return unsigned(p[0] >> 3 << 10 | p[1] >> 3 << 5 | p[2] >> 3);
-    case 16:
-        return unsigned(p[0] >> 3 << 11 | p[1] >> 2 << 5 | p[2] >> 3);
-    default:
-        return unsigned(p[0] << 16 | p[1] << 8 | p[2]);
-    }
-}
-
 namespace {
 
 struct scaled_rows {
@@ -76,26 +64,47 @@ struct scaled_rows {
 
 } // namespace
 
-// PIXEL_OF(x, source) gives a pixel its value.
+// The opaque places of a picture as bits, the first one lowest; each row begins with a new byte.
+struct shape_mask {
+    int row_bytes;
+    std::vector<char> bits;
+
+    shape_mask(int width, int height)
+        : row_bytes((width + 7) / 8), bits(size_t(row_bytes) * size_t(height))
+    {
+    }
+    char* row(int y) { return bits.data() + size_t(y) * size_t(row_bytes); }
+};
+
+// PIXEL_OF(x, source) gives an opaque pixel its value. A mask is only for pictures with a shape.
 template <class PixelOf>
-static void draw_row(const canvas& target, const scaled_rows& source, int y,
+static void draw_row(const canvas& target, const scaled_rows& source, int y, shape_mask* mask,
                      const PixelOf& pixel_of)
 {
     const uint8_t* row = source.row(y);
-    int64_t step = source.step(), at = -step;
-    const PixoraColor& shape = source.image.shape;
-    bool has_shape = shape.r >= 0;
-    target.fill_row(y, [&](int x, unsigned long* pixel) {
+    const int64_t step = source.step();
+    int64_t at = -step;
+    if (!mask) {
+        target.fill_row(y, [&](int x) {
+            at += step;
+            return pixel_of(x, row + 3 * (at >> 16));
+        });
+        return;
+    }
+    const PixoraColor shape = source.image.shape;
+    char* bits = mask->row(y);
+    target.fill_row(y, [&](int x) -> unsigned long {
         at += step;
         const uint8_t* p = row + 3 * (at >> 16);
-        if (has_shape && p[0] == shape.r && p[1] == shape.g && p[2] == shape.b)
-            return false;
-        *pixel = pixel_of(x, p);
-        return true;
+        if (p[0] == shape.r && p[1] == shape.g && p[2] == shape.b)
+            return 0;
+        bits[x >> 3] |= char(1 << (x & 7));
+        return pixel_of(x, p);
     });
 }
 
-static void draw(const PixoraData* data, const canvas& target, const scaled_rows& source)
+static void draw(const PixoraData* data, const canvas& target, const scaled_rows& source,
+                 shape_mask* mask)
 {
     bool fast = data->type == render_type::plain_fast || data->type == render_type::dithered_fast;
     auto nearest = [&](int r, int g, int b) {
@@ -105,17 +114,18 @@ static void draw(const PixoraData* data, const canvas& target, const scaled_rows
     for (int y = 0; y < source.height; ++y) {
         switch (data->type) {
         case render_type::true_color:
-            draw_row(target, source, y,
-                     [depth = data->depth](int, const uint8_t* p) { return true_color(depth, p); });
+            draw_row(target, source, y, mask, [&colors = data->component](int, const uint8_t* p) {
+                return colors[0][p[0]] | colors[1][p[1]] | colors[2][p[2]];
+            });
             break;
         case render_type::plain:
         case render_type::plain_fast:
-            draw_row(target, source, y,
+            draw_row(target, source, y, mask,
                      [&](int, const uint8_t* p) { return nearest(p[0], p[1], p[2]).pixel; });
             break;
         default:
             errors.begin_row(y == source.height - 1);
-            draw_row(target, source, y, [&](int x, const uint8_t* p) {
+            draw_row(target, source, y, mask, [&](int x, const uint8_t* p) {
                 match chosen = nearest(errors.corrected(x, 0, p[0]), errors.corrected(x, 1, p[1]),
                                        errors.corrected(x, 2, p[2]));
                 errors.spread(x, chosen);
@@ -125,30 +135,16 @@ static void draw(const PixoraData* data, const canvas& target, const scaled_rows
     }
 }
 
-static void draw_mask(const canvas& target, const scaled_rows& source)
-{
-    const PixoraColor& shape = source.image.shape;
-    for (int y = 0; y < source.height; ++y) {
-        const uint8_t* row = source.row(y);
-        for (int x = 0; x < source.width; ++x) {
-            const uint8_t* p = row + 3 * (x * source.step() >> 16);
-            XPutPixel(target.operator->(), x, y,
-                      p[0] != shape.r || p[1] != shape.g || p[2] != shape.b);
-        }
-    }
-}
-
 static int bytes_per_pixel(int depth)
 {
     return depth <= 8 ? 1 : depth <= 16 ? 2 : 4;
 }
 
-static void renew_pixmap(PixoraData* data, Pixmap* pixmap, int width, int height, int depth)
+static void renew(PixoraData* data, Pixmap& pixmap, Pixmap next)
 {
-    if (*pixmap)
-        XFreePixmap(data->display, *pixmap);
-    *pixmap = XCreatePixmap(data->display, data->root, unsigned(width), unsigned(height),
-                            unsigned(depth));
+    if (pixmap)
+        XFreePixmap(data->display, pixmap);
+    pixmap = next;
 }
 
 bool PixoraRender(PixoraData* data, PixoraImage* image, int width, int height)
@@ -162,24 +158,23 @@ bool PixoraRender(PixoraData* data, PixoraImage* image, int width, int height)
     image->width = width;
     image->height = height;
 
-    renew_pixmap(data, &image->pixmap, width, height, depth);
+    renew(data, image->pixmap,
+          XCreatePixmap(data->display, data->root, unsigned(width), unsigned(height),
+                        unsigned(depth)));
     canvas pixels(data, width, height, depth, shared);
     if (!pixels) {
         std::fputs("ERROR: Cannot allocate RAM for image data\n", stderr);
         return false;
     }
-    draw(data, pixels, source);
-    pixels.send(image->pixmap);
-
     if (image->shape.r >= 0) {
-        renew_pixmap(data, &image->mask, width, height, 1);
-        canvas mask(data, width, height, 1, false);
-        if (!mask) {
-            std::fputs("ERROR: Cannot allocate RAM for shape image data\n", stderr);
-            return false;
-        }
-        draw_mask(mask, source);
-        mask.send(image->mask);
+        shape_mask mask(width, height);
+        draw(data, pixels, source, &mask);
+        renew(data, image->mask,
+              XCreateBitmapFromData(data->display, data->root, mask.bits.data(), unsigned(width),
+                                    unsigned(height)));
+    } else {
+        draw(data, pixels, source, nullptr);
     }
+    pixels.send(image->pixmap);
     return true;
 }

@@ -2,9 +2,9 @@
 
 #include "pixora.hpp"
 
-#include <X11/Xutil.h>
 #include <X11/extensions/XShm.h>
 
+#include <bit>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
@@ -63,20 +63,14 @@ static settings read_configuration(PixoraData* data)
     return result;
 }
 
-// A 16-bit visual may have five bits for each colour.
-static int color_depth(const PixoraData& data)
+// The upper bits of the value in the place of the mask, or all bits spread over a larger place.
+static unsigned long in_mask(int value, unsigned long mask)
 {
-    int depth = DefaultDepth(data.display, data.screen);
-    if (depth != 16)
-        return depth;
-    XVisualInfo wanted = {};
-    wanted.visualid = XVisualIDFromVisual(data.visual);
-    int count = 0;
-    XVisualInfo* info = XGetVisualInfo(data.display, VisualIDMask, &wanted, &count);
-    if (info && count > 0 && info->red_mask != 0xf800)
-        depth = 15;
-    XFree(info);
-    return depth;
+    if (!mask)
+        return 0;
+    const int bits = std::popcount(mask), shift = std::countr_zero(mask);
+    const unsigned long part = bits > 8 ? value * ((1UL << bits) - 1) / 255 : value >> (8 - bits);
+    return part << shift;
 }
 
 PixoraData* PixoraInit(Display* display)
@@ -86,7 +80,12 @@ PixoraData* PixoraInit(Display* display)
     data->screen = DefaultScreen(display);
     data->root = RootWindow(display, data->screen);
     data->visual = DefaultVisual(display, data->screen);
-    data->depth = color_depth(*data);
+    data->depth = DefaultDepth(display, data->screen);
+    const unsigned long masks[] = {data->visual->red_mask, data->visual->green_mask,
+                                   data->visual->blue_mask};
+    for (int i = 0; i < 3; ++i)
+        for (int value = 0; value < 256; ++value)
+            data->component[i][value] = in_mask(value, masks[i]);
     data->shared_memory = XShmQueryExtension(display);
     data->shm_max_size = INT_MAX;
     data->fast.resize(32 * 32 * 32);

@@ -66,7 +66,7 @@ pixels read_pixmap(Display* display, Pixmap pixmap, int width, int height)
     pixels result;
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            result.push_back(XGetPixel(image, x, y) & 0xffffff);
+            result.push_back(XGetPixel(image, x, y) & 0x3fffffff);
     XDestroyImage(image);
     return result;
 }
@@ -100,9 +100,15 @@ TEST(Loading, ReadsBinaryPictures)
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'a', 'b', 'c', 'd', 'e', 'f'}));
     ASSERT_TRUE(load("P5\n2 1\n255\nx", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'x', 'x', 'x', 0, 0, 0}));
-    for (const char* bad : {"P3\n1 1\n255\n1 2 3", "P6\n40000 1\n255\nabc", "P6\n1 1\n255\n", "P6",
+    // Samples of two bytes, and fewer shades.
+    ASSERT_TRUE(load("P6\n1 1\n65535\n\xff\xff\x80\x80\x01\x01", &width, &rgb));
+    EXPECT_EQ(rgb, (std::vector<uint8_t>{255, 128, 1}));
+    ASSERT_TRUE(load("P5\n1 1\n15\n\x0f", &width, &rgb));
+    EXPECT_EQ(rgb, (std::vector<uint8_t>{255, 255, 255}));
+    for (std::string bad : {"P3\n1 1\n255\n1 2 3", "P6\n40000 1\n255\nabc", "P6\n1 1\n255\n", "P6",
                             "\n", "P6\n-5 7\n255\nabc", ""})
         EXPECT_FALSE(load(bad, &width, &rgb)) << bad;
+    EXPECT_FALSE(load(std::string(3, '\0'), &width, &rgb));
 }
 
 TEST(Loading, TakesExtensionsFromNames)
@@ -134,14 +140,24 @@ TEST(Rendering, ScalesInTrueColor)
     delete data;
 }
 
-TEST(Rendering, SixteenBits)
+TEST(Rendering, OtherDepths)
 {
-    virtual_display x("64x64x16");
-    PixoraData* data = PixoraInit(x.display);
-    PixoraImage image = four_colors();
-    ASSERT_TRUE(PixoraRender(data, &image, 2, 2));
-    EXPECT_EQ(read_pixmap(x.display, image.pixmap, 2, 2), (pixels{0xf800, 0x07e0, 0xf81f, 0x001f}));
-    delete data;
+    const struct {
+        const char* screen;
+        pixels expected;
+    } cases[] = {
+        {"64x64x15", {0x7c00, 0x03e0, 0x7c1f, 0x001f}},
+        {"64x64x16", {0xf800, 0x07e0, 0xf81f, 0x001f}},
+        {"64x64x30", {0x3ff00000, 0x000ffc00, 0x3ff003ff, 0x000003ff}},
+    };
+    for (const auto& [screen, expected] : cases) {
+        virtual_display x(screen);
+        PixoraData* data = PixoraInit(x.display);
+        PixoraImage image = four_colors();
+        ASSERT_TRUE(PixoraRender(data, &image, 2, 2));
+        EXPECT_EQ(read_pixmap(x.display, image.pixmap, 2, 2), expected) << screen;
+        delete data;
+    }
 }
 
 TEST(Rendering, DrawsWithAPalette)

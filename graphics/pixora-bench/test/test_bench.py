@@ -1,7 +1,6 @@
 """pixora-bench as its users run it, with converters that the test supplies."""
 
 import os
-import signal
 import subprocess
 
 from collection import FolderTest, program
@@ -21,19 +20,18 @@ class Bench(FolderTest):
         self.addCleanup(display.close)
         self.environment["DISPLAY"] = display.name
 
-    def run_for(self, seconds, *arguments):
+    def start(self, *arguments):
         process = subprocess.Popen([program("pixora-bench"), *arguments], env=self.environment,
                                    stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
-        try:
-            output, errors = process.communicate(timeout=seconds)
-        except subprocess.TimeoutExpired:
-            process.send_signal(signal.SIGTERM)
-            output, errors = process.communicate()
-        return process.returncode, output, errors
+        self.addCleanup(process.communicate)
+        self.addCleanup(process.kill)
+        return process
 
     def test_without_a_display(self):
         self.environment["DISPLAY"] = ":no"
-        self.assertEqual(self.run_for(5, "x.ppm")[:2], (1, ".\nCannot open display\n"))
+        process = self.start("x.ppm")
+        self.assertEqual(process.communicate(timeout=20), (".\nCannot open display\n", ""))
+        self.assertEqual(process.returncode, 1)
 
     def test_reports(self):
         self.start_server()
@@ -41,14 +39,18 @@ class Bench(FolderTest):
         name = self.write("it's; exit 5 #.tga", b"P6\n2 1\n255\n\xff\x00\xff\x01\x02\x03")
         self.converter("convert", "exit 1\n")
         self.converter("tgatoppm", 'cat "$1"\n')
-        status, output, _ = self.run_for(2, name)
-        lines = output.splitlines()
-        self.assertEqual(lines[:4], [".", "PLAIN TRUCOL", "..", "..."])
-        self.assertRegex("\n".join(lines[4:6]), r"^time: \d+\.\d{5} sec\nfps:  \d+\.\d{5}$")
-        self.assertEqual(status, -signal.SIGTERM)
+        process = self.start(name)
+        lines = [process.stdout.readline() for _ in range(6)]
+        self.assertEqual(lines[:4], [".\n", "PLAIN TRUCOL\n", "..\n", "...\n"])
+        self.assertRegex("".join(lines[4:]), r"^time: \d+\.\d{5} sec\nfps:  \d+\.\d{5}\n$")
+        # It ends only when it is killed, and the memory that it shares has to go with it.
+        with open("/proc/sysvipc/shm") as segments:
+            modes = [int(fields[2], 8) for fields in map(str.split, segments) if fields[4] == str(process.pid)]
+        removed = 0o1000
+        self.assertEqual([mode & removed for mode in modes], [removed])
 
     def test_no_picture(self):
         self.start_server()
-        status, _, errors = self.run_for(5, "missing.ppm")
-        self.assertEqual(status, 1)
-        self.assertIn("PixOra ERROR: Cannot load image: missing.ppm\n", errors)
+        process = self.start("missing.ppm")
+        self.assertIn("PixOra ERROR: Cannot load image: missing.ppm\n", process.communicate(timeout=20)[1])
+        self.assertEqual(process.returncode, 1)
