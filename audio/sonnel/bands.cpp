@@ -3,10 +3,10 @@
 #include <cmath>
 #include <cstdio>
 
-// What the number of a sample stands for.
+// The numerator of what the number of a sample stands for.
 static constexpr float requantize(int number, int steps)
 {
-    return static_cast<float>(2 * number - (steps - 1)) / static_cast<float>(steps);
+    return static_cast<float>(2 * number - (steps - 1));
 }
 
 // Three samples of few steps share a codeword: the first one counts ones, the second steps, the
@@ -153,34 +153,34 @@ void Band<layer, sets, channels>::take_scalefactors(Ibitstream& stream)
 }
 
 template <int layer, int sets, int channels>
-bool Band<layer, sets, channels>::take_samples(Ibitstream& stream)
+void Band<layer, sets, channels>::take_samples(Ibitstream& stream)
 {
     for (int set = 0; set < sets; ++set) {
         const Quantizer* quantizer = quantizers[set];
         if (!quantizer)
             continue;
+        float* group = samples[set] + position;
         if (quantizer->groups) {
             const float* values = quantizer->groups[stream.get_bits(quantizer->bits)];
             for (int i = 0; i < group_size; ++i)
-                samples[set][i] = values[i];
+                group[i] = values[i];
         } else {
-            for (float& sample : samples[set])
-                sample = requantize(stream.get_bits(quantizer->bits), quantizer->steps);
+            for (int i = 0; i < group_size; ++i)
+                group[i] = requantize(stream.get_bits(quantizer->bits), quantizer->steps);
         }
     }
-    position = 0;
-    part = group * parts / 12;
-    return ++group == 12;
+    position += group_size;
 }
 
 template <int layer, int sets, int channels>
-bool Band<layer, sets, channels>::emit_sample(const Outputs& outputs)
+void Band<layer, sets, channels>::emit_samples(const Outputs& outputs)
 {
     for (int channel = 0; channel < channels; ++channel)
-        if (quantizer_of(channel) && outputs[channel])
-            outputs[channel]->put_sample(subband, samples[sets == 1 ? 0 : channel][position] *
-                                                      scalefactors[channel][part]);
-    return ++position == group_size;
+        if (const Quantizer* quantizer = quantizer_of(channel); quantizer && outputs[channel])
+            outputs[channel]->put_samples(subband, samples[sets == 1 ? 0 : channel],
+                                          scalefactors[channel][part] / quantizer->steps);
+    position = 0;
+    ++part;
 }
 
 template <int layer>

@@ -1,5 +1,5 @@
-// The subbands of a frame: each reads its fields from the frame and feeds its samples, one sample
-// time after the other, to the synthesis filters.
+// The subbands of a frame: each reads its fields from the frame and feeds its samples, those of
+// twelve sample times together, to the synthesis filters.
 
 #pragma once
 
@@ -21,13 +21,19 @@ public:
                                  CrcRegister* crc) = 0;
     virtual void take_selection(Ibitstream& stream, CrcRegister* crc) = 0;
     virtual void take_scalefactors(Ibitstream& stream) = 0;
-    // Reads one group of samples; true when it was the frame's last.
-    virtual bool take_samples(Ibitstream& stream) = 0;
-    // Hands out the next sample of the group; true when it was the group's last.
-    virtual bool emit_sample(const Outputs& outputs) = 0;
+    // Reads one group of samples.
+    virtual void take_samples(Ibitstream& stream) = 0;
+    // Hands out the samples of the last twelve sample times.
+    virtual void emit_samples(const Outputs& outputs) = 0;
+
+    // A frame has one or three rows of twelve sample times, each with a scale factor, and in each
+    // row twelve groups of one sample or four groups of three.
+    static int rows(const FrameHeader& header) { return header.layer == 1 ? 1 : 3; }
+    static int groups_in_row(const FrameHeader& header) { return row_length / rows(header); }
 };
 
-// How samples are coded: as numbers from 0 to steps - 1, which stand for -1 to 1.
+// How samples are coded: as numbers from 0 to steps - 1, which stand for -1 to 1. They are kept as
+// the numerators of fractions with the denominator steps.
 struct Quantizer {
     int steps;
     int bits;                 // of a codeword
@@ -42,8 +48,8 @@ public:
     void take_allocation(Ibitstream& stream, const FrameHeader& header, CrcRegister* crc) override;
     void take_selection(Ibitstream& stream, CrcRegister* crc) override;
     void take_scalefactors(Ibitstream& stream) override;
-    bool take_samples(Ibitstream& stream) override;
-    bool emit_sample(const Outputs& outputs) override;
+    void take_samples(Ibitstream& stream) override;
+    void emit_samples(const Outputs& outputs) override;
 
 private:
     static constexpr int group_size = layer == 1 ? 1 : 3;
@@ -52,11 +58,10 @@ private:
     const Quantizer* quantizer_of(int channel) const { return quantizers[sets == 1 ? 0 : channel]; }
 
     int subband;
-    int group = 0;                                   // of the frame's twelve, the next one to read
-    int part = 0;                                    // that the current group belongs to
-    int position = 0;                                // in the current group
+    int part = 0;                                    // that is being read
+    int position = 0;                                // of the next sample in it
     std::array<const Quantizer*, sets> quantizers{}; // none: nothing is coded
-    std::array<std::array<float, group_size>, sets> samples;
+    float samples[sets][row_length];
     std::array<int, channels> selections;
     std::array<std::array<float, parts>, channels> scalefactors;
 };

@@ -1,25 +1,27 @@
-// Every error of the player ends it with status 1, after one message.
+// Every error of the player ends it with status 1, after one message. It is thrown to main, so that
+// the audio device plays what it has got.
 
 #pragma once
 
 #include <cstdio>
-#include <cstdlib>
+
+struct failure {};
 
 template <typename... Values> [[noreturn]] void fail(const char* format, Values... values)
 {
     std::fprintf(stderr, format, values...);
-    std::exit(1);
+    throw failure();
 }
 
 [[noreturn]] inline void fail(const char* message)
 {
     std::fputs(message, stderr);
-    std::exit(1);
+    throw failure();
 }
 
 // The same for a system call, whose error is added to the text.
 [[noreturn]] inline void fail_with_error(const char* what)
 {
     std::perror(what);
-    std::exit(1);
+    throw failure();
 }

@@ -113,9 +113,8 @@ void FrameHeader::find_subbands(int mode_extension)
     subbands = 32;
     low_rate = false;
     if (layer == 2) {
-        int index = bitrate_index; // of one channel
-        if (mode != single_channel)
-            index = index == 4 ? 1 : index - 4;
+        const int index =
+            mode == single_channel ? bitrate_index : bitrate_index - 4; // of one channel
         low_rate = index <= 2;
         if (low_rate)
             subbands = frequency() == 32000 ? 12 : 8;

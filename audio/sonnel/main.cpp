@@ -146,16 +146,14 @@ void Output::play_frame(Ibitstream& stream, const FrameHeader& header, CrcRegist
         return;
     }
     each_band([&](BandDecoder& band) { band.take_scalefactors(stream); });
-    bool last_group, last_sample;
-    do {
-        each_band([&](BandDecoder& band) { last_group = band.take_samples(stream); });
-        do {
-            each_band([&](BandDecoder& band) { last_sample = band.emit_sample(by_channel); });
-            first.make_pcm(*sink);
-            if (second)
-                second->make_pcm(*sink);
-        } while (!last_sample);
-    } while (!last_group);
+    for (int row = 0; row < BandDecoder::rows(header); ++row) {
+        for (int group = 0; group < BandDecoder::groups_in_row(header); ++group)
+            each_band([&](BandDecoder& band) { band.take_samples(stream); });
+        each_band([&](BandDecoder& band) { band.emit_samples(by_channel); });
+        first.make_pcm(*sink);
+        if (second)
+            second->make_pcm(*sink);
+    }
     sink->flush_frame();
 }
 
@@ -183,9 +181,8 @@ void Output::report_time(int frequency) const
                  static_cast<int>(hundredths / 100 % 60), static_cast<int>(hundredths % 100));
 }
 
-int main(int argc, char** argv)
+static void play(const settings& s)
 {
-    const settings s = parse_arguments(argc, argv);
     Ibitstream stream = s.from_stdin() ? Ibitstream() : Ibitstream(s.filename);
     FrameHeader header;
     CrcRegister* crc;
@@ -204,16 +201,10 @@ int main(int argc, char** argv)
             if (s.verbose)
                 std::fprintf(stderr, "switching to layer %s.\n", header.layer_name());
         }
-        // Returning lets the audio device finish what it has got.
-        if ((header.mode == single_channel) != single) {
-            std::fputs("illegal switch from single channel to stereo or vice versa!\n", stderr);
-            return 1;
-        }
-        if (header.frequency() != frequency) {
-            std::fputs("sorry, can't switch the sample frequency in the middle of the stream!\n",
-                       stderr);
-            return 1;
-        }
+        if ((header.mode == single_channel) != single)
+            fail("illegal switch from single channel to stereo or vice versa!\n");
+        if (header.frequency() != frequency)
+            fail("sorry, can't switch the sample frequency in the middle of the stream!\n");
         output.play_frame(stream, header, crc);
     } while (header.parse(stream, crc));
 
@@ -222,5 +213,14 @@ int main(int argc, char** argv)
         output.report_violations(s.to_stdout);
     if (s.verbose)
         output.report_time(frequency);
-    return 0;
+}
+
+int main(int argc, char** argv)
+{
+    try {
+        play(parse_arguments(argc, argv));
+        return 0;
+    } catch (failure) {
+        return 1;
+    }
 }

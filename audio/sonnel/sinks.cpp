@@ -13,6 +13,8 @@
 #include <sys/soundcard.h>
 #include <unistd.h>
 
+constexpr const char* device_is_busy = "Sorry, the audio device is busy!\n";
+
 void StdoutPcmSink::flush_frame()
 {
     const char* data = reinterpret_cast<const char*>(buffer);
@@ -47,7 +49,7 @@ int LinuxObuffer::class_suitable()
         if (errno == ENOENT)
             return -1;
         if (errno == EBUSY)
-            fail("Sorry, the audio device is busy!\n");
+            fail(device_is_busy);
         fail_with_error("can't open /dev/dsp for writing");
     }
     const int flags = fcntl(device, F_GETFL);
@@ -109,8 +111,13 @@ std::unique_ptr<AlsaSink> AlsaSink::open(int channels, int frequency)
     // The library would explain each failure on standard error.
     snd_lib_error_set_handler(say_nothing);
     snd_pcm_t* pcm;
-    if (snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, 0) < 0)
+    // Without SND_PCM_NONBLOCK this would wait for another program to close the device.
+    const int error = snd_pcm_open(&pcm, "default", SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK);
+    if (error == -EBUSY)
+        fail(device_is_busy);
+    if (error < 0)
         return nullptr;
+    snd_pcm_nonblock(pcm, 0);
     auto sink = std::make_unique<AlsaSink>(pcm, channels);
     if (snd_pcm_set_params(pcm, SND_PCM_FORMAT_S16, SND_PCM_ACCESS_RW_INTERLEAVED, channels,
                            frequency, 1, latency) < 0)

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 // Collects one frame.
 class PcmSink {
@@ -12,10 +13,13 @@ public:
     explicit PcmSink(int channel_count) : channels(channel_count) { rewind(); }
     virtual ~PcmSink() = default;
 
-    void push_sample(int channel, std::int16_t value)
+    int channel_count() const { return channels; }
+
+    // Where the next samples of a channel go: each so many places behind the other as there are
+    // channels.
+    std::int16_t* room(int channel, int samples)
     {
-        *next[channel] = value;
-        next[channel] += channels;
+        return std::exchange(next[channel], next[channel] + samples * channels);
     }
     virtual void flush_frame() = 0;
 

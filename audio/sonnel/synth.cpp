@@ -1,33 +1,54 @@
-// With d = the DCT-II of the 32 inputs, the 64 values of a block are
+// With d = the DCT-II of the 32 inputs, the 64 values that a sample time adds to the filter are
 //     cos((16 + i)(2k + 1) pi / 64) summed over the inputs k  =  d[16 + i], 0, -d[48 - i] or -d[i -
 //     48],
-// so one fast transform replaces the matrix. The output is a windowed sum over sixteen blocks, of
-// which those of even age take part with their first half, those of odd age with their second.
+// so one fast transform replaces the matrix. The output is a windowed sum over the last sixteen
+// sample times, of which those of even age take part with their first 32 values, those of odd age
+// with the others. Outputs j and 32 - j need the same two of the d.
 
 #include "synth.hpp"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <numbers>
-#include <utility>
+
+// Four neighbouring sample times.
+using four = float __attribute__((vector_size(16)));
+
+static four load(const float* times)
+{
+    four result;
+    std::memcpy(&result, times, sizeof result);
+    return result;
+}
+
+static void store(float* times, four values)
+{
+    std::memcpy(times, &values, sizeof values);
+}
 
 constexpr int window_half[257] = {
 #include "window.inc"
 };
 
-// The window's coefficients for the blocks by age, a row of 32 outputs each.
+// The window's coefficients by output and age, with the signs that the d need.
 struct Window {
-    alignas(32) float rows[16][32];
+    float factors[32][16];
 };
 
 static const Window window = [] {
     Window result;
     for (int i = 0; i < 512; ++i) {
+        const int output = i % 32, age = i / 32;
         int value = window_half[std::min(i, 512 - i)];
         if (i > 256 && i % 64 != 0)
             value = -value;
-        result.rows[i / 32][i % 32] = value / 65536.0f;
+        if (age % 2 == 1 || output > 16)
+            value = -value;
+        else if (output == 16)
+            value = 0;
+        result.factors[output][age] = value / 65536.0f;
     }
     return result;
 }();
@@ -42,10 +63,10 @@ static const std::array<float, n / 2> half_secants = [] {
 }();
 
 // x[j] becomes the sum over k of cos(j (2k + 1) pi / 2n) x[k].
-template <int n> static inline void transform(float* x)
+template <int n> static inline void transform(four* x)
 {
     if constexpr (n > 1) {
-        float even[n / 2], odd[n / 2];
+        four even[n / 2], odd[n / 2];
         for (int i = 0; i < n / 2; ++i) {
             even[i] = x[i] + x[n - 1 - i];
             odd[i] = (x[i] - x[n - 1 - i]) * half_secants<n>[i];
@@ -59,38 +80,55 @@ template <int n> static inline void transform(float* x)
     }
 }
 
-static void new_v(const float* inputs, float* v)
+void PolySynth::transform_inputs()
 {
-    float d[32];
-    std::copy_n(inputs, 32, d);
-    transform<32>(d);
-    for (int i = 0; i < 16; ++i)
-        v[i] = d[16 + i];
-    v[16] = 0;
-    for (int i = 17; i <= 48; ++i)
-        v[i] = -d[48 - i];
-    for (int i = 49; i < 64; ++i)
-        v[i] = -d[i - 48];
+    for (int time = 0; time < row_length; time += 4) {
+        four d[32];
+        for (int k = 0; k < 32; ++k)
+            d[k] = load(inputs[k] + time);
+        transform<32>(d);
+        for (int k = 0; k < 32; ++k)
+            store(transformed[k] + past + time, d[k]);
+    }
+    std::memset(inputs, 0, sizeof inputs);
 }
 
-// One variant for each position of the newest block, so that every address is a constant.
-template <int newest> static void window_out(const float (&history)[16][64], float* output)
+void PolySynth::window_out(float (&output)[32][row_length]) const
 {
-    const auto sum = [&]<int... age>(int j, std::integer_sequence<int, age...>)
-    {
-        return (... + (history[(newest + age) % 16][age % 2 * 32 + j] * window.rows[age][j]));
-    };
-    for (int j = 0; j < 32; ++j)
-        output[j] = sum(j, std::make_integer_sequence<int, 16>());
+    for (int j = 0; j <= 16; ++j) {
+        const float *even = transformed[(16 + j) % 32] + past, *odd = transformed[16 - j] + past;
+        const int mirrored = (32 - j) % 32;
+        const float *factors = window.factors[j], *mirrored_factors = window.factors[mirrored];
+        for (int time = 0; time < row_length; time += 4) {
+            four sum{}, mirrored_sum{};
+            for (int age = 0; age < 16; ++age) {
+                const four d = load((age % 2 ? odd : even) + time - age);
+                sum += d * factors[age];
+                mirrored_sum += d * mirrored_factors[age];
+            }
+            store(output[j] + time, sum);
+            if (mirrored != j)
+                store(output[mirrored] + time, mirrored_sum);
+        }
+    }
 }
 
-using WindowFunction = void (*)(const float (&)[16][64], float*);
-
-constexpr auto window_variants = []<int... newest>(std::integer_sequence<int, newest...>)
+void PolySynth::make_pcm(PcmSink& sink)
 {
-    return std::array<WindowFunction, 16>{window_out<newest>...};
+    transform_inputs();
+    float output[32][row_length];
+    window_out(output);
+    for (auto& row : transformed)
+        std::memcpy(row, row + row_length, past * sizeof(float));
+
+    std::int16_t* next = sink.room(channel, 32 * row_length);
+    for (int time = 0; time < row_length; ++time)
+        for (int j = 0; j < 32; ++j) {
+            *next = clip(output[j][time]);
+            next += sink.channel_count();
+        }
+    written += 32 * row_length;
 }
-(std::make_integer_sequence<int, 16>());
 
 // A value is compared before it becomes an integer, which could not hold it.
 int PolySynth::clip(float sample)
@@ -101,16 +139,4 @@ int PolySynth::clip(float sample)
     ++violations;
     largest = std::max(largest, std::abs(sample));
     return value < 0 ? -32768 : 32767;
-}
-
-void PolySynth::make_pcm(PcmSink& sink)
-{
-    write_position = (write_position + 15) % 16;
-    new_v(inputs, history[write_position]);
-    alignas(32) float output[32];
-    window_variants[write_position](history, output);
-    for (float sample : output)
-        sink.push_sample(channel, clip(sample));
-    written += 32;
-    std::fill_n(inputs, 32, 0.0f);
 }

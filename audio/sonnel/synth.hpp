@@ -1,4 +1,5 @@
-// The synthesis filter of one channel: 32 subband values in, 32 PCM samples out.
+// The synthesis filter of one channel. It works on twelve sample times at once: 32 rows of subband
+// values in, 384 PCM samples out.
 
 #pragma once
 
@@ -6,13 +7,20 @@
 
 #include <cstdint>
 
+constexpr int row_length = 12;
+
 class PolySynth {
 public:
     PolySynth(int output_channel, float scale) : channel(output_channel), scalefactor(scale) {}
 
-    void put_sample(int subband, float value) { inputs[subband] = value; }
+    // The subband's values are these samples times the factor.
+    void put_samples(int subband, const float (&samples)[row_length], float factor)
+    {
+        for (int time = 0; time < row_length; ++time)
+            inputs[subband][time] = samples[time] * factor;
+    }
 
-    // Subbands that got no value since the last call are silent.
+    // Subbands that got no values since the last call are silent.
     void make_pcm(PcmSink& sink);
 
     std::uint64_t range_violations() const { return violations; }
@@ -21,12 +29,15 @@ public:
     std::uint64_t samples_written() const { return written; }
 
 private:
+    static constexpr int past = 16;
+
+    void transform_inputs();
+    void window_out(float (&output)[32][row_length]) const;
     int clip(float sample);
 
-    // The last sixteen blocks of 64 values each; the newest one is at write_position.
-    alignas(32) float history[16][64]{};
-    alignas(32) float inputs[32]{};
-    int write_position = 0;
+    float inputs[32][row_length]{};
+    // What the transform made of the inputs, for the sixteen sample times before and for the new ones.
+    float transformed[32][past + row_length]{};
     int channel;
     float scalefactor;
     std::uint64_t violations = 0;

@@ -1,11 +1,14 @@
 // Preloaded into the player: what it opens as /dev/dsp is the file $DSP_FILE, or the error number
-// $DSP_ERROR. With $DSP_REQUESTS the device's requests succeed and are told on standard error.
+// $DSP_ERROR. With $DSP_REQUESTS the device's requests succeed and are told on standard error. With
+// $ALSA_BUSY another program has ALSA's device.
 
+#include <alsa/asoundlib.h>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -35,5 +38,23 @@ extern "C" int ioctl(int fd, unsigned long request, ...) noexcept
     if (!std::getenv("DSP_REQUESTS"))
         return syscall(SYS_ioctl, fd, request, value);
     dprintf(2, "%#lx %d\n", request, *value);
+    return 0;
+}
+
+extern "C" int snd_pcm_open(snd_pcm_t** pcm, const char* name, snd_pcm_stream_t stream, int mode)
+{
+    if (std::getenv("ALSA_BUSY")) {
+        while (!(mode & SND_PCM_NONBLOCK))
+            pause();
+        return -EBUSY;
+    }
+    static const auto real =
+        reinterpret_cast<decltype(&snd_pcm_open)>(dlsym(RTLD_NEXT, "snd_pcm_open"));
+    return real(pcm, name, stream, mode);
+}
+
+// The pauses before the device is closed are for real ones.
+extern "C" unsigned sleep(unsigned)
+{
     return 0;
 }

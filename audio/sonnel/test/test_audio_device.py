@@ -43,6 +43,7 @@ class AudioDevice(unittest.TestCase):
         data = frame(Format(2, STEREO, 10, 0), random.Random(1))[0]
         for environment, message in [
                 ({"DSP_ERROR": "16"}, b"Sorry, the audio device is busy!\n"),
+                ({"DSP_ERROR": "2", "ALSA_BUSY": "1"}, b"Sorry, the audio device is busy!\n"),
                 ({"DSP_ERROR": "13"}, b"can't open /dev/dsp for writing: Permission denied\n"),
                 ({"DSP_ERROR": "2", **NO_SOUND},
                  b"can't open /dev/dsp for writing: No such file or directory\n"),
