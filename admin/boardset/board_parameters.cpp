@@ -81,8 +81,8 @@ static void gather_description(installation& install)
     };
     record_variable("NIC_CARD_NAME", NAME, "");
     record_variable("TOPOLOGY", TOPOLOGY, "");
-    record_variable("NIC_DEPEND", DEPEND,
-                    " "); // a dependency is looked for with the blank after it
+    // A dependency is looked for with the blank after it.
+    record_variable("NIC_DEPEND", DEPEND, " ");
     install.record_text("BCFGPATH", bcfgfiles[install.index].path);
     install.record("ENTRYTYPE", "2");
     if (has_word(install.index, TYPE, "ODI") && has_word(install.index, ODIMEM, "true"))

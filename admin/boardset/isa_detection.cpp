@@ -214,12 +214,15 @@ static void reply(const verified_driver& driver, const std::vector<found_isa_boa
 
 static bool get_boards(const verified_driver& driver, std::vector<found_isa_board>& boards)
 {
-    const resmgr_session session("isaautodetect", for_both);
+    resmgr_session session("isaautodetect", for_both);
     if (!session)
         return false;
     const word_list ranges = all_words(driver.index, PORT);
-    return std::all_of(ranges.begin(), ranges.end(),
-                       [&](const std::string& ports) { return probe(driver, ports, boards); });
+    const bool is_good = std::all_of(ranges.begin(), ranges.end(), [&](const std::string& ports) {
+        return probe(driver, ports, boards);
+    });
+    session.give_up(); // the keys were for the probes only
+    return is_good;
 }
 
 // --- Setting ---

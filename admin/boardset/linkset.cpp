@@ -45,10 +45,15 @@ void remove_interface(const std::string& interface)
 static bool add_dlpimdi_line(const installation& install)
 {
     const std::string path = nd_folder("dlpimdi"), net = "net" + std::to_string(install.net) + ":";
-    text_lines lines = read_lines(path).value_or(text_lines());
-    std::erase_if(lines, [&](const std::string& line) { return line.starts_with(net); });
-    lines.push_back(net + install.driver() + std::to_string(install.number) + ":N:0::N");
-    const int status = write_lines(path, lines, 0644);
+    std::error_code problem;
+    const bool is_new = !fs::exists(path, problem);
+    auto lines = is_new ? text_lines() : read_lines(path);
+    if (!lines)
+        return refuse("couldn't read %s", path.c_str());
+    std::erase_if(*lines, [&](const std::string& line) { return line.starts_with(net); });
+    lines->push_back(net + install.driver() + std::to_string(install.number) + ":N:0::N");
+    const int status =
+        write_lines(path, *lines, is_new ? std::optional<mode_t>(0644) : std::nullopt);
     return !status || refuse("couldn't write %s: %s", path.c_str(), std::strerror(status));
 }
 
@@ -241,12 +246,14 @@ static bool link_program()
 {
     const std::string link = at(program_link);
     std::error_code problem;
-    if (fs::exists(link, problem))
+    const fs::path program = fs::read_symlink("/proc/self/exe", problem);
+    const bool is_link = fs::is_symlink(link, problem);
+    if (is_link ? fs::read_symlink(link, problem) == program : fs::exists(link, problem))
         return true;
-    fs::remove(link, problem); // one that leads nowhere any more
+    fs::remove(link, problem);
     problem.assign(make_folder(fs::path(link).parent_path()), std::generic_category());
     if (!problem)
-        fs::create_symlink(fs::read_symlink("/proc/self/exe", problem), link, problem);
+        fs::create_symlink(program, link, problem);
     return !problem || refuse("couldn't make %s: %s", link.c_str(), problem.message().c_str());
 }
 

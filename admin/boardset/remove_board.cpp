@@ -135,6 +135,8 @@ static bool remove_unfinished(const removal& board, const std::vector<int>& keys
         return false;
     remove_linkset_files(board.element);
     resmgr_session session("idremove", for_both);
+    if (!session)
+        return false;
     for (int key : keys)
         if (is_set(value_at("idremove", key, "CA_DEVCONFIG")) ? ResmgrDelInfo(key)
                                                               : ResmgrDelKey(key))

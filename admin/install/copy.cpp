@@ -197,22 +197,28 @@ int apply_owner_and_mode(int file, const std::string& path, const copy_settings&
 
 // --- Its place ---
 
-// Where the directory lets no file be replaced, its file is written anew. The room for it is taken
-// first: with a full disk the old text stays.
+// Takes the room for a text of SIZE over an old one; false when the disk is too full. File systems that
+// cannot do that are trusted.
+bool reserve(int file, off_t old_size, off_t size)
+{
+    if (size == 0 || fallocate(file, FALLOC_FL_KEEP_SIZE, 0, size) == 0 ||
+        (errno != ENOSPC && errno != EDQUOT))
+        return true;
+    const int reason = errno;
+    if (ftruncate(file, old_size) == 0) // gives back what was taken beyond the end
+        errno = reason;
+    return false;
+}
+
+// Where the directory lets no file be replaced, its file is written anew.
 int overwrite(int copy, const std::string& destination, int flags, const copy_settings& settings)
 {
     const held_signals until_done;
     const open_file output{open(destination.c_str(), O_WRONLY | O_CLOEXEC | flags)};
     struct stat before, now;
     if (output.descriptor < 0 || fstat(output.descriptor, &before) != 0 || fstat(copy, &now) != 0 ||
-        lseek(copy, 0, SEEK_SET) < 0)
+        lseek(copy, 0, SEEK_SET) < 0 || !reserve(output.descriptor, before.st_size, now.st_size))
         return system_error(destination);
-    if (now.st_size > 0 && fallocate(output.descriptor, FALLOC_FL_KEEP_SIZE, 0, now.st_size) != 0 &&
-        errno != EOPNOTSUPP && errno != ENOSYS) {
-        system_error(destination);
-        // Gives back what was taken beyond the end.
-        return ftruncate(output.descriptor, before.st_size), 1;
-    }
     if (copy_data(copy, destination, output.descriptor, destination) != 0)
         return 1;
     if (ftruncate(output.descriptor, now.st_size) != 0)

@@ -39,8 +39,17 @@ struct directory {
 
 constexpr int as_directory = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
-// A link may be there for a good reason. But one that another user made could lead anywhere: it is
-// followed only to a directory of his own.
+// Whether a link may lead its follower there. One that another user made could lead to any directory,
+// but not to one that the follower alone may change.
+bool is_harmless(const struct stat& link, int target)
+{
+    struct stat status;
+    const uid_t self = geteuid();
+    return link.st_uid == 0 || link.st_uid == self ||
+           (fstat(target, &status) == 0 &&
+            (status.st_uid == link.st_uid || (self != 0 && status.st_uid != self)));
+}
+
 int enter(int above, const char* name)
 {
     const int found = openat(above, name, as_directory | O_NOFOLLOW);
@@ -48,16 +57,15 @@ int enter(int above, const char* name)
         return found;
     const directory link{openat(above, name, O_PATH | O_NOFOLLOW | O_CLOEXEC), name, false};
     char text[PATH_MAX];
-    struct stat link_status, status;
+    struct stat status;
     const ssize_t length = readlinkat(link.descriptor, "", text, sizeof text - 1);
-    if (length < 0 || fstat(link.descriptor, &link_status) != 0) {
+    if (length < 0 || fstat(link.descriptor, &status) != 0) {
         errno = ENOTDIR;
         return -1;
     }
     text[length] = '\0';
     const int target = openat(above, text, as_directory);
-    if (target < 0 || link_status.st_uid == 0 || link_status.st_uid == geteuid() ||
-        (fstat(target, &status) == 0 && status.st_uid == link_status.st_uid))
+    if (target < 0 || is_harmless(status, target))
         return target;
     close(target);
     errno = ELOOP;

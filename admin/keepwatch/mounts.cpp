@@ -93,6 +93,13 @@ bool readmnt()
     return true;
 }
 
+void resolve_devices()
+{
+    for (mount_record& mount : Mtab)
+        if (!Fblock && mount.special.starts_with('/'))
+            mount.special_target = Readlink(mount.special).value_or("");
+}
+
 static std::unordered_map<kernel::address, vfs_record> Lvfs;
 
 vfs_record* readvfs(kernel::address place, const kernel::vfs* copy)

@@ -12,7 +12,7 @@ struct mount_record {
     std::uint32_t device;
     std::string directory;
     std::string special;
-    std::string special_target; // the same without links, as volume managers make them
+    std::string special_target; // the same without links, after resolve_devices()
     std::uint64_t inode;
     mode_t mode;
     std::uint32_t raw_device;
@@ -30,6 +30,9 @@ struct vfs_record {
 };
 
 bool readmnt();
+
+// Volume managers name their devices by links.
+void resolve_devices();
 
 // The record of a mounted file system by its kernel address; null when there is none to read.
 vfs_record* readvfs(kernel::address place, const kernel::vfs* copy);

@@ -154,6 +154,7 @@ bool is_nw_addr(const in6_addr& address, int port)
 bool ck_file_arg(int first, int argc, char** argv)
 {
     bool all_known = true;
+    resolve_devices();
     for (int i = first; i < argc; i++)
         all_known &= with_memory([&] { return enter_argument(argv[i]); },
                                  "no space for argument file name %s\n", argv[i]);
