@@ -305,8 +305,8 @@ static void check_outputs(std::vector<std::string> files)
     if (files.empty())
         files.emplace_back(); // the standard input
     for (const char* output : {out_file_name, listing_file_name})
-        if (const char* input = output ? overwritten_input(output, files) : nullptr)
-            koda_fatal("the output `%s' would overwrite the source %s", output, input);
+        if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty())
+            koda_fatal("the output `%s' would overwrite the source %s", output, input.c_str());
     if (listing_file_name && strcmp(listing_file_name, out_file_name) == 0)
         koda_fatal("the listing would overwrite the object `%s'", out_file_name);
 }

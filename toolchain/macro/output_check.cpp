@@ -2,16 +2,16 @@
 
 #include <sys/stat.h>
 
-const char* overwritten_input(const char* output, const std::vector<std::string>& inputs)
+std::string overwritten_input(const char* output, const std::vector<std::string>& inputs)
 {
     struct stat target, source;
     if (stat(output, &target) != 0 || !S_ISREG(target.st_mode))
-        return nullptr;
+        return {};
     for (const std::string& input : inputs) {
         bool standard = input.empty() || input == "-";
         int failed = standard ? fstat(0, &source) : stat(input.c_str(), &source);
         if (!failed && source.st_dev == target.st_dev && source.st_ino == target.st_ino)
-            return standard ? "{standard input}" : input.c_str();
+            return standard ? "{standard input}" : input;
     }
-    return nullptr;
+    return {};
 }

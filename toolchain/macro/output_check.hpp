@@ -4,6 +4,6 @@
 #include <string>
 #include <vector>
 
-// The first of INPUTS that is the same ordinary file as OUTPUT, by whatever name, or nullptr. "" and
-// "-" are the standard input.
-const char* overwritten_input(const char* output, const std::vector<std::string>& inputs);
+// The first of INPUTS that is the same ordinary file as OUTPUT, by whatever name; empty when there is
+// none. "" and "-" are the standard input.
+std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);

@@ -131,10 +131,10 @@ int main(int argc, char** argv)
     program_name = argv[0];
     const char* output = parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
-    if (const char* input =
-            output ? overwritten_input(output, {argv + optind, argv + argc}) : nullptr) {
+    if (std::string input = output ? overwritten_input(output, {argv + optind, argv + argc}) : "";
+        !input.empty()) {
         fprintf(stderr, "%s: The output `%s' would overwrite the source %s.\n", program_name,
-                output, input);
+                output, input.c_str());
         return 1;
     }
     if (output && !(outfile = fopen(output, "w"))) {

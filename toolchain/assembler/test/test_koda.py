@@ -96,8 +96,7 @@ class Errors(unittest.TestCase):
                 file.write(" nop\n")
             os.symlink("x.s", link)
             for arguments in [["koda", "-o", path, path], ["koda", "-o", link, path],
-                              ["koda", "-o", os.devnull, "-al=" + path, path],
-                              ["premac", "-o", path, path]]:
+                              ["koda", "-o", os.devnull, "-al=" + path, path]]:
                 with self.subTest(arguments):
                     result = run(*arguments)
                     self.assertIn(b"would overwrite the source", result.stderr)

@@ -206,6 +206,12 @@ class Premac(FolderTest):
         self.assertTrue(result.stderr.endswith(b": Can't open input file `none.s'.\n"))
         self.assertEqual(result.returncode, 1)
 
+    def test_the_source_is_not_overwritten(self):
+        path = self.write("in.s", " x\n")
+        result = run("premac", "-o", path, path)
+        self.assertIn(b"would overwrite the source", result.stderr)
+        self.assertEqual((result.returncode, os.path.getsize(path)), (1, 3))
+
     def test_a_table_is_assembled(self):
         text, messages, status = self.premac("""\
 size    .EQU    H'10            ! of the table
