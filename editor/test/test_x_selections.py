@@ -106,7 +106,8 @@ class Selections(OnDisplay):
 
         self.touch(100)
         self.check("""(progn (setq x-sent-selection-hooks '(lambda (selection target sent) (note sent)))
-                             (own-selection (make-string 20000000 ?x)) nil)""", "nil")
+                             (own-selection (make-string 20000000 ?x))
+                             (list-fonts "-") nil)""", "nil") # the server answers once it knows the owner
         window = self.screen.make_window()
         self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)
         self.screen.wait_for_event(31, SelectionEvent)
