@@ -25,12 +25,12 @@
   "Go down COUNT lines, up when it is negative, and keep to the column."
   (unless (memq last-command '(next-line previous-line))
     (setq temporary-goal-column (if (and (eolp) (not (bolp))) 99999 (current-column))))
-  (let ((missing (forward-line count)))
-    ;; The last line may have no end, which `forward-line' counts as one missing.
-    (cond ((and (> count 0) (or (> missing 0) (and (eobp) (not (bolp)) (= missing 0))))
-           (if (and next-line-add-newlines (= missing 0))
-               (progn (end-of-line) (newline 1))
-             (goto-char (point-max))
+  (let* ((here (point)) (missing (forward-line count)))
+    ;; `forward-line' takes the end of a last line without newline for another line.
+    (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (setq missing (1+ missing)))
+    (cond ((and (> count 0) (> missing 0))
+           (if next-line-add-newlines
+               (newline missing)
              (signal 'end-of-buffer nil)))
           ((and (< count 0) (/= missing 0))
            (signal 'beginning-of-buffer nil))))
@@ -54,8 +54,12 @@ With a prefix argument, go that many tenths of the buffer from its end."
 
 (defun goto-tenth (tenth)
   "Go to the line that begins about TENTH tenths from the beginning of the buffer."
-  (goto-char (+ (point-min) (/ (* tenth (- (point-max) (point-min))) 10)))
+  (goto-char (+ (point-min) (part-of tenth 10 (- (point-max) (point-min)))))
   (forward-line 1))
+
+(defun part-of (dividend divisor whole)
+  "Return DIVIDEND / DIVISOR of WHOLE. The product may be larger than integers can be."
+  (truncate (/ (* 1.0 dividend whole) divisor)))
 
 (defun backward-word (count)
   "Go back COUNT words."
@@ -146,8 +150,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
 (defun delete-blank-lines ()
   "Leave one of the empty lines around point; delete a single one, or those behind a line with text."
   (interactive "*")
-  (beginning-of-line)
-  (let* ((here-blank (looking-at "[ \t]*$"))
+  (let* ((here-blank (save-excursion (beginning-of-line) (looking-at "[ \t]*$")))
          (start (save-excursion
                   (if here-blank
                       (if (re-search-backward "[^ \t\n]" nil t) (progn (forward-line 1) (point)) (point-min))
@@ -217,16 +220,22 @@ When point is in the last unit or behind it, that one is exchanged with the one 
   (transpose-subr 'forward-sexp count))
 
 (defun transpose-lines (count)
-  "Exchange this line with the one before and go behind both."
+  "Exchange this line with the one before and go behind both. With a prefix argument, move that one COUNT lines down."
   (interactive "*p")
   (beginning-of-line)
   (if (bobp) (forward-line 1))
-  (let ((text (progn (forward-line -1)
-                     (prog1 (buffer-substring (point) (save-excursion (end-of-line) (point)))
-                       (delete-region (point) (save-excursion (forward-line 1) (point)))))))
-    (if (> (forward-line count) 0) (insert "\n"))
-    (or (bolp) (insert "\n"))
-    (insert text "\n")))
+  (let* ((start (save-excursion (forward-line -1) (point)))
+         (end (point))
+         (target (progn (goto-char (if (> count 0) end start))
+                        (if (> (forward-line count) 0) (insert "\n"))
+                        (or (bolp) (insert "\n"))
+                        (point))))
+    (cond ((> target end)
+           (transpose-regions start end end target)
+           (goto-char target))
+          ((< target start)
+           (transpose-regions target start start end)
+           (goto-char (+ target (- end start)))))))
 
 ;; ---- Typing
 
@@ -237,8 +246,9 @@ Three octal digits give the character with that code."
   (insert-char (read-quoted-char) count))
 
 (defun read-quoted-char ()
-  "Read a character, or up to three octal digits of its code."
-  (let ((character (read-char)) (code 0) (digits 0))
+  "Read a character, or up to three octal digits of its code. The quit character is one like others."
+  (let* ((inhibit-quit t) (character (read-char)) (code 0) (digits 0))
+    (setq quit-flag nil)
     (if (or (< character ?0) (> character ?7))
         character
       (while (and (< digits 3) (>= character ?0) (<= character ?7))
@@ -253,7 +263,7 @@ Three octal digits give the character with that code."
   "Tell the character at point, its code, and where in the buffer it stands."
   (interactive "_")
   (let ((place (format "point=%d of %d (%d%%) column %d" (point) (buffer-size)
-                       (if (> (buffer-size) 0) (/ (* 100 (1- (point))) (buffer-size)) 0)
+                       (if (> (buffer-size) 0) (part-of (1- (point)) (buffer-size) 100) 0)
                        (current-column))))
     (if (eobp)
         (message "%s" place)
@@ -308,7 +318,8 @@ After any other command, what was undone is itself a change that can be taken ba
 ;; ---- Prefix arguments
 
 (defun universal-argument ()
-  "Begin a prefix argument: digits give its value; without them each \\[universal-argument] multiplies by 4."
+  "Begin a prefix argument: digits give its value; without them each \\[universal-argument] multiplies by 4.
+Behind digits it ends the argument, so that the next key may be a digit, too."
   (interactive)
   (read-prefix-argument 4 nil nil))
 
@@ -329,25 +340,24 @@ FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no 
     (while (progn
              (setq event (next-command-event)
                    character (event-to-character event nil t)
-                   more (and character (key-part-of-argument event character digits negative)))
-             (cond ((null more) nil)
+                   more (and character (key-part-of-argument event digits negative)))
+             (cond ((memq more '(nil end)) nil)
                    ((eq more '-) (setq negative t))
                    ((eq more 'again) (setq factor (* 4 factor)))
                    (t (setq digits (+ (* 10 (or digits 0)) more))))
-             more))
-    (setq unread-command-events (cons event unread-command-events)
-          prefix-arg (cond (digits (if negative (- digits) digits))
+             (and more (not (eq more 'end)))))
+    (or more (setq unread-command-events (cons event unread-command-events)))
+    (setq prefix-arg (cond (digits (if negative (- digits) digits))
                            (negative '-)
                            (t (list factor))))))
 
-(defun key-part-of-argument (event character digits negative)
-  "Return what the key EVENT adds to a prefix argument: a digit's value, `-', `again' or nil."
-  (let ((plain (logand character 127)))
-    (cond ((and (>= plain ?0) (<= plain ?9)) (- plain ?0))
-          ((and (= plain ?-) (null digits) (not negative)) '-)
-          ((and (null digits) (not negative)
-                (eq (key-binding (vector event)) 'universal-argument))
-           'again))))
+(defun key-part-of-argument (event digits negative)
+  "Return what the key EVENT adds to a prefix argument: a digit's value, `-', `again', `end' or nil."
+  (let ((key (event-key event)))        ; without Meta, which may be held down all the time
+    (cond ((and (integerp key) (>= key ?0) (<= key ?9)) (- key ?0))
+          ((and (eq key ?-) (null digits) (not negative)) '-)
+          ((eq (key-binding (vector event)) 'universal-argument)
+           (if (or digits negative) 'end 'again)))))
 
 (defun count-lines-region (start end)
   "Tell how many lines and characters the region has."

@@ -52,3 +52,12 @@
 (define-key ctl-x-map "5" 'ctl-x-5-prefix)
 (define-keys ctl-x-5-map
   '("0" delete-frame  "2" new-frame  "f" find-file-other-frame  "\C-f" find-file-other-frame  "o" other-frame))
+
+;; ---- The keyboard focus
+
+(defun forget-other-frame ()
+  "Let no command go on with what was begun in another frame. A display's focus selects frames between commands."
+  (setq last-command t)
+  (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
+      (zquill-deactivate-region)))
+(add-hook 'select-frame-hook 'forget-other-frame)

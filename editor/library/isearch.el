@@ -14,8 +14,9 @@
 (defun isearch-forward (&optional regexp)
   "Search forward while you type.
 C-s goes on to the next match, C-r back to the one before, DEL takes the last key back, C-w adds the next word
-of the buffer, RET ends the search there, C-g gives it up. Any other command ends the search and is carried
-out. With a prefix argument, search for a regular expression."
+of the buffer, M-p and M-n bring earlier texts, RET ends the search there, C-g gives it up. Any other command ends
+the search and is carried out. RET at the beginning asks for the whole text first. With a prefix argument, search
+for a regular expression."
   (interactive "_P")
   (isearch t regexp))
 
@@ -37,6 +38,7 @@ out. With a prefix argument, search for a regular expression."
 (defun isearch (forward regexp)
   "Search while the user types."
   (let* ((start (point))
+         (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
          event character done)
@@ -44,8 +46,12 @@ out. With a prefix argument, search for a regular expression."
         (while (not done)
           (isearch-show (car states) regexp)
           (setq event (next-command-event)
-                character (event-to-character event))
-          (let ((new (isearch-step (car states) start regexp event character ring)))
+                character (if (eq (event-type event) 'key-press) (event-to-character event)))
+          (if (eq character ?\e)        ; terminals send it before the keys that other ones have with Meta
+              (setq event (isearch-meta-event event)))
+          (let ((new (if (and (eq window (selected-window)) (eq (event-type event) 'key-press))
+                         (isearch-step (car states) start regexp event character ring)
+                       'unread)))
             (cond ((consp new)
                    ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.
                    (if (and (not (nth 2 new))
@@ -59,13 +65,45 @@ out. With a prefix argument, search for a regular expression."
                      (while (not (nth 2 (car states))) (pop states))))
                   (t (setq done t)
                      (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
-          (goto-char (nth 1 (car states))))
-      (if isearch-extent (detach-extent isearch-extent)))
+          (if (eq window (selected-window)) (goto-char (nth 1 (car states)))))
+      (isearch-unhighlight))
     (unless (string= (car (car states)) "")
       (set ring (cons (car (car states)) (delete (car (car states)) (symbol-value ring)))))
-    (if (/= (point) start)
-        (progn (push-mark start t) (message "Mark saved where search started"))
-      (clear-message))))
+    (cond ((and (eq character ?\r) (string= (car (car states)) ""))
+           (search-for-line (nth 3 (car states)) regexp ring))
+          ((not (eq window (selected-window))) (clear-message)) ; the mouse has chosen another frame
+          ((/= (point) start)
+           (push-mark start t)
+           (message "Mark saved where search started"))
+          (t (clear-message)))))
+
+(defun search-for-line (forward regexp ring)
+  "Ask for a text and search it; an empty answer means the last one. The variable RING remembers it."
+  (let* ((last (car (symbol-value ring)))
+         (answer (read-string (concat (if regexp "Regexp search" "Search") (if forward "" " backward")
+                                      (if last (format " (default %s): " last) ": "))
+                              nil ring))
+         (text (if (string= answer "") last answer))
+         (start (point)))
+    (when text
+      (if (funcall (isearch-function forward regexp) text nil t)
+          (push-mark start t)
+        (error "Search failed: %s" text)))))
+
+(defun isearch-function (forward regexp)
+  "Return the function that searches FORWARD or back, for a REGEXP or a text."
+  (if regexp
+      (if forward 're-search-forward 're-search-backward)
+    (if forward 'search-forward 'search-backward)))
+
+(defun isearch-meta-event (escape)
+  "Return the event of M-p or M-n if ESCAPE and the next event stand for it, else ESCAPE."
+  (let* ((next (next-command-event))
+         (key (if (eq (event-type next) 'key-press) (event-to-character next))))
+    (if (memq key '(?p ?n))
+        (character-to-event (list 'meta key))
+      (setq unread-command-events (cons next unread-command-events))
+      escape)))
 
 (defun isearch-step (state start regexp event character ring)
   "Return what the key EVENT makes of STATE: a new state, `back', `quit', `done' or `unread'."
@@ -90,6 +128,11 @@ out. With a prefix argument, search for a regular expression."
                          (buffer-substring (point) (progn (forward-word 1) (point))))))
              (isearch-state state (concat text (if regexp (regexp-quote word) word)) (nth 3 state) regexp
                             (isearch-near state))))
+          ((memq (event-to-character event nil t) '(?\M-p ?\M-n))
+           (let* ((texts (symbol-value ring))
+                  (texts (if (eq (event-key event) ?p) texts (reverse texts)))
+                  (earlier (or (cadr (member text texts)) (car texts))))
+             (if earlier (isearch-state state earlier (nth 3 state) regexp start) 'back)))
           ((eq command 'quoted-insert)
            (isearch-state state (concat text (char-to-string (read-quoted-char))) (nth 3 state) regexp
                           (isearch-near state)))
@@ -116,10 +159,7 @@ out. With a prefix argument, search for a regular expression."
       (goto-char from)
       (setq found (condition-case nil
                       (let ((case-fold-search (and case-fold-search (string= text (downcase text)))))
-                        (funcall (if regexp
-                                     (if forward 're-search-forward 're-search-backward)
-                                   (if forward 'search-forward 'search-backward))
-                                 text nil t))
+                        (funcall (isearch-function forward regexp) text nil t))
                     (invalid-regexp nil)))
       (list text
             (if found (point) (nth 1 state))
@@ -131,12 +171,22 @@ out. With a prefix argument, search for a regular expression."
 (defun isearch-show (state regexp)
   "Show STATE in the echo area, and what it found in the buffer."
   (goto-char (nth 1 state))
-  (when (and (nth 2 state) (/= (nth 1 state) (nth 5 state)))
-    (unless (and isearch-extent (extent-live-p isearch-extent))
-      (setq isearch-extent (make-extent nil nil))
-      (set-extent-property isearch-extent 'face 'isearch))
-    (set-extent-endpoints isearch-extent (min (nth 1 state) (nth 5 state)) (max (nth 1 state) (nth 5 state))
-                          (current-buffer)))
+  (auto-show-make-point-visible)
+  (if (and (nth 2 state) (/= (nth 1 state) (nth 5 state)))
+      (isearch-highlight (nth 1 state) (nth 5 state)))
   (message "%s%s%sI-search%s: %s"
            (if (nth 2 state) "" "Failing ") (if (nth 4 state) "Wrapped " "") (if regexp "Regexp " "")
            (if (nth 3 state) "" " backward") (car state)))
+
+;; ---- What was found, also when replacing
+
+(defun isearch-highlight (start end)
+  "Show that the text between START and END was found."
+  (unless (and isearch-extent (extent-live-p isearch-extent))
+    (setq isearch-extent (make-extent nil nil))
+    (set-extent-property isearch-extent 'face 'isearch))
+  (set-extent-endpoints isearch-extent (min start end) (max start end) (current-buffer)))
+
+(defun isearch-unhighlight ()
+  "Show found text like any other again."
+  (if isearch-extent (detach-extent isearch-extent)))

@@ -34,7 +34,7 @@
     "\M-:" eval-expression        "\M-=" count-lines-region
     "\M-a" backward-paragraph     "\M-b" backward-word            "\M-c" capitalize-word
     "\M-d" kill-word              "\M-e" forward-paragraph        "\M-f" forward-word
-    "\M-g" goto-line              "\M-h" mark-whole-buffer        "\M-k" kill-sexp
+    "\M-g" goto-line              "\M-h" mark-paragraph           "\M-k" kill-sexp
     "\M-l" downcase-word          "\M-m" back-to-indentation      "\M-q" fill-paragraph
     "\M-r" move-to-window-line
     "\M-t" transpose-words        "\M-u" upcase-word              "\M-v" scroll-down

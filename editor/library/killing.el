@@ -43,12 +43,13 @@
 
 (defun copy-region-as-kill (start end)
   "Remember the text between START and END as killed, but leave it in the buffer.
-Killing several times in a row makes one text."
+Killing several times in a row makes one text; no text does not count."
   (interactive "r")
-  (let ((text (buffer-substring start end)))
-    (if (eq last-command 'kill-region)
-        (kill-append text (< end start))
-      (kill-new text))
+  (unless (= start end)
+    (let ((text (buffer-substring start end)))
+      (if (eq last-command 'kill-region)
+          (kill-append text (< end start))
+        (kill-new text)))
     (setq this-command 'kill-region)))
 
 (defun kill-ring-save (start end)
@@ -93,11 +94,14 @@ With a prefix argument, kill that many lines, backward when it is negative."
 
 (defun kill-forward-chars (count)
   "Kill the next COUNT characters."
-  (kill-region (point) (+ (point) count)))
+  (let ((end (+ (point) count)))
+    (cond ((< end (point-min)) (signal 'beginning-of-buffer nil))
+          ((> end (point-max)) (signal 'end-of-buffer nil)))
+    (kill-region (point) end)))
 
 (defun kill-backward-chars (count)
   "Kill the COUNT characters before point."
-  (kill-region (point) (- (point) count)))
+  (kill-forward-chars (- count)))
 
 (defun zap-to-char (count character)
   "Kill the text up to the COUNTth CHARACTER, which goes too."

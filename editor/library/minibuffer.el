@@ -293,7 +293,8 @@ grew, or `stuck'."
 (defun read-char ()
   "Return the character of the next key that has one."
   (let (character)
-    (while (null (setq character (event-to-character (next-command-event) nil t))))
+    (save-excursion                     ; the user may go to another frame before typing
+      (while (null (setq character (event-to-character (next-command-event) nil t)))))
     character))
 
 (defun y-or-n-p (question)

@@ -124,7 +124,8 @@ Two clicks in a row select whole words, three whole lines."
 (defun mouse-yank (event)
   "Insert the text that is selected, here or in another program, where the mouse is."
   (interactive "*e")
-  (let ((text (or (get-selection) (x-get-cutbuffer-internal 'CUT_BUFFER0))))
+  (let ((text (or (get-selection)
+                  (let ((text (x-get-cutbuffer-internal 'CUT_BUFFER0))) (and text (text-from-latin-1 text))))))
     (if (null text) (error "No text is selected"))
     (mouse-set-point event)
     (barf-if-buffer-read-only)

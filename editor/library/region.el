@@ -80,6 +80,15 @@ Say so, unless QUIET or a macro is running. The region becomes active only with 
   (push-mark (point-max) t t)
   (goto-char (point-min)))
 
+(defun mark-paragraph ()
+  "Make the paragraph that point is in the region, with point at its beginning."
+  (interactive)
+  (push-mark)
+  (beginning-of-line)                   ; right behind a paragraph that one is meant, not the next
+  (forward-paragraph 1)
+  (push-mark nil t t)
+  (backward-paragraph 1))
+
 (defun mark-word (count)
   "Set the mark behind the next COUNT words."
   (interactive "p")

@@ -11,11 +11,19 @@ Return nil when it matched nothing. STRING must be the one searched when that wa
 (defvar query-replace-history nil
   "Texts that were entered for replacing, the newest first.")
 
+(defvar last-replacement nil
+  "What was replaced last by which text: (FROM . TO).")
+
 (defun replace-arguments (what)
-  "Read the arguments of a replacing command; WHAT tells what it does."
-  (let* ((from (read-string (concat what ": ") nil 'query-replace-history))
-         (to (read-string (concat what " " from " with: ") nil 'query-replace-history)))
-    (list from to current-prefix-arg)))
+  "Read the arguments of a replacing command; WHAT tells what it does. An empty answer means the last ones."
+  (let* ((last last-replacement)
+         (from (read-string (concat what (if last (format " (default %s -> %s): " (car last) (cdr last)) ": "))
+                            nil 'query-replace-history)))
+    (cond ((not (string= from ""))
+           (setq last (cons from (read-string (concat what " " from " with: ") nil 'query-replace-history))))
+          ((null last) (error "There is nothing to replace yet")))
+    (setq last-replacement last)
+    (list (car last) (cdr last) current-prefix-arg)))
 
 (defun query-replace (from to &optional words)
   "Replace FROM by TO from here on, after a question about each place; ? lists the answers.
@@ -42,43 +50,79 @@ In TO, \\& stands for the match and \\DIGIT for what a pair of parentheses match
 (defun perform-replace (from to query regexp words)
   "Replace FROM by TO from here on.
 QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole words count."
-  (let* ((pattern (if words (concat "\\b" (if regexp from (regexp-quote from)) "\\b") from))
+  (if (string= from "") (error "There is nothing to replace"))
+  (if (and words regexp) (setq to (shift-groups to)))
+  (let* ((pattern (cond ((not words) from)
+                        (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
+                        (t (concat "\\b" (regexp-quote from) "\\b"))))
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (case-fold-search (and case-fold-search (string= from (downcase from))))
-         (count 0) (going t) (previous-end 0) last)
+         (count 0) (going t) (previous-end 0)
+         places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
-    (while (and going (funcall search pattern nil t))
-      (let ((start (match-beginning 0)) (end (match-end 0)) (data (match-data)) answer)
-        ;; Nothing may match right behind a match: that is no new place.
-        (unless (and (= start end) (= end previous-end))
-          (setq answer (if query (replace-ask from to) 'yes))
-          (store-match-data data)
-          (cond ((eq answer 'no) (goto-char end))
-                ((eq answer 'quit) (goto-char end) (setq going nil))
-                ((eq answer 'back)
-                 (if last (progn (goto-char last) (setq last nil)) (ding) (goto-char start)))
-                (t (replace-match to (not case-fold-search) (not regexp))
-                   (setq last start count (1+ count))
-                   (if (eq answer 'all) (setq query nil))
-                   (if (eq answer 'last) (setq going nil)))))
-        (setq previous-end (point))
-        ;; An empty match would be found for ever.
-        (if (and going (= start end))
-            (if (eobp) (setq going nil) (forward-char 1)))))
+    (unwind-protect
+        (while (and going (funcall search pattern nil t))
+          (let ((start (match-beginning 0)) (end (match-end 0)) (data (match-data))
+                (old (if query (match-string 0))) answer)
+            ;; Nothing may match right behind a match: that is no new place. Nor is what follows the last newline.
+            (unless (and (= start end) (or (= end previous-end) (and (eobp) (bolp) (not (bobp)))))
+              (setq answer (if query (replace-ask start from to) 'yes))
+              (store-match-data data)
+              (cond ((memq answer '(no quit))
+                     (goto-char end)
+                     (push (list start) places))
+                    ((eq answer 'back)
+                     (if places
+                         (if (replace-take-back (pop places)) (setq count (1- count)))
+                       (ding)
+                       (goto-char start)))
+                    (t (replace-match to (not case-fold-search) (not regexp))
+                       (setq count (1+ count))
+                       (if query (push (list start old (point)) places))))
+              (if (memq answer '(quit last)) (setq going nil))
+              (if (eq answer 'all) (setq query nil)))
+            (if (eq answer 'back)
+                (setq previous-end 0)
+              (setq previous-end (point))
+              ;; An empty match would be found for ever.
+              (if (and going (= start end))
+                  (if (eobp) (setq going nil) (forward-char 1))))))
+      (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
 
-(defun replace-ask (from to)
-  "Ask about the match before point. Return `yes', `no', `all', `last', `back' or `quit'."
+(defun replace-take-back (place)
+  "Go back to PLACE, as `perform-replace' remembers it, and return non-nil if its old text had to be put back."
+  (goto-char (car place))
+  (when (cdr place)
+    (delete-region (car place) (nth 2 place))
+    (save-excursion (insert (nth 1 place)))
+    t))
+
+(defun shift-groups (text)
+  "Return the regular expression or replacement TEXT for a pattern with one more pair of parentheses around it."
+  (let ((start 0))
+    (while (string-match "\\\\." text start)
+      (let ((character (aref text (1- (match-end 0)))))
+        (setq start (match-end 0))
+        (if (and (>= character ?1) (<= character ?8))
+            (setq text (concat (substring text 0 (1- start)) (char-to-string (1+ character)) (substring text start))))))
+    text))
+
+(defun replace-ask (start from to)
+  "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'."
+  (isearch-highlight start (point))
+  (auto-show-make-point-visible)
   (let (answer)
-    (while (null answer)
-      (message "Query replacing %s with %s: (? for help) " from to)
-      (setq answer (cdr (assq (read-char) '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last)
-                                            (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
-      (when (memq answer '(nil help))
-        (setq answer nil)
-        (message "y: replace  n: skip  !: replace all  .: replace and stop  ^: go back  q: stop")
-        (sit-for 5)))
+    (save-excursion                     ; the user may go to another frame meanwhile
+      (while (null answer)
+        (message "Query replacing %s with %s: (? for help) " from to)
+        (setq answer (cdr (assq (read-char) '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last)
+                                              (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
+        (when (memq answer '(nil help))
+          (setq answer nil)
+          (message "y: replace  n: skip  !: replace all  .: replace and stop  ^: take the last one back  q: stop")
+          (sit-for 5))))
     answer))
 
 (defun search-matching-line (regexp)
@@ -88,21 +132,46 @@ Behind the last newline there is no line, though a pattern may match the empty t
        (re-search-forward regexp nil t)
        (not (and (eobp) (bolp) (= (match-beginning 0) (match-end 0))))))
 
+(defvar occur-mode-map (make-sparse-keymap 'occur-mode-map) "Keys of the list that `occur' makes.")
+(define-key occur-mode-map "\r" 'occur-go-to-line)
+(define-key occur-mode-map "\n" 'occur-go-to-line)
+
+(defvar occur-places nil
+  "In the list that `occur' makes, the places of its lines as markers.")
+
 (defun occur (regexp)
-  "Show the lines from here on that match REGEXP."
+  "Show the lines from here on that match REGEXP. RET in the list goes to a line."
   (interactive "sList lines matching regexp: ")
-  (let ((count 0) (name (buffer-name)) lines)
+  (let ((count 0) (name (buffer-name)) lines places)
     (save-excursion
       (let ((line (1+ (count-lines (point-min) (save-excursion (beginning-of-line) (point))))) (last (point)))
         (while (search-matching-line regexp)
+          (goto-char (match-beginning 0)) ; the match may go on in other lines
           (setq line (+ line (count-lines last (save-excursion (beginning-of-line) (point)))))
           (beginning-of-line)
           (setq last (point) count (1+ count))
           (push (format "%5d:%s\n" line (buffer-substring (point) (save-excursion (end-of-line) (point)))) lines)
+          (push (point-marker) places)
           (forward-line 1))))
     (with-output-to-temp-buffer "*Occur*"
       (princ (format "%d line%s matching \"%s\" in buffer %s:\n" count (if (= count 1) "" "s") regexp name))
-      (mapc 'princ (nreverse lines)))))
+      (mapc 'princ (nreverse lines)))
+    (save-excursion
+      (set-buffer "*Occur*")
+      (begin-major-mode 'occur-mode "Occur" occur-mode-map (standard-syntax-table) 'occur-mode-hook
+                        'occur-places (nreverse places)))))
+
+(defun occur-mode ()
+  "Major mode of the list that \\[occur] makes: \\<occur-mode-map>\\[occur-go-to-line] goes to the line.")
+
+(defun occur-go-to-line ()
+  "Go to the text that this line of the list shows."
+  (interactive)
+  (let* ((above (count-lines (point-min) (point-at-bol)))
+         (place (if (> above 0) (nth (1- above) occur-places)))) ; behind the headline
+    (or (and place (marker-buffer place)) (error "No line of a buffer is shown here"))
+    (pop-to-buffer (marker-buffer place))
+    (goto-char place)))
 
 (defun how-many (regexp)
   "Tell how many matches of REGEXP are from here on."
@@ -119,8 +188,10 @@ Behind the last newline there is no line, though a pattern may match the empty t
   (interactive "*sDelete lines matching regexp: ")
   (save-excursion
     (while (search-matching-line regexp)
+      ;; A match that ends with a newline has nothing of the line behind it.
+      (or (and (bolp) (> (point) (match-beginning 0))) (forward-line 1))
       (delete-region (save-excursion (goto-char (match-beginning 0)) (beginning-of-line) (point))
-                     (progn (forward-line 1) (point))))))
+                     (point)))))
 
 (defun delete-non-matching-lines (regexp)
   "Delete the lines from here on that do not match REGEXP."

@@ -3,23 +3,72 @@
 ;; What is killed becomes the clipboard, what the mouse selects the primary selection. Programs that know neither
 ;; look into cut buffers.
 
+(defvar primary-selection-buffer nil
+  "The buffer in which the text was selected that is offered as primary selection.")
+
 (defun own-selection (text &optional selection)
   "Offer TEXT to other programs as SELECTION, by default `PRIMARY'."
-  (x-own-selection-internal (or selection 'PRIMARY) text))
+  (let ((selection (or selection 'PRIMARY)))
+    (if (eq selection 'PRIMARY) (setq primary-selection-buffer (current-buffer)))
+    (x-own-selection-internal selection text)))
 
 (defun disown-selection (&optional selection)
   "No longer offer other programs anything as SELECTION, by default `PRIMARY'."
   (x-disown-selection-internal (or selection 'PRIMARY)))
+
+(defun xselect-kill-buffer-hook ()
+  "Give up what was selected in the current buffer. The editor calls this before it kills the buffer."
+  (when (eq primary-selection-buffer (current-buffer))
+    (setq primary-selection-buffer nil)
+    (if (and (eq (console-type) 'x) (x-selection-owner-p 'PRIMARY)) (disown-selection))))
 
 (defun get-selection (&optional selection)
   "Return the text that some program offers as SELECTION, by default `PRIMARY', or nil if there is none."
   (let ((selection (or selection 'PRIMARY)))
     (if (x-selection-exists-p selection)
         (condition-case nil
-            (decode-utf-8 (x-get-selection-internal selection 'UTF8_STRING))
-          (error (x-get-selection-internal selection 'STRING))))))
+            (let ((text (x-get-selection-internal selection 'UTF8_STRING)))
+              (if (utf-8-locale-p) text (decode-utf-8 text)))
+          (error (text-from-latin-1 (x-get-selection-internal selection 'STRING)))))))
 
-;; ---- The forms in which other programs ask for text
+;; ---- Letters outside of ASCII
+
+;; A buffer holds the bytes of its file. New text gets those that the locale asks for; what a text already has, its
+;; bytes tell.
+
+(defun utf-8-locale-p ()
+  "Say whether the environment asks for UTF-8."
+  (let (locale)
+    (dolist (name '("LANG" "LC_CTYPE" "LC_ALL"))
+      (let ((value (getenv name)))
+        (if (and value (not (string= value ""))) (setq locale value))))
+    (and locale (string-match "utf-?8" (downcase locale)) t)))
+
+(defconst not-utf-8
+  (let* ((more "[\200-\277]") (other "\\([^\200-\277]\\|\\'\\)"))
+    (mapconcat 'identity
+               (list "[\300\301\365-\377]"
+                     (concat "\\(\\`\\|[^\200-\377]\\)" more)
+                     (concat "[\302-\377]" other)
+                     (concat "[\302-\337]" more more)
+                     (concat "[\340-\377]" more other)
+                     (concat "[\340-\357]" more more more)
+                     (concat "[\360-\377]" more more other)
+                     (concat "[\360-\377]" more more more more))
+               "\\|"))
+  "A regular expression for bytes that do not occur in UTF-8.")
+
+(defun utf-8-p (text)
+  "Say whether TEXT is in UTF-8, as all ASCII is."
+  (not (string-match not-utf-8 text)))
+
+(defun text-from-latin-1 (text)
+  "Return TEXT, which is in Latin-1, as the locale has it."
+  (if (utf-8-locale-p) (encode-utf-8 text) text))
+
+(defun text-in-latin-1 (text)
+  "Return the text of a buffer, TEXT, in Latin-1."
+  (if (utf-8-p text) (decode-utf-8 text) text))
 
 (defun encode-utf-8 (text)
   "Return TEXT with the characters outside of ASCII as other programs have them, in two bytes each."
@@ -46,12 +95,14 @@
         (setq start end)))
     (apply 'concat (nreverse (cons (substring bytes start) parts)))))
 
+;; ---- The forms in which other programs ask for text
+
 (defun convert-selection-to-text (selection type text)
   "Return TEXT for a program that asks for SELECTION as TYPE."
   (if (stringp text)
-      (cond ((eq type 'UTF8_STRING) (cons type (encode-utf-8 text)))
-            ((eq type 'COMPOUND_TEXT) (cons type text))
-            (t (cons 'STRING text)))))
+      (cond ((eq type 'UTF8_STRING) (cons type (if (utf-8-p text) text (encode-utf-8 text))))
+            ((eq type 'COMPOUND_TEXT) (cons type (text-in-latin-1 text)))
+            (t (cons 'STRING (text-in-latin-1 text))))))
 
 (defun convert-selection-to-targets (selection type text)
   "Return which forms of SELECTION there are."
@@ -75,7 +126,7 @@
     (own-selection text 'CLIPBOARD)
     (when (<= (length text) cut-buffer-limit)
       (x-rotate-cutbuffers-internal 1)
-      (x-store-cutbuffer-internal 'CUT_BUFFER0 text))))
+      (x-store-cutbuffer-internal 'CUT_BUFFER0 (text-in-latin-1 text)))))
 
 (defun text-from-other-programs ()
   "Return the text that another program has put into the clipboard since we did, or nil."

@@ -27,6 +27,34 @@
   (interactive "p")
   (shrink-window columns t))
 
+(defun window-truncates-lines-p ()
+  "Say whether the selected window shows only the beginning of long lines."
+  (or truncate-lines
+      (> (window-hscroll) 0)
+      (and truncate-partial-width-windows (< (window-width) (frame-width)))))
+
+(defvar auto-show-scrolled nil
+  "The window that was last scrolled sideways to show point, and how far: (WINDOW . COLUMNS).")
+
+(defun auto-show-make-point-visible ()
+  "Scroll the selected window sideways until point can be seen, and back when that is no longer needed.
+The editor calls this after every command."
+  (when (and (eq (window-buffer) (current-buffer))
+             (window-truncates-lines-p)
+             (not (memq this-command '(scroll-left scroll-right))))
+    (let* ((column (current-column))
+           (scroll (window-hscroll))
+           (width (- (window-width) 2)) ; signs for what is left out may stand at both ends
+           (new (cond ((and (> scroll 0) (< column width)
+                            (or (<= column scroll) (equal auto-show-scrolled (cons (selected-window) scroll))))
+                       0)
+                      ((or (and (> scroll 0) (<= column scroll)) (>= (- column scroll) width))
+                       (max 0 (- column (/ width 2))))
+                      (t scroll))))
+      (unless (= new scroll)
+        (set-window-hscroll (selected-window) new)
+        (setq auto-show-scrolled (cons (selected-window) new))))))
+
 (defun scroll-other-window-down (&optional lines)
   "Scroll the other window down by LINES, or by a screenful."
   (interactive "_P")

@@ -61,7 +61,8 @@ class Session(FolderTest):
     def test_other_windows_while_a_question_waits(self):
         self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
-        self.type(b"\x1bxdescribe-\t", "the text", "describe-bindings")
+        self.type(b"\x1bx\x1840des", "M-x des")  # the question's own buffer stays
+        self.type(b"cribe-\t", "the text", "describe-bindings")
         self.type(b"\x18o\x181\x184b*scratch*\r", "the text", "(Lisp Interaction)", "M-x describe-")
 
     def test_cutting_undoing_searching(self):
@@ -73,11 +74,25 @@ class Session(FolderTest):
         self.type(b"\x13zzz", "Failing I-search: zzz")
         self.type(b"\x07", "\nI-search:")  # back to what was found
         self.type(b"\x07", "Quit")
+        self.type(b"\x1b<\x13\rtwo\r=", "two=")  # a whole text
+        self.type(b"\x1b<\x13\x1bp\x1bp\r+", "thr+*ee")  # an earlier one
 
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
         self.type(b"\x1b%cat\rdog\r", "Query replacing cat with dog")
+        self.type(b"y^", "a cat, a cat, a cat")
         self.type(b"yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
+        self.type(b"\x1b<\x1b%\r!", "Replaced 1 occurrence")  # the same again
+
+    def test_a_list_of_lines_leads_to_them(self):
+        self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
+        self.type(b"\x1bxoccur\re$\r", "2 lines matching")
+        self.type(b"\x18o\x0e\x0e\r*", "*three\n")
+
+    def test_point_can_be_seen_in_narrow_windows(self):
+        self.start(self.write("text", ""))
+        self.type(b"\x183" + b"0123456789" * 5 + b"end", "9end ")
+        self.type(b"\x01", "0123456789012345678901234567890123456")
 
     def test_windows_and_help(self):
         self.start(self.write("text", "shown twice\n"), rows=20)
@@ -86,6 +101,8 @@ class Session(FolderTest):
         self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
         self.type(b"\x03", "C-c is undefined")
+        self.type(b"\x11", "C-q -")
+        self.type(b"\x07", "^Gshown twice")  # the quit character, too, is one to insert
         self.type(b"\x08t", "A first lesson", "*Tutorial*")
 
     def test_keys_that_need_more_than_their_command(self):

@@ -9,12 +9,12 @@ from test_x_display import OnDisplay
 
 class Selections(OnDisplay):
     def two_editors(self):
-        self.start("-geometry", "40x10+0+0")
+        self.start("-geometry", "40x10+0+0", LC_ALL="C")
         other = OnDisplay()
         other.setUp()
         self.addCleanup(other.doCleanups)
         other.display = lambda: self.screen
-        other.start("-geometry", "40x10+500+0")
+        other.start("-geometry", "40x10+500+0", LC_ALL="C.UTF-8")
         return other
 
     def touch(self, x):
@@ -36,7 +36,7 @@ class Selections(OnDisplay):
         self.touch(100)
         self.eval('(kill-new (concat "caf" (char-to-string 233)))')
         self.touch(600)
-        self.other.check("(progn (erase-buffer) (yank) (buffer-string))", '"caf\xe9"')
+        self.other.check("(progn (erase-buffer) (yank) (buffer-string))", '"caf\xc3\xa9"')
         self.other.check("(x-get-cutbuffer-internal 'CUT_BUFFER0)", '"caf\xe9"')
         for target, value in (("STRING", '"caf\xe9"'), ("UTF8_STRING", '"caf\xc3\xa9"'),
                               ("TARGETS", "[TIMESTAMP UTF8_STRING STRING TEXT COMPOUND_TEXT TARGETS]"),
@@ -47,6 +47,19 @@ class Selections(OnDisplay):
         self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
         self.touch(100)
         self.check("(current-kill 0)", '"newer"')
+
+    def test_letters_arrive_as_the_locale_has_them(self):
+        self.touch(600)
+        self.other.eval(r'(kill-new "caf\303\251 \342\202\254")')  # the bytes of a file in UTF-8
+        self.touch(100)
+        self.check("(current-kill 0)", '"caf\xe9 ?"')
+        self.check("(x-get-selection-internal 'CLIPBOARD 'UTF8_STRING)", '"caf\xc3\xa9 \xe2\x82\xac"')
+
+    def test_a_killed_buffer_gives_up_its_selection_but_not_what_was_cut(self):
+        self.touch(100)
+        self.eval('(progn (kill-new "cut") (set-buffer (get-buffer-create "text")) (own-selection "selected"))')
+        self.check('''(progn (set-buffer "*scratch*") (kill-buffer "text")
+                             (mapcar 'x-selection-owner-p '(PRIMARY CLIPBOARD)))''', "(nil t)")
 
     def test_values_of_all_kinds(self):
         self.touch(100)
