@@ -225,6 +225,10 @@ class PciBoards(unittest.TestCase):
             machine.write("dev/mdi/p1000", "")
             machine.ask("idinstall 1 0 0 1 KEY=3")
             self.assertEqual(machine.run("-z", "start").returncode, 0)
+            # The command needs the resource manager itself.
+            update = machine.read("etc/conf/bin/idconfupdate")
+            machine.write("etc/conf/bin/idconfupdate", update + "echo resput 2 UNIT=7 | "
+                          "$IIROOT/boardset -t -W 1 | grep -q success", 0o755)
 
             machine.ask("resput 4 SPEED,n=256 7", "resput 4 WORDS,s=of two")
             machine.remove_pci_board("0000:00:03.0")

@@ -119,8 +119,9 @@ class Neighbours(unittest.TestCase):
 
 class SystemsWithoutCommands(unittest.TestCase):
     def test_boards_are_installed_and_removed(self):
-        for text, arguments, element in [(ISA_FILE, "IRQ=5 IOADDR=300-31f MEDIA=1 MEDIA_=Glass", "e3B_0"),
-                                         (PCI_FILE, "KEY=3", "net0")]:
+        choice = "IRQ=5 IOADDR=300-31f MEDIA=1 MEDIA_=Glass"
+        for text, arguments, element in [(ISA_FILE, choice, "e3B_0"), (PCI_FILE, "KEY=3", "net0"),
+                                         (PLAIN_FILE.replace("e3B", "my-card"), choice, "my-card_0")]:
             with self.subTest(element), machine_with(text) as machine:
                 machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
                 machine.remove_commands()
@@ -132,6 +133,13 @@ class SystemsWithoutCommands(unittest.TestCase):
                 self.assertIn("success", reply)
                 self.assertEqual(set(os.listdir(machine.path("etc/conf/mdevice.d"))) - {"odimem", "dlpi"},
                                  set())
+
+    def test_a_command_that_cannot_run_is_no_answer(self):
+        with machine_with(PCI_FILE) as machine:
+            machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
+            os.chmod(machine.path("etc/conf/bin/idcheck"), 0o644)
+            self.assertIn("problem running cmd 'idcheck -p net0'",
+                          machine.ask("showtopo ETHER")[0])
 
 
 if __name__ == "__main__":
