@@ -3,6 +3,7 @@
 
 #include "isa_detection.hpp"
 
+#include "borrowed_modules.hpp"
 #include "configuration_change.hpp"
 #include "custom_parameters.hpp"
 #include "diagnostics.hpp"
@@ -15,7 +16,6 @@
 #include "reply.hpp"
 #include "resource_manager.hpp"
 #include "settings.hpp"
-#include "staging.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -30,72 +30,10 @@ struct verified_driver {
     word_list custom; // names of its custom parameters
 };
 
-// --- The link kit ---
-
-static bool GoInstallDriver(const std::string& driver, const std::string& package)
+static std::string package_of(const verified_driver& driver)
 {
-    const staging_directory staging;
-    if (!staging || !copy_package(package, staging.path))
-        return false;
-    if (!idinstalldriver(staging.path, driver))
-        return true;
-    return refuse("trouble idinstalling %s into link kit", package.c_str());
+    return std::filesystem::path(bcfgfiles[driver.index].path).parent_path();
 }
-
-// Has the driver and the dlpi module in the link kit until the end of a block.
-class link_kit_modules {
-public:
-    explicit link_kit_modules(const verified_driver& driver)
-    {
-        const auto package = std::filesystem::path(bcfgfiles[driver.index].path).parent_path();
-        is_ready = ensure(driver.name, package) && ensure("dlpi", nd_folder("dlpi"));
-        if (!is_ready)
-            return;
-        word_list built = installed;
-        if (installed.empty() && (!has_module_file(driver.name) || !has_module_file("dlpi")))
-            built = {"dlpi", driver.name};
-        if (built.empty())
-            return;
-        word_list words = {"-c"};
-        for (const std::string& module : built)
-            words.insert(words.end(), {"-M", module});
-        const std::string command = kernel_command("idbuild", words);
-        if (runcommand(command))
-            notice("isaautodetect: problem running '%s' - probably not a DLM", command.c_str());
-    }
-    ~link_kit_modules()
-    {
-        for (const std::string& module : installed)
-            docmd(kernel_command("idinstall", {"-P", "nics", "-d", "-N", module}));
-    }
-    link_kit_modules(const link_kit_modules&) = delete;
-    link_kit_modules& operator=(const link_kit_modules&) = delete;
-
-    explicit operator bool() const { return is_ready; }
-
-private:
-    static bool has_module_file(const std::string& module)
-    {
-        return !access(at("/etc/conf/mod.d/" + module).c_str(), F_OK);
-    }
-
-    bool ensure(const std::string& module, const std::string& package)
-    {
-        const int status = idcheck("-p", module);
-        constexpr int is_installed = 0x7;
-        if (status < 0)
-            return refuse("isaautodetect: problem running command 'idcheck -p %s'", module.c_str());
-        if (status & is_installed)
-            return true;
-        if (!GoInstallDriver(module, package))
-            return false;
-        installed.push_back(module);
-        return true;
-    }
-
-    word_list installed;
-    bool is_ready;
-};
 
 // --- Getting ---
 
@@ -369,7 +307,7 @@ static int get_command(const std::string& argument)
         return -1;
     std::vector<found_isa_board> boards;
     if (is_verifiable(*index)) {
-        const link_kit_modules modules(driver);
+        const borrowed_modules modules(driver.name, package_of(driver));
         if (!modules || !get_boards(driver, boards))
             return -1;
     }
@@ -389,7 +327,7 @@ static int set_command(const std::string& element, const word_list& settings)
     if (!read_driver(index, driver))
         return -1;
     if (is_verifiable(index)) {
-        const link_kit_modules modules(driver);
+        const borrowed_modules modules(driver.name, package_of(driver));
         if (!modules || !set_element(driver, settings, key))
             return -1;
     }
@@ -426,6 +364,6 @@ bool set_isa_firmware(const word_list& arguments, int index, int key, firmware_c
         notice("isaautodetect: no IOADDR argument, faking success");
         return true;
     }
-    const link_kit_modules modules(driver);
+    const borrowed_modules modules(driver.name, package_of(driver));
     return modules && set_board(driver, arguments, key, change);
 }

@@ -1,0 +1,23 @@
+// Modules that are needed in the link kit only while a verify routine runs.
+
+#pragma once
+
+#include "values.hpp"
+
+// Has a driver and the dlpi module in the link kit until the end of a block. Those that were not there
+// before are taken out again.
+class borrowed_modules {
+public:
+    borrowed_modules(const std::string& driver, const std::string& package);
+    ~borrowed_modules();
+    borrowed_modules(const borrowed_modules&) = delete;
+    borrowed_modules& operator=(const borrowed_modules&) = delete;
+
+    explicit operator bool() const { return is_ready; }
+
+private:
+    bool ensure(const std::string& module, const std::string& package);
+
+    word_list installed;
+    bool is_ready;
+};
