@@ -3,6 +3,7 @@
 #include "file_system_types.hpp"
 
 #include <algorithm>
+#include <fcntl.h>
 #include <iterator>
 
 using kernel::address;
@@ -22,9 +23,15 @@ const mounted& mounted_paths::mount_of(const struct statx& status, int process)
     if (!mounts.contains(id))
         load_mounts(process);
     const auto [place, is_unknown] = mounts.try_emplace(id);
-    if (is_unknown) { // as in a changed root directory that no file system is mounted on
-        place->second.facts.directory = "/";
-        place->second.vfs = memory.put(kernel::vfs{ufs, device, memory.put_text("/"), 0});
+    if (is_unknown) {
+        // The root directory may have been changed to one that no file system is mounted on.
+        struct statx root {};
+        const bool is_root = status_at_hand(AT_FDCWD, "/", root) && root.stx_mask & STATX_MNT_ID &&
+                             static_cast<std::int64_t>(root.stx_mnt_id) == id;
+        place->second.facts.id = static_cast<int>(id);
+        place->second.facts.directory = is_root ? "/" : "";
+        place->second.vfs =
+            memory.put(kernel::vfs{ufs, device, is_root ? memory.put_text("/") : 0, 0});
     }
     return place->second;
 }

@@ -65,6 +65,7 @@ at(30, socket.socket(socket.AF_INET6, socket.SOCK_DGRAM)).bind(("::", 0))
 at(31, socket.socket(socket.AF_INET6)).bind(("::1", 0))
 at(32, socket.socket())
 at(33, socket.socket(socket.AF_UNIX)).bind("socket")
+at(40, os.memfd_create("unnamed"))
 at(38, l := socket.socket(socket.AF_INET6)).bind(("::1", 0)); l.listen()
 at(39, socket.create_connection(l.getsockname()[:2]))
 at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
@@ -98,6 +99,7 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
             "32": "u  inet                     0t0        TCP no address",
             "38": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+",
             "39": r"u  inet   0x\w{8}        0t0        TCP \[::1\]:\d+->\[::1\]:\d+",
+            "40": "u  VREG .* ",
             "33": r"u  unix .* \d+ socket",
             "34": "u  VCHR .* STR->netlink",
             "35": f"w  VREG {where}          0 .*[^e]",
