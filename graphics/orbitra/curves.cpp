@@ -13,17 +13,14 @@
 
 void forget_curves()
 {
-    for (std::vector<point>* points : {&crit_pts, &n_crit_pts, &crit_arc, &n_crit_arc})
-        points->clear();
+    critical_curve = critical_arc = {};
     found_arc = 0;
 }
 
 void add_critical()
 {
-    if (crit_pts.size() == size_t(curve_area.width) * size_t(curve_area.height))
-        return;
-    crit_pts.push_back({x, y});
-    n_crit_pts.push_back({x, y});
+    if (critical_curve.found.size() < size_t(curve_area.width) * size_t(curve_area.height))
+        critical_curve.add({x, y});
 }
 
 // ---- Pre-images
@@ -82,13 +79,12 @@ static bool find_arcs(point from, point to)
         std::fprintf(stderr, "Found a fixed point at (%lf, %lf)\n", from.x, from.y);
         return false;
     }
-    crit_arc.clear();
-    for (point found : crit_pts)
+    critical_arc = {};
+    for (point found : critical_curve.found)
         if (found.x >= low.x && found.x <= high.x && found.y >= low.y && found.y <= high.y) {
             draw_critical(crijec, found.x, found.y, 1);
-            crit_arc.push_back(found);
+            critical_arc.add(found);
         }
-    n_crit_arc = crit_arc;
     return true;
 }
 
@@ -132,49 +128,35 @@ void switch_arcs()
 
 // ---- Commands
 
-static void show_images(std::vector<point>& points, int color)
+void draw_images(critical_points& points, int color)
 {
     Clear(crijec);
-    for (point& moved : points) {
-        draw_critical(crijec, moved.x, moved.y, color);
+    for (point& moved : points.images) {
+        buffer_critical(crijec, moved.x, moved.y, color);
         moved = image(moved);
     }
+    FlushBuffer(pixcri);
 }
 
-void remap_crit()
+int next_image_color()
 {
     static int color = 0;
     if (++color >= numcolors)
         color = STARTCOLOR;
-    show_images(n_crit_pts, color);
+    return color;
 }
 
-void remap_arcs()
+void draw_orbits(plot_window& window, critical_points& points)
 {
-    show_images(n_crit_arc, 1);
-}
-
-static void show_orbits(plot_window& window, const std::vector<point>& points)
-{
-    for (point moved : points) {
+    for (point moved : points.found) {
         int color = 1;
         for (int i = 0; i < settle + dwell; ++i) {
-            draw_critical(window, moved.x, moved.y, color);
+            buffer_critical(window, moved.x, moved.y, color);
             moved = image(moved);
             if (++color >= STARTCOLOR)
                 color = 1;
         }
     }
-}
-
-void Remap_crit(plot_window& window)
-{
-    show_orbits(window, crit_pts);
-    n_crit_pts = crit_pts;
-}
-
-void Remap_arcs(plot_window& window)
-{
-    show_orbits(window, crit_arc);
-    n_crit_arc = crit_arc;
+    FlushBuffer(*window.pixmap);
+    points.images = points.found;
 }

@@ -5,9 +5,19 @@
 
 #include <vector>
 
-// The points found on the critical curve, and a selected arc of it; each with a copy that the
-// commands move along the orbits.
-inline std::vector<point> crit_pts, n_crit_pts, crit_arc, n_crit_arc;
+struct critical_points {
+    std::vector<point> found;
+    std::vector<point> images; // copies that draw_images moves along the orbits
+
+    void add(point z)
+    {
+        found.push_back(z);
+        images.push_back(z);
+    }
+};
+
+// The points found on the critical curve, and a selected arc of it.
+inline critical_points critical_curve, critical_arc;
 inline int found_arc;
 
 void forget_curves();
@@ -24,9 +34,10 @@ void set_arc(double X, double Y);
 void find_last_arc();
 void switch_arcs();
 
-// Each call shows the next images of the points; with a window, all their orbits.
-void remap_crit();
-void remap_arcs();
+// Each call shows the next images of the points.
+void draw_images(critical_points& points, int color);
+int next_image_color();
+
+// Shows all orbits of the points.
 struct plot_window;
-void Remap_crit(plot_window& window);
-void Remap_arcs(plot_window& window);
+void draw_orbits(plot_window& window, critical_points& points);

@@ -143,14 +143,24 @@ void draw_precrit(double px, double py, int color)
         BufferPoint(pixpre, orbit_in_precrit ? 1 : color, column, a.height - row - 1);
 }
 
-void draw_critical(plot_window& window, double px, double py, int color)
+static int critical_color(int color)
+{
+    return orbit_in_crit ? 1 : color;
+}
+
+void buffer_critical(plot_window& window, double px, double py, int color)
 {
     const area& a = *window.shown;
     int column = pixel(px, a.min_x, a.x_range, a.width);
     int row = pixel(py, a.min_y, a.y_range, a.height);
     if (column >= 0 && row >= 0)
-        draw_point(window.id, *window.pixmap, orbit_in_crit ? 1 : color, column,
-                   a.height - row - 1);
+        BufferPoint(*window.pixmap, critical_color(color), column, a.height - row - 1);
+}
+
+void draw_critical(plot_window& window, double px, double py, int color)
+{
+    buffer_critical(window, px, py, color);
+    FlushBuffer(*window.pixmap, critical_color(color), critical_color(color) + 1);
 }
 
 void Draw_Diagonal(plot_window& window)

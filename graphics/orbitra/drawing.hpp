@@ -8,6 +8,8 @@ void draw_portrait(double x, double y, int color);
 void show_orbit(int color);
 
 void draw_precrit(double x, double y, int color);
+// A point of the critical curve or of its images, which FlushBuffer shows, or at once.
+void buffer_critical(plot_window& window, double x, double y, int color);
 void draw_critical(plot_window& window, double x, double y, int color);
 
 // ---- The histogram of orbits

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <vector>
 
 // ---- Memory
 
@@ -86,7 +87,7 @@ static point initial_point()
         return {x, y};
     params[size_t(p1)] = x;
     params[size_t(p2)] = y;
-    if (!Xflag && !Yflag && !randinit && map->start)
+    if (!start_x_given && !start_y_given && !randinit && map->start)
         map->start(params, start);
     if (vexel == 3) {
         if (started)
@@ -107,6 +108,14 @@ static void next_animation_frame()
     if (axes)
         Draw_Axes(trajec);
 }
+
+// Where to find the attractors: sorted by x, since each step of each orbit is compared with them.
+struct attractor_place {
+    double x;
+    int number;
+    bool operator<(const attractor_place& other) const { return x < other.x; }
+};
+static std::vector<attractor_place> attractor_places;
 
 namespace {
 
@@ -142,18 +151,24 @@ struct orbit {
 
     void look_for_attractor(int n)
     {
-        point next = image(z);
-        auto near = [&](const attractor& known) {
+        auto place = std::lower_bound(attractor_places.begin(), attractor_places.end(),
+                                      attractor_place{z.x - delta, 0});
+        const auto end =
+            std::upper_bound(place, attractor_places.end(), attractor_place{z.x + delta, 0});
+        if (place == end)
+            return;
+        const point next = image(z);
+        auto near = [&](const attractor_place& at) {
+            const attractor& known = attr_table[at.number];
             return std::fabs(z.x - known.at.x) < delta && std::fabs(z.y - known.at.y) < delta &&
                    std::fabs(next.x - known.image.x) < cdelt &&
                    std::fabs(next.y - known.image.y) < cdelt;
         };
-        const attractor *first = attr_table, *end = first + numattrs;
-        const attractor* match = std::find_if(first, end, near);
+        place = std::find_if(place, end, near);
         // Between two attractors it belongs to neither.
-        if (match == end || std::find_if(match + 1, end, near) != end)
+        if (place == end || std::find_if(place + 1, end, near) != end)
             return;
-        found_attractor = int(match - first) + 1;
+        found_attractor = place->number + 1;
         result.basin = found_attractor;
         result.period = n;
     }
@@ -168,6 +183,11 @@ static void add_attractor(point z)
         return;
     }
     point next = image(z);
+    if (!std::isnan(z.x)) { // is near to nothing
+        const attractor_place place = {z.x, numattrs};
+        attractor_places.insert(
+            std::upper_bound(attractor_places.begin(), attractor_places.end(), place), place);
+    }
     attr_table[numattrs++] = {z, next};
     std::printf("Adding pair #%d ((%lf, %lf), (%lf, %lf))\n", numattrs, z.x, z.y, next.x, next.y);
 }

@@ -122,7 +122,7 @@ static void toggle_lyapunov_window(plot_window&)
             install_wheel();
         else
             show_empty(lyajec);
-        redraw(); // the points so far may have been in the other window
+        replay(); // the points so far may have been in the other window
     } else if (vexel == 1) {
         hide(lyajec);
     }
@@ -161,13 +161,13 @@ static void recolor(plot_window&)
         recalc();
     else
         color_periods();
-    redraw();
+    replay();
 }
 
 static void color_basins(plot_window&)
 {
     rebasin();
-    redraw();
+    replay();
 }
 
 static void next_wheel(plot_window&)
@@ -327,7 +327,7 @@ using W = plot_window&;
 constexpr command commands[] = {
     {'?', quiet, [](W) { toggle(help); }},
     {'h', quiet, [](W) { toggle(help); }},
-    {'A', quiet, [](W) { remap_arcs(); }},
+    {'A', quiet, [](W) { draw_images(critical_arc, 1); }},
     {'a', setting, [](W) { flip(attractors); }},
     {'B', quiet, toggle_both},
     {'b', quiet, [](W) { toggle(other_main()); }},
@@ -339,8 +339,8 @@ constexpr command commands[] = {
     {'e', setting, [](W) { flip(animate); }},
     {'F', quiet, [](W) { save_to_file(main_picture()); }},
     {'f', setting, [](W) { flip(find); }},
-    {'G', quiet, [](W) { Remap_arcs(trajec); }},
-    {'g', quiet, [](W) { Remap_arcs(crijec); }},
+    {'G', quiet, [](W) { draw_orbits(trajec, critical_arc); }},
+    {'g', quiet, [](W) { draw_orbits(crijec, critical_arc); }},
     {'H', setting, toggle_histogram},
     {'I', setting, [](W) { toggle(info); }},
     {'i', quiet, [](W) { flip(randinit); }},
@@ -361,11 +361,11 @@ constexpr command commands[] = {
     {'p', setting, toggle_orbits},
     {'Q', setting, quit},
     {'q', setting, quit},
-    {'R', setting, [](W) { Redraw(); }},
+    {'R', setting, [](W) { restart(); }},
     {'r', quiet,
      [](W) {
          AllFlushBuffer();
-         redraw();
+         replay();
      }},
     {'S', setting, choose_map},
     {'s', quiet, toggle_cycling},
@@ -379,9 +379,9 @@ constexpr command commands[] = {
     {'w', quiet, previous_wheel},
     {'X', setting, [](W) { jumpwin(); }},
     {'x', quiet, [](W) { Clear(*which); }},
-    {'Y', quiet, [](W) { Remap_crit(trajec); }},
-    {'y', quiet, [](W) { Remap_crit(crijec); }},
-    {'Z', quiet, [](W) { remap_crit(); }},
+    {'Y', quiet, [](W) { draw_orbits(trajec, critical_curve); }},
+    {'y', quiet, [](W) { draw_orbits(crijec, critical_curve); }},
+    {'Z', quiet, [](W) { draw_images(critical_curve, next_image_color()); }},
     {'z', quiet,
      [](W) {
          Clear(crijec);

@@ -56,7 +56,7 @@ void show_other_part(plot_window& window)
     } else {
         Clear(window);
         if (&window == &crijec && critical)
-            Remap_crit(crijec);
+            draw_orbits(crijec, critical_curve);
     }
     Show_Info();
 }

@@ -1,13 +1,13 @@
 // The command line.
 
+#include "options.hpp"
+
 #include "engine.hpp"
 #include "settings.hpp"
 #include "stored_picture.hpp"
 
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
-#include <unistd.h>
 
 static constexpr const char* usage_text =
     "orbitra [-Vpuvciy][-W#][-H#][-a#][-b#][-w#][-h#][-S#][-n#]\n"
@@ -62,26 +62,7 @@ void show_defaults()
     std::exit(0);
 }
 
-// ---- Values. Some options take more than one.
-
-static int argument_count;
-static char** arguments;
-
-static const char* next_argument()
-{
-    if (optind >= argument_count)
-        usage();
-    return arguments[optind++];
-}
-
-// The value after a lone comma; null: there is none.
-static const char* value_after_comma()
-{
-    if (optind >= argument_count || arguments[optind][0] != ',')
-        return nullptr;
-    ++optind;
-    return next_argument();
-}
+// ---- Values
 
 // A value for each area. Those that follow the first one need not be given.
 template <class Read, class Value>
@@ -156,17 +137,9 @@ static void read_output(const char* text)
 
 // ---- The table
 
-namespace {
-
-struct option {
-    char letter;
-    bool has_value;
-    void (*apply)(const char* value);
-};
-
 using V = const char*;
 
-constexpr option options[] = {
+static const std::vector<program_option> options = {
     {'^', false, [](V) { negative = !negative; }},
     {'+', false, [](V) { axes = !axes; }},
     {'0', false, [](V) { demo = 1; }},
@@ -198,12 +171,12 @@ constexpr option options[] = {
     {'X', true,
      [](V v) {
          start.x = std::atof(v);
-         ++Xflag;
+         ++start_x_given;
      }},
     {'Y', true,
      [](V v) {
          start.y = std::atof(v);
-         ++Yflag;
+         ++start_y_given;
      }},
     {'Z', false, [](V) { upper = 0; }},
     {'h', true, [](V v) { hflag += read_areas(v, std::atof, &area::y_range); }},
@@ -222,48 +195,22 @@ constexpr option options[] = {
     {'z', true, [](V v) { cdelt = std::atof(v); }},
 };
 
-// Words that look like an option with its value.
-constexpr struct {
-    char letter;
-    const char* rest;
-    void (*apply)();
-} words[] = {
-    {'d', "elay", [] { delay = std::atoi(next_argument()); }},
-    {'n', "umeric", [] { numeric = 1; }},
-    {'n', "umwheel", [] { numwheels = std::atoi(next_argument()); }},
+static const std::vector<option_word> words = {
+    {"delay", [] { delay = std::atoi(next_argument()); }},
+    {"numeric", [] { numeric = 1; }},
+    {"numwheel", [] { numwheels = std::atoi(next_argument()); }},
 };
-
-} // namespace
-
-static void apply(char letter, const char* value)
-{
-    for (const auto& word : words)
-        if (word.letter == letter && value && !std::strcmp(word.rest, value))
-            return word.apply();
-    for (const option& o : options)
-        if (o.letter == letter)
-            return o.apply(value);
-    for (int k = 0; k < parameter_count; ++k)
-        if (parameter_letter(k) == letter) {
-            params[size_t(k)] = std::atof(value);
-            ++given[size_t(k)];
-            return;
-        }
-    usage();
-}
 
 void parseargs(int argc, char** argv)
 {
-    argument_count = argc;
-    arguments = argv;
     setparams(0);
-    std::string letters;
-    for (const option& o : options)
-        letters.append(1, o.letter).append(o.has_value ? ":" : "");
+    std::vector<program_option> all = options;
     for (int k = 0; k < parameter_count; ++k)
-        letters.append(1, parameter_letter(k)).append(":");
-    for (int letter; (letter = getopt(argc, argv, letters.c_str())) != -1;)
-        apply(char(letter), optarg);
+        all.push_back({parameter_letter(k), true, [k](V value) {
+                           params[size_t(k)] = std::atof(value);
+                           ++given[size_t(k)];
+                       }});
+    parse_options(argc, argv, all, words, usage);
     if (mapindex >= 0)
         map = &Maps[mapindex];
     reset_params();

@@ -29,9 +29,9 @@ void setparams(int m)
         params[size_t(p1)] = entry.pmins[size_t(p1)];
         params[size_t(p2)] = entry.pmins[size_t(p2)];
     }
-    if (!Xflag)
+    if (!start_x_given)
         start.x = entry.plane.start_x;
-    if (!Yflag)
+    if (!start_y_given)
         start.y = entry.plane.start_y;
 }
 

@@ -153,7 +153,7 @@ static void finish()
         save_to_file(pixtra);
     if (Qflag == 4 && demo) {
         recalc();
-        redraw();
+        replay();
     }
 }
 

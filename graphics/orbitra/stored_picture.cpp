@@ -14,14 +14,14 @@
 #include <cstring>
 #include <vector>
 
-void redraw()
+void replay()
 {
     for (const stored_point* point = stored.get(); point < stored.get() + perind; ++point)
         BufferPoint(main_picture(), point->index, point->column, main_area.height - point->row - 1);
     FlushBuffer(main_picture());
 }
 
-void Redraw()
+void restart()
 {
     AllFlushBuffer();
     start_scan();
@@ -37,7 +37,7 @@ void jumpwin()
     Clear(crijec);
     Clear(*which);
     run = !finished;
-    redraw();
+    replay();
 }
 
 // A colour for the share F of a band.

@@ -3,8 +3,8 @@
 
 #include <climits>
 
-void redraw();  // in the stored colours
-void Redraw();  // computes it again
+void replay();  // in the stored colours
+void restart(); // computes it again
 void jumpwin(); // shows it in cleared windows; an unfinished picture goes on
 
 inline int minperiod = INT_MAX, maxperiod = 0; // that recalc found

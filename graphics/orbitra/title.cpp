@@ -36,7 +36,7 @@ static void print_centered(const char* font_name, int y, const char* text)
     XFreeGC(dpy, gc);
 }
 
-static void Show_Tits()
+static void show_title()
 {
     const bool wide = screen_width() > 800;
     const char* small_font = wide ? "9x15" : "6x10";
@@ -92,7 +92,7 @@ static bool title_key(char key)
     return true;
 }
 
-static bool Tit_Event()
+static bool title_event()
 {
     if (run) {
         comporbitra();
@@ -113,7 +113,7 @@ static bool Tit_Event()
         exposed |= event.type == Expose && event.xexpose.window == trajec.id;
     }
     if (exposed)
-        Show_Tits();
+        show_title();
     return false;
 }
 
@@ -131,7 +131,7 @@ void Title_Page(int corner)
     numwheels = 16;
     install_wheel();
     raise(trajec);
-    while (!Tit_Event())
+    while (!title_event())
         ;
     Clear(trajec);
     Save_Parms(false);

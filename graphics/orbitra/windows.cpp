@@ -254,7 +254,7 @@ static void resize_main(int width, int height)
     setupmem();
     for (plot_window* window : {&canvas, &lyajec, &trajec, &crijec, &prejec})
         Clear(*window);
-    Redraw();
+    restart();
 }
 
 static void resize_orbits(int width, int height)
@@ -274,7 +274,7 @@ static void resize_curves(int width, int height)
     pixcri.create(width, height);
     Clear(crijec);
     if (critical)
-        Remap_crit(crijec);
+        draw_orbits(crijec, critical_curve);
 }
 
 void resize(plot_window& window)

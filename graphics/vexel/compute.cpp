@@ -25,9 +25,9 @@ constinit const map_entry Maps[map_count] = {
      [](double x, double r) { return r * (2 * x - 6 * x * x + 4 * x * x * x); }, 0, 16},
 };
 
-void setforcing()
+void randomize_pattern()
 {
-    for (int& entry : forcing)
+    for (int& entry : pattern)
         entry = drand48() > prob ? 0 : 1;
 }
 
@@ -37,24 +37,24 @@ template <int known> static double exponent_with(double a, double b)
     const double parameters[2] = {a, b};
     double x = start_x;
     int i = 0, t = 0;
-    auto map = [&]() -> const map_entry& { return Maps[known < 0 ? Forcing[t] : known]; };
+    auto map = [&]() -> const map_entry& { return Maps[known < 0 ? map_sequence[t] : known]; };
     auto step = [&] {
-        if (++i >= maxindex) {
+        if (++i >= pattern_length) {
             i = 0;
             if (Rflag)
-                setforcing();
+                randomize_pattern();
         }
-        if (known < 0 && ++t >= funcmaxindex)
+        if (known < 0 && ++t >= map_sequence_length)
             t = 0;
     };
     for (int n = 0; n < settle; ++n) {
-        x = map().map(x, parameters[forcing[i]]);
+        x = map().map(x, parameters[pattern[i]]);
         step();
     }
     log_mean factors;
     double sum = 0;
     for (int n = 0; n < dwell; ++n) {
-        const double r = parameters[forcing[i]];
+        const double r = parameters[pattern[i]];
         x = map().map(x, r);
         const double factor = std::fabs(map().deriv(x, r));
         if (useprod)
@@ -70,7 +70,7 @@ double exponent_of(double a, double b)
 {
     constexpr double (*known[map_count])(double, double) = {
         exponent_with<0>, exponent_with<1>, exponent_with<2>, exponent_with<3>, exponent_with<4>};
-    return (Force ? exponent_with<-1> : known[Forcing[0]])(a, b);
+    return (has_map_sequence ? exponent_with<-1> : known[map_sequence[0]])(a, b);
 }
 
 int color_of(double exponent)

@@ -42,15 +42,15 @@ static void write_head(FILE* file, int x, int y)
     write("# negative=", negative, " mincolindex=", mincolindex, " startcolor=", startcolor, " \n");
     write("# minexp=", minexp, " maxexp=", maxexp, " a=", s.min_a + x * (s.a_range / width),
           " b=", s.min_b + y * (s.b_range / height), " \n");
-    write("# Force=", Force, " force=", force, " useprod=", useprod, " \n");
-    write("# mapindex=", mapindex, " maxindex=", maxindex, " \n");
+    write("# Force=", has_map_sequence, " force=", has_pattern, " useprod=", useprod, " \n");
+    write("# mapindex=", mapindex, " maxindex=", pattern_length, " \n");
     write("# numwheels=", numwheels, " Rflag=", Rflag, " color_offset=", color_offset, " \n");
     write("# maxcolor=", maxcolor, " start_x=", start_x, " minvexel=", minvexel, " prob=", prob,
           "\n");
-    std::fprintf(file, "# maxindex=%d periodic forcing=", maxindex);
-    write_entries(file, forcing, maxindex);
-    std::fprintf(file, "# funcmaxindex=%d function forcing=", funcmaxindex);
-    write_entries(file, Forcing, funcmaxindex);
+    std::fprintf(file, "# maxindex=%d periodic forcing=", pattern_length);
+    write_entries(file, pattern, pattern_length);
+    std::fprintf(file, "# funcmaxindex=%d function forcing=", map_sequence_length);
+    write_entries(file, map_sequence, map_sequence_length);
     std::fprintf(file, "# numcolors=%d\n", numcolors);
 }
 
@@ -99,16 +99,17 @@ static bool read_head()
                        &startcolor) == 3 &&
            std::fscanf(f, " # minexp=%lf maxexp=%lf a=%lf b=%lf", &minexp, &maxexp, &unused,
                        &unused) == 4 &&
-           std::fscanf(f, " # Force=%d force=%d useprod=%d", &Force, &force, &useprod) == 3 &&
-           std::fscanf(f, " # mapindex=%d maxindex=%d", &mapindex, &maxindex) == 2 &&
+           std::fscanf(f, " # Force=%d force=%d useprod=%d", &has_map_sequence, &has_pattern,
+                       &useprod) == 3 &&
+           std::fscanf(f, " # mapindex=%d maxindex=%d", &mapindex, &pattern_length) == 2 &&
            std::fscanf(f, " # numwheels=%d Rflag=%d color_offset=%d", &numwheels, &Rflag,
                        &color_offset) == 3 &&
            std::fscanf(f, " # maxcolor=%d start_x=%lf minvexel=%lf prob=%lf", &maxcolor, &start_x,
                        &minvexel, &prob) == 4 &&
-           std::fscanf(f, " # maxindex=%d periodic forcing=", &maxindex) == 1 &&
-           read_entries(forcing, maxindex, max_pattern, 2) &&
-           std::fscanf(f, " # funcmaxindex=%d function forcing=", &funcmaxindex) == 1 &&
-           read_entries(Forcing, funcmaxindex, max_maps, map_count) &&
+           std::fscanf(f, " # maxindex=%d periodic forcing=", &pattern_length) == 1 &&
+           read_entries(pattern, pattern_length, longest_pattern, 2) &&
+           std::fscanf(f, " # funcmaxindex=%d function forcing=", &map_sequence_length) == 1 &&
+           read_entries(map_sequence, map_sequence_length, longest_map_sequence, map_count) &&
            std::fscanf(f, " # numcolors=%d", &numcolors) == 1 && std::fgetc(f) == '\n' &&
            width > 0 && height > 0 && width <= SHRT_MAX && height <= SHRT_MAX && x >= 0 &&
            x < width && y >= 0 && y <= height &&
@@ -155,9 +156,9 @@ void save_to_file()
     if (Rflag)
         file.comment("pseudo-random forcing");
     else
-        file.comment("periodic forcing=", force ? digits(forcing, maxindex) : "01");
-    if (Force)
-        file.comment("function forcing=", digits(Forcing, funcmaxindex));
+        file.comment("periodic forcing=", has_pattern ? digits(pattern, pattern_length) : "01");
+    if (has_map_sequence)
+        file.comment("function forcing=", digits(map_sequence, map_sequence_length));
     if (!file.finish(numcolors)) {
         XCloseDisplay(dpy);
         std::exit(255);

@@ -26,7 +26,7 @@ void Clear()
     fill(pixmap, 0, 0, 0, width, height);
 }
 
-void Redraw()
+void restart()
 {
     InitBuffer(pixmap);
     frames[frame].expind = 0;
@@ -40,7 +40,7 @@ static void draw_slot(const frame_slot& slot)
     FlushBuffer(pixmap);
 }
 
-void redraw()
+void replay()
 {
     draw_slot(frames[frame]);
 }
@@ -49,7 +49,7 @@ void redraw()
 static void start_picture(const rectangle& part)
 {
     shown = frames[frame].shown = part;
-    Redraw();
+    restart();
     Clear();
     print_info();
 }
@@ -73,7 +73,7 @@ static void jumpwin()
 {
     shown = frames[frame].shown;
     Clear();
-    redraw();
+    replay();
     run = !complete();
 }
 

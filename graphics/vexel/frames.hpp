@@ -24,8 +24,8 @@ inline bool complete()
 }
 
 void Clear();
-void Redraw(); // computes the picture again
-void redraw(); // draws what has been computed
+void restart(); // computes the picture again
+void replay();  // draws what has been computed
 
 void zoom_to(const rectangle& part);
 void next_map();

@@ -26,10 +26,10 @@ static void flush()
     FlushBuffer(pixmap);
 }
 
-static void replay()
+static void flush_and_replay()
 {
     flush();
-    redraw();
+    replay();
 }
 
 // The colours cover the exponents there are, or the fixed scale again.
@@ -43,7 +43,7 @@ static void change_scale()
         maxexp = minvexel;
         minexp = -minvexel;
     }
-    replay();
+    flush_and_replay();
 }
 
 template <int step> static void turn_wheel()
@@ -74,7 +74,7 @@ static void cycle_until_event()
 {
     while (!XPending(dpy))
         Cycle_frames();
-    redraw();
+    replay();
 }
 
 static void narrow_scale(double step)
@@ -124,14 +124,14 @@ constexpr struct {
     {"pP",
      [] {
          negative = !negative;
-         replay();
+         flush_and_replay();
      }},
     {"qQ", quit},
-    {"r", replay},
+    {"r", flush_and_replay},
     {"R",
      [] {
          flush();
-         Redraw();
+         restart();
      }},
     {"s", spin},
     {"S", [] { spinning = false; }},
@@ -145,7 +145,7 @@ constexpr struct {
     {"z",
      [] {
          Cycle_frames();
-         redraw();
+         replay();
      }},
     {"Z", cycle_until_event},
     {"?hH", toggle_help},

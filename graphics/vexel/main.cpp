@@ -74,7 +74,7 @@ static void resize()
         setupmem();
         pixmap.create(width, height);
         Clear();
-        Redraw();
+        restart();
     }
     print_info();
 }

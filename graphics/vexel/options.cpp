@@ -1,5 +1,7 @@
 // The command line.
 
+#include "options.hpp"
+
 #include "files.hpp"
 #include "frames.hpp"
 #include "settings.hpp"
@@ -9,7 +11,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <unistd.h>
 
 static constexpr const char* usage_text =
     "vexel [-Ls][-W#][-H#][-a#][-b#][-w#][-h#][-x xstart]\n"
@@ -79,8 +80,8 @@ void select_map(int number)
         shown.min_b = map.low;
     if (!hflag)
         shown.b_range = map.high - map.low;
-    if (!Force)
-        std::fill_n(Forcing, max_maps, number);
+    if (!has_map_sequence)
+        std::fill_n(map_sequence, longest_map_sequence, number);
 }
 
 // ---- Warnings about parameters that a map does not take
@@ -106,11 +107,11 @@ static void check_params(int index, int which)
 
 static void check_all_params()
 {
-    if (!Force) {
+    if (!has_map_sequence) {
         check_params(mapindex, 2);
-    } else if (funcmaxindex == maxindex) {
-        for (int i = 0; i < maxindex; ++i)
-            check_params(Forcing[i], forcing[i]);
+    } else if (map_sequence_length == pattern_length) {
+        for (int i = 0; i < pattern_length; ++i)
+            check_params(map_sequence[i], pattern[i]);
     } else {
         std::fputs("Warning! Unable to check parameters\n", stderr);
     }
@@ -159,21 +160,6 @@ static void read_colors(const char* text)
     }
 }
 
-static int argument_count;
-static char** arguments;
-
-// The word -Delay looks like -D with a value.
-static void read_dwell(const char* text)
-{
-    if (std::strcmp(text, "elay")) {
-        dwell = std::atoi(text);
-        return;
-    }
-    if (optind >= argument_count)
-        usage();
-    delay = std::atoi(arguments[optind++]);
-}
-
 static void read_real(const char* text, double& value, int& flag)
 {
     value = std::atof(text);
@@ -188,17 +174,9 @@ static void read_name(const char* text, std::string& name, int& flag)
 
 // ---- The table
 
-namespace {
-
-struct option {
-    char letter;
-    bool has_value;
-    void (*apply)(const char* value);
-};
-
 using V = const char*;
 
-constexpr option options[] = {
+static const std::vector<program_option> options = {
     {'L', false, [](V) { useprod = 0; }},
     {'d', false, [](V) { ++demo; }},
     {'p', false, [](V) { --negative; }},
@@ -217,23 +195,23 @@ constexpr option options[] = {
     {'R', true,
      [](V v) {
          read_real(v, prob, Rflag);
-         setforcing();
+         randomize_pattern();
      }},
     {'S', true, [](V v) { settle = std::atoi(v); }},
     {'a', true, [](V v) { read_real(v, shown.min_a, aflag); }},
     {'b', true, [](V v) { read_real(v, shown.min_b, bflag); }},
     {'w', true, [](V v) { read_real(v, shown.a_range, wflag); }},
     {'h', true, [](V v) { read_real(v, shown.b_range, hflag); }},
-    {'D', true, read_dwell},
+    {'D', true, [](V v) { dwell = std::atoi(v); }},
     {'F', true,
      [](V v) {
-         funcmaxindex = read_pattern(v, "01234", Forcing, max_maps);
-         ++Force;
+         map_sequence_length = read_pattern(v, "01234", map_sequence, longest_map_sequence);
+         ++has_map_sequence;
      }},
     {'f', true,
      [](V v) {
-         maxindex = read_pattern(v, "ab", forcing, max_pattern);
-         ++force;
+         pattern_length = read_pattern(v, "ab", pattern, longest_pattern);
+         ++has_pattern;
      }},
     {'o', true, [](V v) { read_name(v, outname, savefile); }},
     {'s', true, [](V v) { read_name(v, savname, storefile); }},
@@ -241,24 +219,12 @@ constexpr option options[] = {
     {'y', true, [](V v) { yposition = std::atoi(v); }},
 };
 
-} // namespace
-
 void parseargs(int argc, char** argv)
 {
-    argument_count = argc;
-    arguments = argv;
-    for (int i = 0; i < max_pattern; ++i)
-        forcing[i] = i % 2;
-    std::string letters;
-    for (const option& o : options)
-        letters.append(1, o.letter).append(o.has_value ? ":" : "");
-    for (int letter; (letter = getopt(argc, argv, letters.c_str())) != -1;) {
-        const option* found = std::find_if(std::begin(options), std::end(options),
-                                           [&](const option& o) { return o.letter == letter; });
-        if (found == std::end(options))
-            usage();
-        found->apply(optarg);
-    }
+    for (int i = 0; i < longest_pattern; ++i)
+        pattern[i] = i % 2;
+    parse_options(argc, argv, options, {{"Delay", [] { delay = std::atoi(next_argument()); }}},
+                  usage);
     if (restfile)
         restor_params();
     frames[0].shown = shown;

@@ -93,9 +93,9 @@ static text_lines info_lines()
         text("min_a = %lf  a_rng = %lf  max_a = %lf", s.min_a, s.a_range, s.max_a()),
         text("min_b = %lf  b_rng = %lf  max_b = %lf", s.min_b, s.b_range, s.max_b()),
         Rflag ? "pseudo-random forcing"
-              : "periodic forcing = " + (force ? digits(forcing, maxindex) : "01")};
-    if (Force)
-        lines.push_back("function forcing = " + digits(Forcing, funcmaxindex));
+              : "periodic forcing = " + (has_pattern ? digits(pattern, pattern_length) : "01")};
+    if (has_map_sequence)
+        lines.push_back("function forcing = " + digits(map_sequence, map_sequence_length));
     lines.push_back(
         text("numcolors = %d delay = %d stripe interval = %d", numcolors, delay, stripe_interval));
     return lines;

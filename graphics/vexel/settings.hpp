@@ -25,14 +25,15 @@ inline int settle = 50, dwell = 100;
 inline double start_x = 0.5;
 inline int useprod = 1; // multiply derivatives instead of adding their logarithms
 
-// The map, and those that take turns when Force is set.
+// The map, and those that take turns when has_map_sequence is set.
 inline int mapindex = 0;
-constexpr int max_maps = 16;
-inline int Force = 0, Forcing[max_maps] = {}, funcmaxindex = max_maps;
+constexpr int longest_map_sequence = 16;
+inline int has_map_sequence = 0, map_sequence[longest_map_sequence] = {},
+           map_sequence_length = longest_map_sequence;
 
 // Which parameter each step takes: 0 is a, 1 is b.
-constexpr int max_pattern = 64;
-inline int force = 0, forcing[max_pattern], maxindex = max_pattern;
+constexpr int longest_pattern = 64;
+inline int has_pattern = 0, pattern[longest_pattern], pattern_length = longest_pattern;
 inline int Rflag = 0; // the pattern is random; each entry is b with this probability:
 inline double prob = 0.5;
 
@@ -48,7 +49,7 @@ constexpr int map_count = 5;
 extern const map_entry Maps[map_count];
 
 void select_map(int number); // also takes its rectangle
-void setforcing();           // fills the pattern at random
+void randomize_pattern();    // fills the pattern at random
 
 // ---- Colours
 

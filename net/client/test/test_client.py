@@ -55,7 +55,8 @@ class Client(unittest.TestCase):
                 ("-i 1", get + since % "Thu, 01 Jan 1970 00:00:01"),
                 ("-i 4102444800", get + since % "Fri, 01 Jan 2100 00:00:00")]:
             with self.subTest(options), Cache() as cache:
-                result = run("client", "-h", "127.0.0.1", "-p", cache.port, *options.split(), URL)
+                result = run("client", "-h", "127.0.0.1", "-p", cache.port, *options.split(), URL,
+                             env={**os.environ, "TZ": "AAA-5"})
                 self.assertEqual((result.returncode, result.stdout, result.stderr), (0, REPLY, b""))
             self.assertEqual(cache.request.decode(), request + "\r\n")
 

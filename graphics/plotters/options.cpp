@@ -1,0 +1,50 @@
+#include "options.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <unistd.h>
+
+static int argument_count;
+static char** arguments;
+static void (*refuse)();
+
+const char* next_argument()
+{
+    if (optind >= argument_count)
+        refuse();
+    return arguments[optind++];
+}
+
+const char* value_after_comma()
+{
+    if (optind >= argument_count || arguments[optind][0] != ',')
+        return nullptr;
+    ++optind;
+    return next_argument();
+}
+
+void parse_options(int argc, char** argv, const std::vector<program_option>& options,
+                   const std::vector<option_word>& words, void (*usage)())
+{
+    argument_count = argc;
+    arguments = argv;
+    refuse = usage;
+    std::string letters;
+    for (const program_option& option : options)
+        letters.append(1, option.letter).append(option.has_value ? ":" : "");
+    for (int letter; (letter = getopt(argc, argv, letters.c_str())) != -1;) {
+        const auto word = std::find_if(words.begin(), words.end(), [&](const option_word& known) {
+            return known.word[0] == letter && optarg && !std::strcmp(known.word + 1, optarg);
+        });
+        const auto option =
+            std::find_if(options.begin(), options.end(),
+                         [&](const program_option& known) { return known.letter == letter; });
+        if (word != words.end())
+            word->apply();
+        else if (option != options.end())
+            option->apply(optarg);
+        else
+            usage();
+    }
+}
