@@ -226,24 +226,23 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
          (message "(No changes need to be saved)"))
         ((null buffer-file-name)
          (write-file (read-file-name "File to save in: ")))
-        ((or (visited-file-is-as-known-p)
-             (not (file-exists-p buffer-file-name))
-             (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
-                                  (file-name-nondirectory buffer-file-name))))
-         (save-visited-file))
-        (t (error "Save not confirmed"))))
-
-(defun visited-file-is-as-known-p ()
-  "Say whether nobody has changed the file of the current buffer, nor where its name leads."
-  (and (verify-visited-file-modtime (current-buffer))
-       (equal buffer-file-truename (file-truename buffer-file-name))))
+        (t
+         ;; Where the name leads now, the text goes: that is another file when a link was changed.
+         (let ((truename (file-truename buffer-file-name)))
+           (unless (or (and (equal truename buffer-file-truename)
+                            (verify-visited-file-modtime (current-buffer)))
+                       (not (file-exists-p truename))
+                       (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
+                                            (file-name-nondirectory buffer-file-name))))
+             (error "Save not confirmed"))
+           (unless (equal truename buffer-file-truename)
+             (unlock-buffer)
+             (setq buffer-file-truename truename)))
+         (save-visited-file))))
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
-  (let ((auto-saved (recent-auto-save-p)) (truename (file-truename buffer-file-name)))
-    (unless (equal truename buffer-file-truename)
-      (unlock-buffer)
-      (setq buffer-file-truename truename))
+  (let ((auto-saved (recent-auto-save-p)))
     (save-restriction
       (widen)
       (add-final-newline)
@@ -276,11 +275,12 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
     (setq problem (back-up-file file))
     (unwind-protect
         (progn
-          (if protected (copy-file file file 'anew)) ; one's own copy can be written
+          (if protected (copy-file file file 'anew t)) ; one's own copy can be written
           (write-region (point-min) (point-max) file nil buffer-file-name file))
       (if protected (set-file-modes file modes)))
     (if problem
-        (message "Wrote %s without a backup: %s" buffer-file-name (error-message-string problem)))))
+        (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
+                 (or (nth 2 problem) (error-message-string problem))))))
 
 (defun back-up-file (file)
   "Copy FILE to its backup if that is due. Return nil, or the error that prevented it."

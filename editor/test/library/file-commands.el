@@ -108,7 +108,7 @@
 
 (if (/= (user-uid) 0)                   ; who may write everything
     (check "a protected file is written when the user insists, and stays protected"
-           '(("old" "-r--r--r--" nil) ("oldnew" "-r--r--r--" "old"))
+           '(("old" "-r--r--r--" nil 1) ("oldnew" "-r--r--r--" "old" 1))
            (mapcar (lambda (answer)
                      (in-visited-file "old"
                        (set-file-modes "f" 292)
@@ -116,7 +116,8 @@
                        (setq answers (list answer))
                        (outcome '(save-buffer))
                        (list (file-text (concat folder "f")) (nth 8 (file-attributes "f"))
-                             (if (file-exists-p "f~") (file-text (concat folder "f~"))))))
+                             (if (file-exists-p "f~") (file-text (concat folder "f~")))
+                             (length questions))))
                    '(nil t))))
 
 (defun failing-mode () (interactive) (error "No"))
