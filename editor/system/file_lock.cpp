@@ -104,22 +104,24 @@ static int try_claim_lock(const string& path)
     return 0;
 }
 
-static bool has_superlock; // this process, which a signal may end meanwhile
+static bool
+    uses_superlock; // this process: a signal may end it meanwhile, and it gives locks back then
 
 // Nobody keeps it longer than a few milliseconds: an editor that does has died, and its superlock no
 // longer counts.
 static void take_superlock(const string& path)
 {
     constexpr int longest_seconds = 2, attempts_per_second = 10;
-    for (int attempt = 0; !has_superlock; ++attempt) {
+    for (int attempt = 0; !uses_superlock; ++attempt) {
+        uses_superlock = true;
         const char* superlock = name_text(superlock_file);
         struct stat status;
-        has_superlock = write_shared_file(superlock, O_CREAT | O_EXCL, path) || errno != EEXIST ||
-                        (lstat(superlock, &status) == 0 &&
-                         std::time(nullptr) - status.st_mtime > longest_seconds) ||
-                        attempt == longest_seconds * attempts_per_second;
-        if (has_superlock)
+        if (write_shared_file(superlock, O_CREAT | O_EXCL, path) || errno != EEXIST ||
+            (lstat(superlock, &status) == 0 &&
+             std::time(nullptr) - status.st_mtime > longest_seconds) ||
+            attempt == longest_seconds * attempts_per_second)
             return;
+        uses_superlock = false;
         // Reading the directory makes a network file system look again.
         open_directory{name_text(lock_directory)};
         timespec rest{0, 1000000000 / attempts_per_second};
@@ -131,7 +133,7 @@ static void take_superlock(const string& path)
 static void release_superlock()
 {
     unlink(name_text(superlock_file));
-    has_superlock = false;
+    uses_superlock = false;
 }
 
 // The name of the user whose editor made the lock, or nil.
@@ -209,6 +211,8 @@ void release_locks_of_modified_buffers()
 {
     for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))
         unlock_buffer_if_modified(as<buffer>(cdr_of(car_of(tail))));
+    if (uses_superlock) // the program is ending in the middle of it
+        release_superlock();
 }
 
 // (lock-buffer &optional FILE)
