@@ -37,7 +37,8 @@ class Killed(FolderTest):
     def test_the_text_is_whole_at_every_moment(self):
         line = b"0123456789abcdefghijklmnopqrstu\n"
         self.write("text", line * 2**18)
-        script = self.write("edit.el", """(find-file "text") (external-debugging-output "begun\n")
+        script = self.write("edit.el", """(find-file "text") (insert "<")
+            (external-debugging-output "begun\n")
             (while t (goto-char 1) (insert "<") (goto-char (point-max)) (insert ">"))""")
         for signal_number in [signal.SIGTERM, signal.SIGSEGV] * 5:
             process = subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
