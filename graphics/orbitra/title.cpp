@@ -137,6 +137,7 @@ void Title_Page(int corner)
     Save_Parms(false);
     xmargin = ymargin = 0;
     select_from_list(10);
+    Clear(lyajec); // of what the scenes have left
     hide(lyajec);
     pixtra.create(orbit_area.width, orbit_area.height);
 }
