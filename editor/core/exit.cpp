@@ -175,20 +175,26 @@ void end_if_signalled()
 
 void fatal_signal_handler(int signal_number)
 {
-    install_signal_handler(signal_number, SIG_DFL);
+    // A second fault, in the middle of this, ends the program at once. Those who asked for the end
+    // are patient again from now on.
+    if (signal_number != ending_signal)
+        install_signal_handler(signal_number, SIG_DFL);
+    itimerspec never = {};
+    if (reminder_exists)
+        timer_settime(reminder, 0, &never, nullptr);
     sigset_t set;
     sigemptyset(&set);
     sigaddset(&set, signal_number);
     sigprocmask(SIG_UNBLOCK, &set, nullptr);
     if (stack_t stack; sigaltstack(nullptr, &stack) == 0 && stack.ss_flags & SS_ONSTACK)
         begin_native_stack(fatal_signal_stack_size);
-    // A second signal, in the middle of this, ends the program at once.
     if (!in_fatal_signal) {
         in_fatal_signal = true;
         prepare_for_exit(signal_number, nil);
         print_to_stderr("\nLisp backtrace follows:\n\n");
         debug_print_backtrace();
     }
+    install_signal_handler(signal_number, SIG_DFL);
     kill(getpid(), signal_number);
 }
 

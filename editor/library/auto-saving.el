@@ -69,7 +69,8 @@
           (rename-file old buffer-auto-save-file-name t)))))
 
 (defun delete-auto-save-file-if-necessary ()
-  "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so."
+  "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so.
+It is the buffer's own: there was none of that name when the buffer got it."
   (if (and buffer-auto-save-file-name delete-auto-save-files
            (file-exists-p buffer-auto-save-file-name))
       (delete-file buffer-auto-save-file-name)))

@@ -79,6 +79,7 @@ Modes with a non-nil property `not-for-files' do not count."
       (find-file name)
       (save-excursion
         (set-buffer old)
+        (delete-auto-save-file-if-necessary)
         (set-buffer-modified-p nil))
       (kill-buffer old))))
 
@@ -192,7 +193,8 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
         (widen)
         (if saved
             (progn (erase-buffer) (insert-file-contents file))
-          (insert-file-contents file t nil nil t)))
+          (insert-file-contents file t nil nil t)
+          (delete-auto-save-file-if-necessary)))
       (goto-char (min place (point-max)))
       t)))
 
@@ -200,7 +202,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
 
 (defun make-directory (directory &optional parents)
   "Create DIRECTORY; with PARENTS, as when called interactively, also those above it that do not exist."
-  (interactive (list (read-file-name "Create directory: " default-directory default-directory) t))
+  (interactive (list (read-file-name "Create directory: ") t))
   (let* ((name (directory-file-name (expand-file-name directory)))
          (above (file-name-directory name)))
     (if (and parents (not (file-directory-p above)))
@@ -242,15 +244,14 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
-  (let ((auto-saved (recent-auto-save-p)))
-    (save-restriction
-      (widen)
-      (add-final-newline)
-      (unless (run-hook-with-args-until-success 'write-file-hooks)
-        (save-buffer-to-file)))
-    (if auto-saved (delete-auto-save-file-if-necessary))
-    (set-buffer-auto-saved)
-    (run-hooks 'after-save-hook)))
+  (save-restriction
+    (widen)
+    (add-final-newline)
+    (unless (run-hook-with-args-until-success 'write-file-hooks)
+      (save-buffer-to-file)))
+  (delete-auto-save-file-if-necessary)
+  (set-buffer-auto-saved)
+  (run-hooks 'after-save-hook))
 
 (defun add-final-newline ()
   "Add a newline at the end of the text if `require-final-newline' wants it."

@@ -186,7 +186,7 @@ bool output_file::make_room(int64_t size)
     if (errno == 0 || errno == EINVAL || errno == EOPNOTSUPP)
         return true;
     int reason = errno;
-    in_place = ftruncate(descriptor, old.st_size) != 0; // what was made of it
+    [[maybe_unused]] int result = ftruncate(descriptor, old.st_size); // without what was reserved
     errno = reason;
     return false;
 }
