@@ -57,6 +57,10 @@ static void check_new_name(Lisp_Object name, Lisp_Object ok, const char* action)
 
 static void copy_contents(int from, output_file& to, Lisp_Object file, Lisp_Object new_name)
 {
+    // Many file systems let both files share what they hold. Whatever this leaves is read and written.
+    constexpr size_t part_size = 1 << 25;
+    while (copy_file_range(from, nullptr, to.to(), nullptr, part_size, 0) > 0)
+        quit_check();
     constexpr int block_size = 65536;
     auto block = std::make_unique<char[]>(block_size);
     while (ptrdiff_t count = read_allowing_quit(from, block.get(), block_size)) {
