@@ -27,6 +27,7 @@ DATA = [
     (".space 3, 7; .skip 1; .zero 2", "070707000000"),
     (".fill 2, 8, 258; .fill 1, 2, -1", "0201000000000000" * 2 + "ffff"),
     (".space b-a; a: .byte 1; b: .org 5; .byte 2", "00010000" "0002"),
+    (".byte 1; .p2align 2,0,3; .byte 2; .p2align 2,0,2; .byte 3", "01000000" "0203"),
     (".byte 1; .p2align 2,0; .byte 2,3; .balignw 4,0x1234; .balign 16,1,3", "0100000002033412"),
     # In code, instructions that do nothing fill the gap.
     ("nop; .align 4; nop; .p2align 3; .align 32", "908d7600" "908d7600" + "90" * 24),

@@ -16,7 +16,7 @@ CHOICES = [
     ("movl 4(%eax,%ebx,2),%ecx", "8b4c5804"), ("movl (,%ebx,4),%eax", "8b049d00000000"),
     ("movl 300(%ebp,%esi),%eax", "8b84352c010000"), ("movl -128(%eax),%ecx", "8b4880"),
     ("movl %ds:(%eax),%ecx", "8b08"), ("movl %ss:(%eax),%ecx", "368b08"),
-    ("movl %ss:4(%ebp),%ecx", "8b4d04"), ("lodsb %fs:(%esi),%al", "64ac"),
+    ("movl %ss:4(%ebp),%ecx", "8b4d04"), ("movl %ds:(%ebp,%eax),%ecx", "3e8b4c0500"), ("lodsb %fs:(%esi),%al", "64ac"),
     # Sizes.
     ("movw %ax,%bx", "6689c3"), ("movw $-1,(%eax)", "66c700ffff"), ("out %al,%dx", "ee"),
     ("shll %cl,(%eax)", "d320"), ("MOVB $200,%AL", "b0c8"), ("fnstsw %ax", "dfe0"),
@@ -28,11 +28,12 @@ CHOICES = [
     ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
     # When the destination is not the top of the stack, compilers take fsub for the manual's FSUBR.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
-    ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
+    ("fadd %st,%st(2)", "dcc2"), ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
     # Distances that are told are taken as they are.
-    ("jmp 0x12", "eb12"), ("jmp 0x1234", "e934120000"), ("jne 0x1234", "0f8534120000"),
+    ("jmp 0x12", "eb12"), ("jmp 0x80", "e980000000"), ("jmp 0x1234", "e934120000"), ("jne 0x1234", "0f8534120000"),
     ("jcxz .+5", "67e302"), ("jecxz .+4", "e302"), ("loop .", "e2fe"),
     ("call *%eax", "ffd0"), ("call *foo(,%eax,4)", "ff148500000000"), ("jmp *4(%eax)", "ff6004"),
+    ("b: .space 126; jmp b", "00" * 126 + "eb80"), ("b: .space 127; jmp b", "00" * 127 + "e97cffffff"),
     # 16-bit code.
     (".code16; movl %eax,%ebx; movw %ax,%bx; movw (%eax),%bx", "6689c3" "89c3" "678b18"),
     (".code16; jecxz .+5; jcxz .+4; call 4; ret", "67e302" "e302" "66e804000000" "66c3"),

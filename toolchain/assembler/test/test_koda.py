@@ -15,6 +15,7 @@ SCRUBBED = [
     ("#NO_APP\n\t.byte\t6/2,1\n", "0301"),
     ("#NO_APPLE\n  .byte  6 / 2\n", "06"),
     ("X: .BYTE 1; .Byte 2\n", "0102"),
+    (".byte 1\n.end\n.foo\n", "01"),
 ]
 
 
@@ -64,12 +65,13 @@ ERRORS = [
     ("loop 1f; .space 200; 1:", "Value of 200 too large for field of 1 bytes at 1"),
     (".symver f,f@@V", "invalid attempt to declare external version name as default in symbol `f@@V'"),
     (".previous", ".previous without corresponding .section; ignored"),
+    ("1$: nop\n1$: nop", None),
     ('.include "a.s"\n.include "a.s"', None),
     (".long " + "(" * 5000, None),
     ("x: nop\nx: nop", None),
     (".abort", None),
 ]
-FATAL = {-4: "files included too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
+FATAL = {-5: 'label "1$" redefined', -4: "files included too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
          -1: ".abort detected.  Abandoning ship."}
 
 

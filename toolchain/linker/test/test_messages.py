@@ -87,6 +87,12 @@ class Messages(Project):
                   "tether: warning: changing start of section .data by 15 bytes\n")
         self.assertEqual(self.execute(), (5, ""))
 
+    def test_objects_of_other_machines(self):
+        self.compile(a=".globl _start\n_start: nop")
+        self.compile("-m64", b="nop")
+        self.link("a.o", "b.o", messages="tether: warning: i386:x86-64 architecture of input file `b.o' "
+                  "is incompatible with i386 output\n")
+
 
 HELP = """
   -d, -dc, -dp                Force common symbols to be defined

@@ -147,6 +147,13 @@ class Options(Project):
         self.assertNotIn(b"for the linker", self.read("a.out"))
         self.assertEqual(self.execute(), (5, ""))
 
+    def test_debugging_information_can_be_left_out(self):
+        self.compile(a=".globl _start\n_start: movl $5, %ebx" + EXIT + ".section .debug_x,\"\"\n.ascii \"for debuggers\"")
+        for options, kept in ([], True), (["-S"], False):
+            self.link(*options, "a.o")
+            self.assertEqual(b"for debuggers" in self.read("a.out"), kept)
+            self.assertEqual(self.execute(), (5, ""))
+
     def test_just_symbols(self):
         self.compile(rom=".globl word\n.data\nword: .long 5", a=".globl _start\n_start: movl $word, %ebx\n"
                      " subl $0x9000000, %ebx" + EXIT)

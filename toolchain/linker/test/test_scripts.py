@@ -14,7 +14,7 @@ VALUES = [
     ("end_of_first - word", 4), ("ABSOLUTE(inner)", 0x102), ("later", 0x42), ("\"odd name\"", 3),
 ]
 VALUES_SCRIPT = """
-/* * / */ a = 1 + 2 * 3; bad = a; bad += 1; "odd name" = 3;
+PROVIDE(word = 1); /* * / */ a = 1 + 2 * 3; bad = a; bad += 1; "odd name" = 3;
 SECTIONS {
   .first 0x100 : AT (0x700) { inner = 2; *(.data) end_of_first = .; }
   .values 0x1000 : { %s }
@@ -73,7 +73,7 @@ LAYOUT = """
 MEMORY { rom (rx) : ORIGIN = 0x100, LENGTH = 64K ram (rx!w) : org = 0x200, l = 1M }
 SECTIONS {
   .text : { *(.text) . = 6; BYTE(1) SHORT(0x1234) FILL(0xabcd) . = ALIGN(16); QUAD(-2) } > rom =0x90
-  .data : { start = .; *(.data) . = ALIGN(8); [ .more ] LONG(stop - start) stop = .; } > ram
+  .data : { start = .; *(.data .text) . = ALIGN(8); [ .more ] LONG(stop - start) stop = .; } > ram
   /DISCARD/ : { *(.junk) }
 }
 """
@@ -103,6 +103,12 @@ class Layout(Project):
         """, b=".section table,\"aw\"\n.align 4\n.long 1")
         self.link("a.o", "b.o")
         self.assertEqual(self.execute(), (8 + 12, ""))
+
+    def test_commons_without_a_place(self):
+        self.compile(a=".globl _start\n_start: movl $5, room\n movl room, %ebx" + EXIT + ".comm room,4")
+        self.write("x.ld", "SECTIONS { . = 0x8048000 + SIZEOF_HEADERS; .text : { *(.text) } .data 0x9000000 : { *(.data) } }")
+        self.link("-T", "x.ld", "a.o")
+        self.assertEqual(self.execute(), (5, ""))
 
     def test_program_headers(self):
         self.compile(a=".globl _start\n_start: movl word, %ebx" + EXIT + ".data\nword: .long 5")

@@ -38,6 +38,9 @@ class Premac(FolderTest):
                 |.AIF 1 EQ 1
                 |a
                 |.AELSE
+                |.AIF 1 EQ 1
+                |b
+                |.AENDI
                 |.AIF
                 |b \\&unknown
                 |.AELSE
@@ -88,9 +91,10 @@ class Premac(FolderTest):
             ("x.y|.EQU 7\n|.RADIX H\ncnt.10: .long cnt.10, x.y\na.b = 6\n|.local cnt.10",
              "cnt.10:|.long cnt.10, 7\na.b|= 6\n|.local cnt.10"),
             ("|movb $'a,%al", "|movb $'a,%al"),
+            ("n|.EQU 5\n|.ascii \"a\\\"n\", n\n|.byte '\\'', n", "|.ascii \"a\\\"n\", 5\n|.byte '\\'', 5"),
             ("s|.ASSIGNC \"hello\"\ni|.ASSIGNA 1\n|.x .LEN(\"\\&s\") .instr(\\&s,l,0) "
-             ".INSTR(\\&s,l,\\&i+2) .INSTR(\\&s,x) .SUBSTR(\"\\&s\",\\&i,3) .SUBSTR(\"hi\",1,5)|.",
-             "|.x 5 2 3 -1 \"ell\"  |."),
+             ".INSTR(\\&s,l,\\&i+2) .INSTR(\\&s,x) .SUBSTR(\"\\&s\",\\&i,3) .SUBSTR(\"hi\",1,5) .SUBSTR(\"hi\",1,1)|.",
+             "|.x 5 2 3 -1 \"ell\"   \"i\"|."),
         ])
 
     def test_data_keywords(self):
@@ -163,6 +167,7 @@ class Premac(FolderTest):
                 ("|.byte X'1", "in.s:1 Illegal base character X.\n"),
                 ("|.AIF a EQ 1\n|.AENDI", "in.s:1 Conditional operator must have absolute operands.\n"),
                 ("|.MACRO m a\n|.ENDM\n|m 1 2", "in.s:3 too many positional arguments\n"),
+                ("|.RES none", "in.s:1 res needs absolute expression for fill count.\n"),
                 ("|.RES.L 1000000000", "in.s:1 .space repeat count is too large\n"),
                 ("|.RADIX X\n|.MACRO m\n|.local x\n|.ENDM\n|m",
                  "in.s:1 radix is X must be one of b, q, d or h\n"

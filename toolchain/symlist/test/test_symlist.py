@@ -60,13 +60,16 @@ class Symlist(unittest.TestCase):
         cls.write("lines.c", LINES.encode())
         cls.write("text", b"no object\n")
         cls.write("coff.o", coff())
-        for arguments in [["-c", "x.s"], ["-c", "-m32", "x.s", "-o", "x32.o"], ["-c", "-g", "lines.c"],
+        cls.write("names.s", b".long a_long_name_2, a_long_name_1\n")
+        for arguments in [["-c", "x.s"], ["-c", "names.s"], ["-c", "-m32", "x.s", "-o", "x32.o"], ["-c", "-g", "lines.c"],
                           ["-shared", "-nostdlib", "lines.c", "-o", "lines.so"]]:
             subprocess.run(["gcc", *arguments], cwd=cls.folder, check=True)
         with open(os.path.join(cls.folder, "x.o"), "rb") as file:
             image = file.read()
         index = struct.pack(">2I", 1, 8 + 60 + 14) + b"start\0"
-        cls.write("lib.a", b"!<arch>\n" + member(b"/", index) + member(b"x.o/", image))
+        archive = b"!<arch>\n" + member(b"/", index) + member(b"x.o/", image)
+        cls.write("lib.a", archive)
+        cls.write("damaged.a", archive + b"\n" * (len(image) % 2) + b"no header" * 10)
 
     @classmethod
     def write(cls, name, contents):
@@ -109,6 +112,7 @@ class Symlist(unittest.TestCase):
                 (["-uP", "lib.a"], "lib.a[x.o]:\nmissing\n"),
                 (["-g", "-f", "s", "lib.a"], f"\n\nSymbols from lib.a[x.o]:\n\n{SYSV}"),
                 (["-C", "coff.o"], "         U g()\n00000004 T foo\n"),
+                (["-u", "names.o"], "a_long_name_1\na_long_name_2\n"),
                 (["-Du", "lines.so"], "other\n")]:
             with self.subTest(arguments):
                 self.assertEqual(self.symlist(*arguments), (0, expected, ""))
@@ -125,6 +129,7 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist(), (1, "", f"a.out: {missing}"))
         self.assertEqual(self.symlist("-u", "none", "text", "x.o"),
                          (2, "\nx.o:\nmissing\n", f"none: {missing}text: {unknown}"))
+        self.assertEqual(self.symlist("-u", "damaged.a"), (1, "\nx.o:\nmissing\n", "damaged.a: malformed archive\n"))
         self.assertEqual(self.symlist("-u", "--target=none", "x.o"), (1, "", "x.o: invalid bfd target\n"))
         self.assertEqual(self.symlist(*["none"] * 256)[0], 255)
 
