@@ -218,7 +218,8 @@ static void reject_key_sequence(command_builder* builder)
     }
     if (drop_press_of_bound_release(builder))
         return;
-    c->defining_kbd_macro = c->prefix_arg = nil;
+    stop_defining_kbd_macro(c);
+    c->prefix_arg = nil;
     if (as_event(builder->last_event)->type_code == button_release) {
         reset_command_builder(c, true);
         return;

@@ -39,6 +39,14 @@ void kbd_macro_record_event(Lisp_Object event)
     as_vector(c->kbd_macro_events).contents[c->kbd_macro_fill++] = copy_event(event);
 }
 
+void stop_defining_kbd_macro(console* c)
+{
+    if (c->defining_kbd_macro == nil)
+        return;
+    c->defining_kbd_macro = nil;
+    mark_changed_everywhere(change_kind::modeline);
+}
+
 // (start-kbd-macro APPEND)
 // Record what the user types from now on as a keyboard macro; `end-kbd-macro' ends that.
 // With APPEND, execute the last macro first and add to it.
@@ -77,8 +85,7 @@ static Lisp_Object end_kbd_macro(Lisp_Object argument)
     std::copy_n(as_vector(c->kbd_macro_events).contents, c->kbd_macro_committed,
                 as_vector(macro).contents);
     c->last_kbd_macro = macro;
-    c->defining_kbd_macro = nil;
-    mark_changed_everywhere(change_kind::modeline);
+    stop_defining_kbd_macro(c);
     echo_message("Keyboard macro defined");
     zquill_region_stays = true;
     if (count < 0 || count == 1)

@@ -291,12 +291,10 @@ Lisp_Object discard_input()
     int depth = binding_depth();
     bind_dynamically(intern_zstring("inhibit-quit"), t);
     console* c = selected_console_or_null();
-    if (c && c->defining_kbd_macro != nil) {
-        c->defining_kbd_macro = nil;
-        mark_changed_everywhere(change_kind::modeline);
-    }
-    if (c)
+    if (c) {
+        stop_defining_kbd_macro(c);
         forget_key_sequence(as<command_builder>(c->command_builder));
+    }
     Lisp_Object event = make_event();
     event_queue kept{nil, nil};
     gc_protect guard(event, kept.head);

@@ -190,7 +190,8 @@ static void apply_window_size(device* d)
     tty->columns = columns;
     tty->rows = rows;
     for (Lisp_Object f = d->frame_list; is_cons(f); f = cdr_of(f))
-        request_frame_size(as<frame>(car_of(f)), rows, columns, true);
+        if (as<frame>(car_of(f))->rows != rows || as<frame>(car_of(f))->cols != columns)
+            request_frame_size(as<frame>(car_of(f)), rows, columns, true);
 }
 
 static void take_terminal_again()

@@ -632,8 +632,8 @@ bool locate_frame_cursor(frame* f, int* x, int* baseline)
     window* w = as<window>(f->selected_win);
     const screen_cell* cell = cursor_rune(w);
     int line = w->cursor_line_index[CURRENT_LINES];
-    // The message may have been shown before the cursor was wanted behind it.
-    if (cursor_in_echo_area && f->has_minibuffer) {
+    // The message may have been shown before the cursor was wanted behind it, or be longer than its window.
+    if (f->has_minibuffer && (cursor_in_echo_area || (!cell && w->is_minibuffer()))) {
         w = as<window>(f->minibuf_win);
         line = window_lines_of_kind(w, CURRENT_LINES)->cur - 1;
         const Dynarr<screen_cell>* runes =

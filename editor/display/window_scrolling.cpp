@@ -206,9 +206,11 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     int start = start_position(w), moved, new_start;
     if (lines > 0) {
         new_start = line_start_after_motion(w, start, lines, &moved);
+        if (new_start >= b->zv_char) // redisplay does not let a window stay empty
+            new_start = line_start_after_motion(w, new_start, -1, nullptr);
         int end_pos = w->end_pos[CURRENT_LINES];
         bool end_shown = end_pos == -1 || b->text->end_char - end_pos > b->zv_char;
-        if (moved == 0 || (moved < lines && end_shown)) {
+        if (new_start <= start || (moved < lines && end_shown)) {
             signal_condition_per_behavior(errors.end_of_buffer, nil, shared.window, errb);
             return;
         }

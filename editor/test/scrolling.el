@@ -30,6 +30,9 @@
          (mapcar '(lambda (form) (eval form) (top))
                  '((scroll-up) (scroll-up) (scroll-down) (scroll-up '-) (scroll-down '-)))))
 
+(check "the last line stays in view" 60
+       (over-lines (scroll-up 60) (top)))
+
 (check "a context as high as the window still moves it by a line"
        2
        (over-lines (let ((next-screen-context-lines 25)) (scroll-up)) (top)))
