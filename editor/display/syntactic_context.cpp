@@ -357,12 +357,12 @@ static Lisp_Object syntactically_sectionize(Lisp_Object function, Lisp_Object fr
             first -= 1;
         while (position < end && state.context == context)
             scan_syntax_to(b, ++position);
-        int last = position + (context != text_context::string && position < end);
+        // A string has ended behind its closing quote, which does not belong to it.
+        int last = position - (context == text_context::string && state.context != context);
         if (first == last)
             continue;
-        Lisp_Object call[] = {function, box_int(std::max(first, start)),
-                              box_int(last == end ? end : last - 1), context_symbol(context),
-                              box_int(depth)};
+        Lisp_Object call[] = {function, box_int(std::max(first, start)), box_int(last),
+                              context_symbol(context), box_int(depth)};
         gc_protect_array call_guard(call, int(std::size(call)));
         call_lisp_in_buffer(b, int(std::size(call)), call);
         if (!b->live())

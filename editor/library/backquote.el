@@ -16,8 +16,9 @@ list. So `(a ,(+ 1 2) ,@(list 4 5)) is (a 3 4 5)."
   "Return a form whose value is TEMPLATE, which stands inside DEPTH further backquotes."
   (cond ((vectorp template)
          (let ((elements (backquote-expansion (append template nil) depth)))
-           (cond ((backquote-constant-p elements) (backquote-quoted template))
-                 ((eq (car elements) 'list) (cons 'vector (cdr elements)))
+           (cond ((backquote-constant-p elements)
+                  (backquote-quoted (vconcat (backquote-constant elements))))
+                 ((eq (car-safe elements) 'list) (cons 'vector (cdr elements)))
                  (t (list 'vconcat elements)))))
         ((atom template) (backquote-quoted template))
         ((eq (car template) '\,)

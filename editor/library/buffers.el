@@ -67,6 +67,11 @@ A window of FRAME is taken when that is not the selected frame."
   (setq buffer-read-only (not buffer-read-only))
   (redraw-modeline))
 
+(defun insert-buffer (buffer)
+  "Insert the text of BUFFER here, with the mark behind it."
+  (interactive "*bInsert buffer: ")
+  (push-mark (save-excursion (insert-buffer-substring (get-buffer buffer)) (point))))
+
 (defun not-modified (&optional modified)
   "Take the current buffer as saved; with a prefix argument, as modified."
   (interactive "P")

@@ -78,6 +78,18 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_p")
   (forward-sexp (- (or count 1))))
 
+(defun up-list (&optional count)
+  "Go back to the beginning of the parentheses that point is in, COUNT levels up; to their end if it is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (goto-char (or (scan-lists (point) (if (> count 0) -1 1) (abs count)) (error "Not in parentheses")))))
+
+(defun down-list (&optional count)
+  "Go into the next parentheses, COUNT levels down; back into those before point if it is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (goto-char (or (scan-lists (point) (if (> count 0) 1 -1) (- (abs count))) (error "No parentheses here")))))
+
 (defun back-to-indentation ()
   "Go to the first character of the line that is no blank."
   (interactive "_")
@@ -259,6 +271,29 @@ Three octal digits give the character with that code."
           (setq unread-command-events (cons (character-to-event character) unread-command-events)))
       (logand code 255))))
 
+(defconst blink-matching-distance 25000
+  "How far before a closing parenthesis the opening one is looked for when it is typed.")
+
+(defun blink-matching-open ()
+  "Show the opening parenthesis that matches the closing one just typed, for a second or until the next key."
+  (let* ((close (preceding-char))
+         (open (save-restriction
+                 (narrow-to-region (max (point-min) (- (point) blink-matching-distance)) (point))
+                 (scan-sexps (point) -1 nil t))))
+    (cond ((or (null open) (buffer-syntactic-context)) nil)
+          ((not (eq close (matching-paren (char-after open)))) (message "Mismatched parentheses"))
+          ((pos-visible-in-window-p open) (save-excursion (goto-char open) (sit-for 1)))
+          (t (message "Matches %s" (save-excursion
+                                     (goto-char open)
+                                     (buffer-substring (progn (back-to-indentation) (point)) (point-at-eol))))))))
+(setq blink-paren-function 'blink-matching-open)
+
+(defun delete-by-key (count &optional kill)
+  "Delete the COUNT characters before point on terminals, whose backspace key sends this; those behind it on displays.
+With a prefix argument they are killed."
+  (interactive "*p\nP")
+  (delete-char (if (eq (console-type) 'x) count (- count)) kill))
+
 (defun what-cursor-position ()
   "Tell the character at point, its code, and where in the buffer it stands."
   (interactive "_")
@@ -367,6 +402,5 @@ FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no 
 (defun overwrite-mode (argument)
   "Let typed characters replace those that are there, or no longer; with a prefix argument, begin if positive."
   (interactive "P")
-  (setq overwrite-mode (if (if argument (> (prefix-numeric-value argument) 0) (null overwrite-mode))
-                           'overwrite-mode-textual))
+  (setq overwrite-mode (if (mode-after-toggle overwrite-mode argument) 'overwrite-mode-textual))
   (redraw-modeline))

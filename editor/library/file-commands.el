@@ -313,6 +313,30 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
   (set-visited-file-name name)
   (save-visited-file))
 
+(defun append-to-file (start end name)
+  "Write the text between START and END to the end of the file NAME."
+  (interactive "r\nFAppend to file: ")
+  (write-region start end (expand-file-name name) t))
+
+(defun cd (directory)
+  "Let file names in this buffer be relative to DIRECTORY."
+  (interactive "DChange default directory: ")
+  (let ((directory (file-name-as-directory (expand-file-name directory))))
+    (or (file-accessible-directory-p directory) (error "Cannot cd to %s" directory))
+    (setq default-directory directory)
+    (pwd)))
+
+(defun pwd ()
+  "Tell the directory to which file names in this buffer are relative."
+  (interactive)
+  (message "Directory %s" default-directory))
+
+(defun no-directory-editor ()
+  "Say how to work with directories, for which there is no mode."
+  (interactive)
+  (error "%s" (substitute-command-keys
+               "Directories cannot be edited; \\[find-file] with TAB lists what is in them")))
+
 (defun save-some-buffers (&optional no-question)
   "Save the modified buffers that visit files, after a question about each unless NO-QUESTION."
   (interactive "P")

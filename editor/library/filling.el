@@ -79,8 +79,7 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 (defun auto-fill-mode (argument)
   "Begin or end to break lines that get longer than `fill-column'; with a prefix argument, begin if positive."
   (interactive "P")
-  (setq auto-fill-function
-        (if (if argument (> (prefix-numeric-value argument) 0) (null auto-fill-function)) 'do-auto-fill))
+  (setq auto-fill-function (if (mode-after-toggle auto-fill-function argument) 'do-auto-fill))
   (redraw-modeline))
 
 (defun do-auto-fill ()

@@ -28,7 +28,7 @@
 (defun font-lock-mode (&optional argument)
   "Begin or end to show comments, strings and keywords in faces; with a prefix argument, begin if positive."
   (interactive "P")
-  (setq font-lock-mode (if argument (> (prefix-numeric-value argument) 0) (not font-lock-mode)))
+  (setq font-lock-mode (mode-after-toggle font-lock-mode argument))
   (if font-lock-mode
       (progn (add-hook 'after-change-functions 'font-lock-after-change nil t)
              (font-lock-fontify (point-min) (point-max)))
@@ -56,8 +56,8 @@
      (put-nonduplicable-text-property start end 'face nil)
      (syntactically-sectionize
       (lambda (from to context depth)
-        (put-nonduplicable-text-property from to 'face (if (eq context 'string) 'font-lock-string-face
-                                           'font-lock-comment-face)))
+        (put-nonduplicable-text-property
+         from to 'face (if (eq context 'string) 'font-lock-string-face 'font-lock-comment-face)))
       start end)
      (dolist (keyword font-lock-keywords)
        (goto-char start)
@@ -69,17 +69,25 @@
 (defun font-lock-after-change (start end old-length)
   "Show what the text between START and END has become, and the lines behind it that are something else now."
   (let ((from (save-excursion (goto-char start) (beginning-of-line) (point)))
-        (to (save-excursion (goto-char end) (end-of-line) (point))))
+        (to (save-excursion (goto-char end) (forward-line 1) (point))))
     (font-lock-fontify from to)
-    (while (and (< to (point-max)) (font-lock-differs-p (1+ to)))
-      (setq from (1+ to)
+    (while (and (< to (point-max)) (font-lock-differs-p to))
+      (setq from to
             to (save-excursion (goto-char from) (forward-line 20) (point)))
       (font-lock-fontify from to))))
 
 (defun font-lock-differs-p (position)
-  "Say whether the text at POSITION is inside of a string or comment and does not look so, or the other way round."
+  "Say whether the line that begins at POSITION is in a string or comment and does not look so, or the other way round."
+  (let ((shown (cdr (assq (get-text-property position 'face)
+                          '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
+        (begins (font-lock-context position)))
+    (not (or (eq shown begins)
+             ;; It may also begin there.
+             (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
+
+(defun font-lock-context (position)
+  "Return `string', `comment' or nil: what POSITION is in."
   (save-excursion
     (goto-char position)
-    (not (eq (not (buffer-syntactic-context))
-             (not (memq (get-text-property (if (eolp) (1- position) position) 'face)
-                        '(font-lock-string-face font-lock-comment-face)))))))
+    (let ((context (buffer-syntactic-context)))
+      (if (eq context 'block-comment) 'comment context))))

@@ -4,8 +4,9 @@
   "Return a list of all frames."
   (let (frames)
     (dolist (console (console-list))
-      (dolist (device (console-device-list console))
-        (setq frames (append (device-frame-list device) frames))))
+      (unless (eq (console-type console) 'stream) ; its frame is never seen
+        (dolist (device (console-device-list console))
+          (setq frames (append (device-frame-list device) frames)))))
     frames))
 
 (defun frame-height (&optional frame)

@@ -26,22 +26,38 @@
 \\[where-is]  the keys of a command
 "))))
 
+(defun command-of-key (key)
+  "Return the command that KEY runs, keys or a choice in a menu as `read-key-sequence' returns them; nil for none."
+  (let ((event (and (vectorp key) (aref key 0))))
+    (if (and (eventp event) (eq (event-type event) 'misc-user))
+        (if (eq (event-function event) 'call-interactively)
+            (event-object event)
+          (list 'lambda nil (list (event-function event) (list 'quote (event-object event)))))
+      (let ((command (key-binding key)))
+        (if (integerp command) nil command)))))
+
+(defun name-of-key (key)
+  "Return what to call KEY in a sentence, as `command-of-key' has it."
+  (if (and (vectorp key) (eventp (aref key 0)) (eq (event-type (aref key 0)) 'misc-user))
+      "This menu item"
+    (key-description key)))
+
 (defun describe-key-briefly (key)
   "Tell the name of the command that KEY runs."
   (interactive "kDescribe key briefly: ")
-  (let ((command (key-binding key)))
-    (if (or (null command) (integerp command))
-        (message "%s is undefined" (key-description key))
-      (message "%s runs the command %s" (key-description key) (prin1-to-string command)))))
+  (let ((command (command-of-key key)))
+    (if command
+        (message "%s runs the command %s" (name-of-key key) (prin1-to-string command))
+      (message "%s is undefined" (name-of-key key)))))
 
 (defun describe-key (key)
   "Show the documentation of the command that KEY runs."
   (interactive "kDescribe key: ")
-  (let ((command (key-binding key)))
-    (if (or (null command) (integerp command))
-        (message "%s is undefined" (key-description key))
+  (let ((command (command-of-key key)))
+    (if (null command)
+        (message "%s is undefined" (name-of-key key))
       (with-help
-       (princ (format "%s runs the command %s\n\n" (key-description key) (prin1-to-string command)))
+       (princ (format "%s runs the command %s\n\n" (name-of-key key) (prin1-to-string command)))
        (princ (or (documentation command) "not documented"))))))
 
 (defun describe-function (function)
@@ -174,3 +190,14 @@ PREDICATE, a function of a symbol, may leave some out."
     (setq this-command command
           prefix-arg argument)
     (command-execute command t)))
+
+(defvar command-history-lines nil "The elements of `command-history' as text, while one is read.")
+
+(defun repeat-complex-command (number)
+  "Offer the last command that had arguments as a Lisp expression, to change and evaluate; or the NUMBERth last one."
+  (interactive "p")
+  (let* ((command-history-lines (mapcar 'prin1-to-string command-history))
+         (last (or (nth (1- number) command-history-lines) (error "There is no such command")))
+         (form (read-from-minibuffer "Redo: " last nil t 'command-history-lines)))
+    (or (equal form (car command-history)) (push form command-history))
+    (eval form)))

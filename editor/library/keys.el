@@ -27,14 +27,15 @@
     "\C-t" transpose-chars        "\C-u" universal-argument       "\C-v" scroll-up
     "\C-w" kill-region            "\C-x" ctl-x-prefix             "\C-y" yank
     "\C-z" suspend-quill          "\C-_" undo                     "\t" indent-for-tab-command
-    "\C-]" abort-recursive-edit    "\177" delete-backward-char
+    "\C-]" abort-recursive-edit    "\177" delete-by-key
 
     "\M-<" beginning-of-buffer    "\M->" end-of-buffer            "\M-\\" delete-horizontal-space
     "\M-^" delete-indentation     "\M- " just-one-space           "\M-%" query-replace
     "\M-:" eval-expression        "\M-=" count-lines-region
     "\M-a" backward-paragraph     "\M-b" backward-word            "\M-c" capitalize-word
     "\M-d" kill-word              "\M-e" forward-paragraph        "\M-f" forward-word
-    "\M-g" goto-line              "\M-h" mark-paragraph           "\M-k" kill-sexp
+    "\M-g" goto-line              "\M-h" mark-paragraph           "\M-i" tab-to-tab-stop
+    "\M-k" kill-sexp
     "\M-l" downcase-word          "\M-m" back-to-indentation      "\M-q" fill-paragraph
     "\M-r" move-to-window-line
     "\M-t" transpose-words        "\M-u" upcase-word              "\M-v" scroll-down
@@ -42,7 +43,8 @@
     "\M-z" zap-to-char            "\M-{" backward-paragraph       "\M-}" forward-paragraph
     "\M-!" shell-command          "\M-|" shell-command-on-region
     "\M-\177" backward-kill-word  "\M-\C-a" beginning-of-defun    "\M-\C-b" backward-sexp
-    "\M-\C-c" exit-recursive-edit "\M-\C-e" end-of-defun          "\M-\C-f" forward-sexp
+    "\M-\C-c" exit-recursive-edit "\M-\C-d" down-list             "\M-\C-e" end-of-defun
+    "\M-\C-f" forward-sexp        "\M-\C-u" up-list
     "\M-\C-k" kill-sexp           "\M-\C-o" split-line            "\M-\C-s" isearch-forward-regexp
     "\M-\C-t" transpose-sexps     "\M-\C-v" scroll-other-window   "\M-\C-w" append-next-kill
     "\M-\C-x" eval-defun          "\M-\C-\\" indent-region        "\M-@" mark-word
@@ -51,8 +53,8 @@
     left backward-char            right forward-char              up previous-line
     down next-line                home beginning-of-line          end end-of-line
     prior scroll-down             next scroll-up                  insert overwrite-mode
-    delete delete-backward-char   backspace delete-backward-char  f1 help-command
-    deletechar delete-char ; on terminals, where the backspace key sends what is called `delete'
+    backspace delete-backward-char (meta backspace) backward-kill-word
+    deletechar delete-char        f1 help-command
     (control home) beginning-of-buffer    (control end) end-of-buffer
     (control left) backward-word          (control right) forward-word))
 
@@ -66,16 +68,33 @@
   (interactive "kSet key: \nCSet key %s to command: ")
   (define-key global-map keys command))
 
+(defun local-set-key (keys command)
+  "Let KEYS run COMMAND in all buffers of this major mode."
+  (interactive "kSet key here: \nCSet key %s to command: ")
+  (or (current-local-map) (use-local-map (make-sparse-keymap)))
+  (define-key (current-local-map) keys command))
+
+(defun global-unset-key (keys)
+  "Let KEYS do nothing wherever a buffer's own keymap does not say otherwise."
+  (interactive "kUnset key: ")
+  (define-key global-map keys nil))
+
+(defun local-unset-key (keys)
+  "Let KEYS do in all buffers of this major mode what they do elsewhere."
+  (interactive "kUnset key here: ")
+  (if (current-local-map) (define-key (current-local-map) keys nil)))
+
 ;; ---- Keys that stand for others
 
 (defconst keypad-keys
   '((kp-enter . return) (kp-tab . tab) (kp-space . space) (kp-home . home) (kp-end . end)
     (kp-left . left) (kp-right . right) (kp-up . up) (kp-down . down)
-    (kp-prior . prior) (kp-next . next) (kp-insert . insert) (kp-delete . delete)
+    (kp-prior . prior) (kp-next . next) (kp-insert . insert) (kp-delete . deletechar)
     (kp-0 . ?0) (kp-1 . ?1) (kp-2 . ?2) (kp-3 . ?3) (kp-4 . ?4)
     (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
     (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
-    (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=))
+    (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)
+    (ISO_Left_Tab . tab))               ; what displays call the tab key with Shift
   "The keys of the keypad, and what is on them.")
 
 (defun define-key-substitutes (keymap)
@@ -103,7 +122,8 @@ Those of the keypad are what is on them, and others with Control or Meta are the
     "{" shrink-window-horizontally "}" enlarge-window-horizontally
     "b" switch-to-buffer          "f" set-fill-column             "h" mark-whole-buffer
     "i" insert-file               "k" kill-buffer                 "o" other-window
-    "nn" narrow-to-region         "nw" widen
+    "nn" narrow-to-region         "nw" widen                      "$" set-selective-display
+    "\e\e" repeat-complex-command  "d" no-directory-editor
     "s" save-some-buffers         "u" undo                        "<" scroll-left
     ">" scroll-right              "'" expand-abbrev))
 
@@ -120,6 +140,6 @@ Those of the keypad are what is on them, and others with Control or Meta are the
     "?" help-for-help             "\C-h" help-for-help))
 
 (define-keys lisp-mode-map
-  '("\t" lisp-indent-line  "\M-\C-x" eval-defun  "\177" delete-backward-char))
+  '("\t" lisp-indent-line  "\M-\C-x" eval-defun))
 (set-keymap-parents lisp-interaction-mode-map (list lisp-mode-map))
 (define-key lisp-interaction-mode-map "\C-j" 'eval-print-last-sexp)

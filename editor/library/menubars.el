@@ -1,11 +1,14 @@
 ;;; menubars.el --- the menus of frames on displays
 
+(defconst buffers-menu-limit 20
+  "How many buffers the Buffers menu shows, those used last.")
+
 (defun buffers-menu (items)
   "Return the items of the Buffers menu: the buffers that a user may want to see, then ITEMS."
   (let (result)
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
-        (unless (eq (aref name 0) ?\ )
+        (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
           (push (vector (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (concat name " *") name)
                         (list 'switch-to-buffer name) t)
                 result))))

@@ -93,9 +93,14 @@
             (set-buffer buffer)
             (setq buffer-read-only nil) ; C-x C-q works here, too
             (erase-buffer)))
-      (set-window-buffer window outer-buffer)
-      (set-window-configuration configuration)
-      (if (window-live-p outer-window) (select-window outer-window)))
+      (cond ((window-live-p window)
+             (set-window-buffer window outer-buffer)
+             (set-window-configuration configuration)
+             (if (window-live-p outer-window) (select-window outer-window)))
+            (t                          ; its frame was closed, and the question went to another one
+             (set-window-buffer (minibuffer-window) outer-buffer)
+             (if (eq (selected-window) (minibuffer-window))
+                 (select-window (next-window (minibuffer-window)))))))
     (minibuffer-remember line minibuffer-history-variable)
     line))
 
@@ -186,7 +191,8 @@ grew, or `stuck'."
   (let ((result (minibuffer-try-completion)))
     (cond ((null result) (minibuffer-failure "[No match]"))
           ((eq result 'exact)
-           (if (eq last-command this-command)
+           ;; What a directory holds is worth more than that it is there.
+           (if (or (eq last-command this-command) (eq (char-before (point-max)) ?/))
                (minibuffer-completion-help)
              (minibuffer-note " [Complete, but not unique]")))
           ((eq result 'stuck) (minibuffer-completion-help))

@@ -1,4 +1,4 @@
-;;; modes.el --- major modes, the modeline, indentation and definitions
+;;; modes.el --- major and minor modes, the modeline, indentation and definitions
 
 (defvar text-mode-map (make-sparse-keymap 'text-mode-map) "Keys of text mode.")
 (define-key text-mode-map "\t" 'indent-relative)
@@ -17,7 +17,7 @@
   "Make MODE, shown as NAME, the major mode of the current buffer, with its keymap and syntax table.
 VARIABLES are names and values of what it sets there. HOOK comes last, so that users can change all of it."
   (end-major-mode)
-  (setq major-mode mode mode-name name)
+  (setq major-mode mode mode-name name local-abbrev-table (mode-abbrev-table mode))
   (use-local-map map)
   (set-syntax-table table)
   (while variables
@@ -56,7 +56,38 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   "The keymaps of minor modes: ((VARIABLE . KEYMAP) ...), KEYMAP active where VARIABLE is non-nil.")
 
 (setq-default modeline-format
-              '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]--L%l--C%c--%p%-"))
+              '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]"
+                (line-number-mode "--L%l") (column-number-mode "--C%c") "--%p%-"))
+
+;; ---- Minor modes
+
+(defun mode-after-toggle (value argument)
+  "Return whether a minor mode that is VALUE now shall be on, after its command was given the prefix ARGUMENT."
+  (if argument (> (prefix-numeric-value argument) 0) (not value)))
+
+(defvar line-number-mode t "*Non-nil means that the modeline tells the number of the line.")
+(defun line-number-mode (argument)
+  "Show the number of the line in the modeline, or no longer; with a prefix argument, show it if positive."
+  (interactive "P")
+  (setq line-number-mode (mode-after-toggle line-number-mode argument))
+  (redraw-modeline t))
+
+(defvar column-number-mode t "*Non-nil means that the modeline tells the column of point.")
+(defun column-number-mode (argument)
+  "Show the column of point in the modeline, or no longer; with a prefix argument, show it if positive."
+  (interactive "P")
+  (setq column-number-mode (mode-after-toggle column-number-mode argument))
+  (redraw-modeline t))
+
+(defun toggle-truncate-lines (argument)
+  "Show long lines of this buffer cut off, or in several lines of the screen; with a prefix argument, cut if positive."
+  (interactive "P")
+  (setq truncate-lines (mode-after-toggle truncate-lines argument)))
+
+(defun set-selective-display (columns)
+  "Hide the lines that are indented by COLUMNS, the prefix argument, or more; without one, show all again."
+  (interactive "P")
+  (setq selective-display (and columns (prefix-numeric-value columns))))
 
 ;; ---- Indentation
 
@@ -123,6 +154,23 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
               (t (funcall indent-line-function)))
         (forward-line 1)))
     (set-marker end nil)))
+
+(defun indent-rigidly (start end columns)
+  "Move the lines between START and END to the right by COLUMNS, the prefix argument; to the left if it is negative."
+  (interactive "*r\np")
+  (let ((end (copy-marker end)))
+    (save-excursion
+      (goto-char start)
+      (beginning-of-line)
+      (while (< (point) end)
+        (or (looking-at "[ \t]*$") (indent-line-to (max 0 (+ (current-indentation) columns))))
+        (forward-line 1)))
+    (set-marker end nil)))
+
+(defun tab-to-tab-stop ()
+  "Insert blanks up to the next tab stop."
+  (interactive "*")
+  (indent-to (* tab-width (1+ (/ (current-column) tab-width)))))
 
 ;; ---- Definitions
 

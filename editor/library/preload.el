@@ -30,6 +30,8 @@
           "help"
           "tutorial"
           "modes"
+          "abbrevs"
+          "settings"
           "lisp-mode"
           "filling"
           "keys"

@@ -3,6 +3,14 @@
 ;; `interactive' asks for the arguments of a command with these functions. In batch mode an answer is the
 ;; next line of standard input, and its end is an error.
 
+;; Each kind of question remembers its own answers, the newest first; other texts share `minibuffer-history'.
+(defvar command-name-history nil "Names of commands that were entered.")
+(defvar symbol-name-history nil "Names of functions and variables that were entered.")
+(defvar buffer-name-history nil "Names of buffers that were entered.")
+(defvar file-name-history nil "Names of files and directories that were entered.")
+(defvar expression-history nil "Lisp expressions that were entered.")
+(defvar yes-or-no-history nil "Answers to `yes-or-no-p'.")
+
 (defun read-from-minibuffer (prompt &optional initial keymap read history)
   "Show PROMPT and return the line that the user enters; with READ return it as a Lisp object.
 The line starts as INITIAL and is edited with the keys of KEYMAP; HISTORY names the variable that remembers
@@ -47,11 +55,11 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
     (and element
          (or (null predicate) (not (or (vectorp table) (listp table))) (funcall predicate element)))))
 
-(defun read-symbol-name (prompt predicate)
-  "Show PROMPT and return a symbol for which PREDICATE is true."
+(defun read-symbol-name (prompt predicate &optional history)
+  "Show PROMPT and return a symbol for which PREDICATE is true. HISTORY is as in `completing-read'."
   (let ((name ""))
     (while (string= name "")
-      (setq name (completing-read prompt obarray predicate t)))
+      (setq name (completing-read prompt obarray predicate t nil (or history 'symbol-name-history))))
     (intern name)))
 
 (defun read-function (prompt)
@@ -60,7 +68,7 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
 
 (defun read-command (prompt)
   "Show PROMPT and return the symbol of a command."
-  (read-symbol-name prompt 'commandp))
+  (read-symbol-name prompt 'commandp 'command-name-history))
 
 (defun user-variable-p (symbol)
   "Say whether the variable SYMBOL is meant to be set by users: its documentation starts with `*'."
@@ -79,7 +87,7 @@ With REQUIRE-MATCH the buffer must exist."
   (let* ((default (if (bufferp default) (buffer-name default) default))
          (names (mapcar (lambda (buffer) (list (buffer-name buffer))) (buffer-list)))
          (name (completing-read (if default (format "%s(default %s) " prompt default) prompt)
-                                names nil require-match)))
+                                names nil require-match nil 'buffer-name-history)))
     (if (and default (string= name "")) default name)))
 
 (defun read-file-name (prompt &optional directory default must-match initial history)
@@ -104,7 +112,8 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
          (question prompt)
          answer name)
     (while (progn
-             (setq answer (read-from-minibuffer question text minibuffer-local-completion-map nil history)
+             (setq answer (read-from-minibuffer question text minibuffer-local-completion-map nil
+                                               (or history 'file-name-history))
                    name (if (and default (member answer (list "" initial)))
                             default
                           (expand-file-name (substitute-in-file-name answer) directory)))
@@ -124,11 +133,11 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
 
 (defun read-expression (prompt &optional initial history)
   "Show PROMPT and return the Lisp object that the user enters."
-  (read-from-minibuffer prompt initial nil t history))
+  (read-from-minibuffer prompt initial nil t (or history 'expression-history)))
 
 (defun yes-or-no-p (question)
   "Ask QUESTION; return t for the answer yes, nil for no."
   (let (answer)
     (while (not (member answer '("yes" "no")))
-      (setq answer (downcase (read-string (concat question "(yes or no) ")))))
+      (setq answer (downcase (read-string (concat question "(yes or no) ") nil 'yes-or-no-history))))
     (string= answer "yes")))

@@ -55,6 +55,31 @@ The editor calls this after every command."
         (set-window-hscroll (selected-window) new)
         (setq auto-show-scrolled (cons (selected-window) new))))))
 
+(defun balance-windows ()
+  "Give windows that stand one above the other the same height, and the same width to those side by side."
+  (interactive)
+  (let ((window (selected-window)))
+    (if (eq window (minibuffer-window)) (setq window (next-window window 'none)))
+    (while (window-parent window) (setq window (window-parent window)))
+    (balance-children window)))
+
+(defun balance-children (window)
+  "Do the work of `balance-windows' for the windows that WINDOW is made of."
+  (let* ((side (not (null (window-first-hchild window))))
+         (size (if side 'window-width 'window-height))
+         (child (if side (window-first-hchild window) (window-first-vchild window)))
+         children)
+    (while child
+      (push child children)
+      (setq child (window-next-child child)))
+    (when children
+      (let ((share (/ (apply '+ (mapcar size children)) (length children))))
+        ;; One that grows takes from its neighbours what these can give; so it may take several rounds.
+        (dolist (round children)
+          (dolist (child (reverse (cdr children)))
+            (enlarge-window (- share (funcall size child)) side child))))
+      (mapc 'balance-children children))))
+
 (defun scroll-other-window-down (&optional lines)
   "Scroll the other window down by LINES, or by a screenful."
   (interactive "_P")

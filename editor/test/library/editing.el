@@ -30,7 +30,10 @@
        ("a  |  b" (just-one-space) "a |b")
        ("ab  |cd" (split-line) "ab  |\n    cd")
        ("a|b" (open-line 2) "a|\n\nb")
-       ("a|b\n\n\nc" (delete-blank-lines) "a|b\nc"))
+       ("a|b\n\n\nc" (delete-blank-lines) "a|b\nc")
+       ("|a\n    b\n\n" (let (indent-tabs-mode) (indent-rigidly 1 (point-max) 2)) "|  a\n      b\n\n")
+       ("|a\n    b" (indent-rigidly 1 (point-max) -2) "|a\n  b")
+       ("ab|" (let (indent-tabs-mode) (tab-to-tab-stop)) "ab      |"))
 (edits "motion"
        ("abc\nde|f\nghij" (progn (next-line 1) (let ((last-command 'next-line)) (previous-line 2))) "ab|c\ndef\nghij")
        ("abcdef\nx\nabcde|f" (progn (previous-line 1) (let ((last-command 'previous-line)) (previous-line 1)))
@@ -39,7 +42,10 @@
        ("ab|" (let ((next-line-add-newlines t)) (next-line 1) (next-line 1)) "ab\n\n|")
        ("a\n\nb\nc|\n\nd" (progn (mark-paragraph) (kill-region (region-beginning) (region-end))) "a\n|\nd")
        ("a b\nc\n\nd| e\n" (backward-paragraph 1) "a b\nc\n|\nd e\n")
-       ("|a\nb\nc" (goto-line 3) "a\nb\n|c"))
+       ("|a\nb\nc" (goto-line 3) "a\nb\n|c")
+       ("(a (b |c))" (up-list 2) "|(a (b c))")
+       ("(a (b |c) d)" (up-list -1) "(a (b c)| d)")
+       ("a| ((b))" (down-list 2) "a ((|b))"))
 (edits "undoing"
        ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (insert "c") (undo-boundary) (undo 1)) "ab|")
        ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary) (undo 1)) "a|b"))

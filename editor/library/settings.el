@@ -1,0 +1,30 @@
+;;; settings.el --- what init files say, and what users change by hand
+
+(defun set-variable (variable value)
+  "Set VARIABLE to VALUE, which is read as a Lisp expression to evaluate."
+  (interactive (let ((variable (read-symbol-name "Set variable: " 'boundp)))
+                 (list variable (eval (read-expression (format "Set %s to value: " variable)
+                                                       (expression-for (symbol-value variable)))))))
+  (set variable value))
+
+(defun expression-for (value)
+  "Return the text of an expression whose value is VALUE."
+  (concat (if (or (consp value) (and (symbolp value) (not (memq value '(nil t))))) "'")
+          (prin1-to-string value)))
+
+(defun add-to-list (variable element)
+  "Put ELEMENT in front of the list in VARIABLE, a symbol, unless it is in it. Return the list."
+  (if (member element (symbol-value variable))
+      (symbol-value variable)
+    (set variable (cons element (symbol-value variable)))))
+
+(defun load-file (name)
+  "Load the Lisp file NAME."
+  (interactive "fLoad file: ")
+  (load (expand-file-name name) nil nil t))
+
+(defun toggle-debug-on-error ()
+  "Enter the debugger at errors, or no longer."
+  (interactive)
+  (setq debug-on-error (not debug-on-error))
+  (message "Debug on error %s" (if debug-on-error "enabled" "disabled")))
