@@ -231,6 +231,7 @@ int CheckResmgrAndDevs(const std::string& argument)
         return 0;
     failed("\a\aNOT STARTING DLPID UNTIL PROBLEM IS SOLVED\a\a");
     failed("\aTHIS PREVENTS FRAMES FROM GOING OUT ON WRONG CARD\a");
-    sleep(5); // for the reader at the console
+    if (isatty(STDERR_FILENO))
+        sleep(5); // for the reader at the console
     return 1;
 }

@@ -127,6 +127,18 @@ class IsaBoards(unittest.TestCase):
             self.assertEqual(drivers_by_key(machine), before)
             self.assertEqual(machine.calls(), [])
 
+    def test_refusals_beside_a_board(self):
+        with machine_with_drivers() as machine:
+            machine.ask(INSTALL_ISA)
+            machine.calls()
+            before = drivers_by_key(machine)
+            os.remove(machine.path("etc/inst/nics/drivers/p100/System"))
+            taken, missing = machine.ask(INSTALL_ISA.replace("320-33F", "300-31F"), "idinstall 1 0 0 1 KEY=3")
+            self.assertIn("IRQ 2 already taken in resmgr", taken)
+            self.assertIn("p100/System listed in FILES= not present", missing)
+            self.assertEqual(drivers_by_key(machine), before)
+            self.assertEqual(machine.calls(), [])
+
     def test_others_than_the_superuser_are_refused(self):
         with machine_with_drivers() as machine:
             os.chmod(machine.root, 0o755)
@@ -152,7 +164,7 @@ case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1
             self.assertEqual(os.listdir(machine.path("etc/conf/mdevice.d")), [])
             self.assertEqual(len(rows(machine.ask("resmgr")[0])), 2)
             machine.calls()
-            machine.ask(INSTALL_ISA + " OLDIOADDR=300-31f")
+            machine.ask(INSTALL_ISA.replace("IOADDR", "OLDIOADDR=300-31f IOADDR"))
             self.assertIn("verify IOADDR=300 31f ISAVERIFYMODE=2 MEDIA=1 PUTCONFKEY=4 "
                           "_IOADDR=320 33f _IRQ=2", machine.calls())
 

@@ -13,6 +13,7 @@ SOURCE = """
     .text
     .fill 16, 1, 0x90
 _start: .fill 16, 1, 0x90
+quite:  ret
     .data
     .long 7
 data: .byte 0x34, 0x12, 0x0a, 0x0f, 0x5a, 0xa5, 0xc3, 0x3c
@@ -113,7 +114,10 @@ class Dabber(FolderTest):
         self.assertEqual(self.read(), image)
         self.assertEqual(self.dabber(*script), (0, patched, ""))
         self.assertEqual(self.read(), bytes.fromhex("b0b2ff0f 01000000") + image[8:])
-        self.assertEqual(self.dabber(*script), (1, "0x00000000  b2b0 0fff\n0x00000004  00000001\n", ""))
+        done = "0x00000000  b2b0 0fff\n0x00000004  00000001\n"
+        self.assertEqual(self.dabber(*script), (1, done, ""))
+        # A place that is only checked differs.
+        self.assertEqual(self.dabber(*script, "0x8", "ff"), (2, done + "0x00000008  00\n", ""))
 
     def test_one_difference_keeps_all_from_being_written(self):
         self.write(DATA + bytes(range(17)))
@@ -136,6 +140,8 @@ class Dabber(FolderTest):
                 self.assert_symbol_error(image, "quiet+3", "quiet: No data there to be patched")
                 self.assert_symbol_error(image, "gone", "gone: No data there to be patched")
                 self.assert_symbol_error(image, "none", "none: Not found in symbol table")
+                self.assert_symbol_error(image.replace(b"quite", b"quiet"), "quiet",
+                                         "quiet: More than one local of that name")
 
     def test_sections_of_objects_begin_at_0(self):
         image = self.files["object"]

@@ -175,6 +175,8 @@ class Selection(Case):
         }.items():
             with self.subTest(arguments=arguments):
                 self.assertEqual(self.selected(*arguments), expected)
+        # People give this to kill.
+        self.assertEqual(keepwatch("-t", "-a", "-p", f"{one},{two}", self.path("other"))[0], [str(one)])
 
     def test_long_commands_and_long_addresses(self):
         os.symlink(sys.executable, self.path("a-command-of-24-letters"))
@@ -245,6 +247,13 @@ f = open({name!r}, "w")""")
         _, exact = keepwatch("-F0cn", *selection)
         self.assertIn(b"codd\np2\0", exact.stdout)
         self.assertIn(b"/" + name + b"\0", exact.stdout)
+
+    def test_a_lost_listing_is_a_failure(self):
+        with open("/dev/full", "w") as full:
+            result = subprocess.run([program("keepwatch"), "-D", "i", "-p", str(os.getpid())], stdout=full,
+                                    stderr=subprocess.PIPE)
+        self.assertEqual(result.returncode, 1)
+        self.assertIn(b"No space left on device", result.stderr)
 
     def test_mistakes_in_options(self):
         for arguments, message in {
@@ -420,7 +429,7 @@ print(time.monotonic() - start, result.returncode, result.stderr.decode(), resul
             self.skipTest("no right to mount a file system")
         seconds, status, text = result.stdout.split(" ", 2)
         self.assertGreater(float(seconds), 1.9)
-        self.assertLess(float(seconds), 3.9)
+        self.assertLess(float(seconds), 30)  # without the limit it never ends
         self.assertEqual(status, "0")
         self.assertIn("can't stat() fuse file system " + self.folder, text)
         self.assertIn("/dev/fuse", text)
