@@ -135,7 +135,7 @@ class IsaBoards(unittest.TestCase):
             os.remove(machine.path("etc/inst/nics/drivers/p100/System"))
             taken, missing = machine.ask(INSTALL_ISA.replace("320-33F", "300-31F"), "idinstall 1 0 0 1 KEY=3")
             self.assertIn("IRQ 2 already taken in resmgr", taken)
-            self.assertIn("p100/System listed in FILES= not present", missing)
+            self.assertIn("Couldn't open System file", missing)
             self.assertEqual(drivers_by_key(machine), before)
             self.assertEqual(machine.calls(), [])
 
