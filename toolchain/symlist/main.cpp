@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <terminal.hpp>
 #include <unordered_map>
 #include <vector>
 
@@ -371,6 +372,7 @@ struct line_reader {
 
     bfd* object;
     symbols table;
+    bool has_lines = false; // debugging information
     bool has_uses = false;
     std::unordered_map<std::string_view, std::vector<use>> uses; // of undefined symbols
 
@@ -383,6 +385,8 @@ struct line_reader {
         const long count = bfd_canonicalize_symtab(object, table.data());
         if (count < 0)
             bfd_fatal(bfd_get_filename(object));
+        for (const asection* section = object->sections; section; section = section->next)
+            has_lines |= (section->flags & SEC_DEBUGGING) != 0;
     }
 
     void get_relocs()
@@ -412,7 +416,7 @@ struct line_reader {
         const char* function;
         unsigned line = 0;
         if (!bfd_is_und_section(symbol->section)) {
-            if (symbol->section->owner == object &&
+            if (has_lines && symbol->section->owner == object &&
                 bfd_find_nearest_line(object, symbol->section, table.data(), symbol->value, &file,
                                       &function, &line) &&
                 file != nullptr && line != 0)
@@ -748,6 +752,7 @@ void read_options(int argc, char** argv)
 
 int main(int argc, char** argv)
 {
+    protect_terminal();
     program_name = argv[0];
     bfd_init();
     bfd_set_error_program_name(program_name);

@@ -1,4 +1,5 @@
 import os
+import pty
 import struct
 import subprocess
 import tempfile
@@ -122,6 +123,20 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist("-l", "lines.o"),
                          (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
                              f"00000000 B value\t{path}:1\n", ""))
+
+    def test_names_give_terminals_no_commands(self):
+        self.write("names.s", b'.set "a\x1b]2;x\x07\xc3\xa9\xc2\x9bb", 1\n')
+        subprocess.run(["gcc", "-c", "names.s"], cwd=self.folder, check=True)
+        exact = b"00000001 a a\x1b]2;x\x07\xc3\xa9\xc2\x9bb\n"
+        self.assertEqual(run("symlist", "names.o", cwd=self.folder).stdout, exact)
+        for locale, shown in ("C.UTF-8", b"a^[]2;x^G\xc3\xa9^[[b"), ("C", b"a^[]2;x^G\xc3\xa9\xc2^[[b"):
+            with self.subTest(locale):
+                terminal, output = pty.openpty()
+                subprocess.run([program("symlist"), "names.o"], cwd=self.folder, stdout=output,
+                               env={**os.environ, "LC_ALL": locale}, check=True)
+                self.assertEqual(os.read(terminal, 1000), b"00000001 a " + shown + b"\r\n")
+                os.close(output)
+                os.close(terminal)
 
     def test_unlisted_files(self):
         missing = "No such file or directory\n"
