@@ -74,9 +74,9 @@ void build_set(const set_info& set)
     lang_add_assignment(exp_assop('=', set.h->root.string, exp_nameop(NAME, ".")));
     lang_add_data(width, exp_intop(addressT(set.elements.size())));
     for (const set_element& element : set.elements) {
-        if (relocatable_link()) // a symbol has its place by itself
+        if (relocatable_link())
             lang_add_reloc(set.reloc, howto, element.section, element.name,
-                           exp_intop(element.name ? 0 : element.value));
+                           exp_intop(element.value));
         else
             lang_add_data(width, exp_relop(element.section, element.value));
         if (config.map_file)

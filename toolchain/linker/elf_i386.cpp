@@ -5,8 +5,10 @@
 #include "emulation.hpp"
 #include "file_search.hpp"
 #include "messages.hpp"
+#include "orphans.hpp"
 #include "placement.hpp"
 #include "script_commands.hpp"
+#include "segments.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -300,108 +302,9 @@ static void before_allocation()
     }
     show_warnings();
     strip_excluded_output_sections();
+    add_exception_table();
     if (is_elf(state.output_bfd) && !bfd_elf_size_dynsym_hash_dynstr(state.output_bfd, &link_info))
         fatal("%P%F: failed to set dynamic section sizes: %E\n");
-}
-
-// ---- Sections that the script does not mention
-
-static bool starts_with(const char* name, std::string_view prefix)
-{
-    return strncmp(name, prefix.data(), prefix.size()) == 0;
-}
-
-static output_section_statement* first_relocation_section()
-{
-    for (output_section_statement* os : output_sections)
-        if (os->bfd_section && os->bfd_section->flags & SEC_ALLOC && starts_with(os->name, ".rel"))
-            return os;
-    return nullptr;
-}
-
-// The output section of its kind that SECTION goes behind, if the script has it.
-static output_section_statement* neighbour_of(const asection* section)
-{
-    output_section_statement* neighbour = nullptr;
-    auto choose = [&](bool suits, output_section_statement* os) {
-        if (!neighbour && suits)
-            neighbour = os;
-    };
-    flagword flags = section->flags;
-    choose(starts_with(section->name, ".note") && flags & SEC_LOAD,
-           lang_output_section_find(".interp"));
-    choose(!(flags & SEC_HAS_CONTENTS), lang_output_section_find(".bss"));
-    choose(!(flags & SEC_READONLY), lang_output_section_find(".data"));
-    choose(starts_with(section->name, ".rel"), first_relocation_section());
-    choose(flags & SEC_READONLY && !(flags & SEC_CODE), lang_output_section_find(".rodata"));
-    choose(flags & SEC_READONLY, lang_output_section_find(".text"));
-    return neighbour;
-}
-
-static const char* free_name(const char* name)
-{
-    std::string result = name;
-    for (int number = 0; bfd_get_section_by_name(state.output_bfd, result.c_str()); ++number)
-        result = name + std::to_string(number);
-    return keep(result);
-}
-
-static bool is_identifier(std::string_view name)
-{
-    for (char c : name)
-        if (!isalnum(uint8_t(c)) && c != '_')
-            return false;
-    return true;
-}
-
-static void place_after(output_section_statement* neighbour, input_statement* file,
-                        asection* section)
-{
-    const char* name = free_name(section->name);
-    bool has_symbols = config.build_constructors && is_identifier(name);
-    statement_list added;
-    statement_list* outer = std::exchange(stat_ptr, &added);
-    if (has_symbols)
-        lang_add_assignment(
-            exp_assop('=', keep(std::string("__start_") + name),
-                      exp_unop(ALIGN_K, exp_intop(addressT(1) << section->alignment_power))));
-    lang_enter_output_section_statement(name, relocatable_link() ? exp_intop(0) : nullptr,
-                                        normal_section, 0, nullptr, nullptr, nullptr);
-    output_section_statement* os = lang_output_section_find(name);
-    wild_doit(os->children, section, os, file);
-    lang_leave_output_section_statement(0, region_of(neighbour)->name, {});
-    if (has_symbols)
-        lang_add_assignment(
-            exp_assop('=', keep(std::string("__stop_") + name), exp_nameop(NAME, ".")));
-    stat_ptr = outer;
-    main_list.insert(&neighbour->next, added);
-
-    if (os->bfd_section && neighbour->bfd_section) {
-        bfd_section_list_remove(state.output_bfd, os->bfd_section);
-        bfd_section_list_insert_after(state.output_bfd, neighbour->bfd_section, os->bfd_section);
-    }
-}
-
-static bool place_orphan(input_statement* file, asection* section)
-{
-    constexpr flagword kind = SEC_LOAD | SEC_ALLOC;
-    if (!(section->flags & SEC_ALLOC))
-        return false;
-    output_section_statement* same = lang_output_section_find(section->name);
-    if (same && same->bfd_section && !((same->bfd_section->flags ^ section->flags) & kind)) {
-        wild_doit(same->children, section, same, file);
-        return true;
-    }
-    output_section_statement* text = lang_output_section_find(".text");
-    if (text && !relocatable_link() && !shared_link() &&
-        starts_with(section->name, ".norvik.warning.")) {
-        wild_doit(text->children, section, text, file);
-        return true;
-    }
-    output_section_statement* neighbour = neighbour_of(section);
-    if (neighbour)
-        place_after(neighbour, file, section);
-    return neighbour;
 }
 
 extern const tether_emulation_xfer_struct tether_elf_i386_emulation = {

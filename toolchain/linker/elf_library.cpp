@@ -41,11 +41,3 @@ void setup_elf_link()
         }
     check(false);
 }
-
-void map_segments()
-{
-    bool need_layout = false;
-    if (bfd_get_flavour(state.output_bfd) == bfd_target_elf_flavour && !relocatable_link() &&
-        !_bfd_elf_map_sections_to_segments(state.output_bfd, &link_info, &need_layout))
-        fatal("%F%P: final link failed: %E\n");
-}

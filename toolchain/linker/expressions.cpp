@@ -1,9 +1,11 @@
 #include "expressions.hpp"
 
 #include "messages.hpp"
+#include "segments.hpp"
 #include "statements.hpp"
 
 #include <cstring>
+#include <unordered_map>
 
 static etree_type* new_node(etree_type node)
 {
@@ -88,7 +90,10 @@ struct folding {
     // An address as a value relative to the current section.
     etree_value_type relative(addressT address) const
     {
-        return {address - section_address(current), current, true};
+        output_section_statement* base = current;
+        if (current == abs_output_section && shared_link() && section_before_dot)
+            base = section_before_dot;
+        return {address - section_address(base), base, true};
     }
 };
 } // namespace
@@ -216,6 +221,9 @@ etree_value_type folding::binary(const etree_type* tree) const
         return right;
     int code = tree->node_code;
     bool in_section = current != abs_output_section;
+    if (!in_section && shared_link() && (code == '+' || code == '-') &&
+        right.section == abs_output_section)
+        in_section = true;
     if (in_section && (code == '+' || code == '-') && right.section == abs_output_section) {
         // An offset from the left one.
     } else if (in_section && code == '+' && left.section == abs_output_section) {
@@ -264,8 +272,9 @@ etree_value_type folding::section(const etree_type* tree) const
         fatal("%F%P: %s forward reference of section %s\n", what, tree->name);
     if (tree->node_code == SIZEOF)
         return absolute(os->bfd_section ? addressT(os->bfd_section->size) : 0);
-    if (tree->node_code == LOADADDR && os->load_base)
-        return folding{abs_output_section, phase, dot, nullptr}.fold(os->load_base);
+    if (tree->node_code == LOADADDR && os->bfd_section &&
+        os->bfd_section->lma != section_address(os))
+        return absolute(addressT(os->bfd_section->lma));
     return {0, os, true};
 }
 
@@ -278,7 +287,7 @@ etree_value_type folding::name(const etree_type* tree) const
     case NAME:
         return strcmp(tree->name, ".") == 0 ? relative(dot) : symbol(tree->name);
     case SIZEOF_HEADERS:
-        return absolute(addressT(bfd_sizeof_headers(state.output_bfd, &link_info)));
+        return absolute(headers_size());
     case DEFINED: {
         bfd_link_hash_entry* h = find_symbol(tree->name);
         return absolute(h && (h->type == bfd_link_hash_defined ||
@@ -313,6 +322,19 @@ void folding::move_dot(const etree_type* tree) const
     *dot_out = next;
 }
 
+output_section_statement* section_before_dot;
+
+// What the inputs say about symbols that scripts change.
+static std::unordered_map<bfd_link_hash_entry*, bfd_link_hash_entry> changed_symbols;
+
+void exp_restore_symbols()
+{
+    for (auto& [h, input] : changed_symbols) {
+        h->type = input.type;
+        h->u.def = input.u.def;
+    }
+}
+
 // The library takes symbols that a script will define from "undefined" back to "new".
 static bool is_missing(const bfd_link_hash_entry* h)
 {
@@ -341,6 +363,8 @@ etree_value_type folding::assign(etree_type* tree) const
     if (provide && !tree->provided && !is_missing(h))
         return value;
     tree->provided = provide;
+    if (!h->ldscript_def && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak))
+        changed_symbols.try_emplace(h, *h);
     h->type = bfd_link_hash_defined;
     h->u.def.value = value.value;
     h->u.def.section = value.section && value.section->bfd_section ? value.section->bfd_section

@@ -55,6 +55,13 @@ etree_type* exp_provide(const char* dst, etree_type* src);
 etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* current,
                                lang_phase_type phase, addressT dot, addressT* dot_out = nullptr);
 
+// Gives the symbols that scripts have changed back what the inputs said. Each walk over the plan
+// changes them again.
+void exp_restore_symbols();
+
+// In shared objects, places outside of sections are relative to the one before them: they move, too.
+extern output_section_statement* section_before_dot;
+
 // The value of a constant that the message calls WHAT; FALLBACK without a tree.
 addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase);
 addressT exp_get_abs_int(etree_type* tree, addressT fallback, const char* what,

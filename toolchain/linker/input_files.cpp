@@ -7,7 +7,7 @@
 #include "script_grammar.hpp"
 
 #include <cstring>
-#include <sys/stat.h>
+#include <output_check.hpp>
 #include <unordered_map>
 
 const char* current_target;
@@ -15,13 +15,12 @@ const char* current_target;
 // Opening the output empties what was there.
 static void spare_inputs(const char* output)
 {
-    struct stat existing, input;
-    if (stat(output, &existing) != 0 || !S_ISREG(existing.st_mode))
-        return;
+    std::vector<std::string> names;
     for (const input_statement* file : input_files)
-        if (file->real && !file->is_archive && stat(file->filename, &input) == 0 &&
-            input.st_dev == existing.st_dev && input.st_ino == existing.st_ino)
-            fatal("%P%F: input file `%s' is the output file too\n", file->filename);
+        if (file->real && !file->is_archive)
+            names.push_back(file->filename);
+    if (std::string lost = overwritten_input(output, names); !lost.empty())
+        fatal("%P%F: input file `%s' is the output file too\n", lost.c_str());
 }
 
 static bfd* open_output(const char* name)
@@ -187,6 +186,8 @@ static void load_symbols(input_statement* entry, statement_list* place)
         return;
     }
     if (bfd_get_format(file) == bfd_object) {
+        if (entry->just_syms_flag && file->flags & DYNAMIC)
+            fatal("%F%P: %B: a shared object has no place in memory that -R could tell\n", file);
         if (entry->as_needed)
             bfd_elf_set_dyn_lib_class(file, DYN_AS_NEEDED);
         tetherlang_add_file(entry);
@@ -202,24 +203,22 @@ static void load_symbols(input_statement* entry, statement_list* place)
     entry->loaded = true;
 }
 
+static input_statement* find_input(const char* name)
+{
+    for (input_statement* file : input_files)
+        if (file->filename && strcmp(file->filename, name) == 0)
+            return file;
+    return nullptr;
+}
+
 input_statement* lookup_name(const char* name)
 {
-    input_statement* found = nullptr;
-    for (input_statement* file : input_files)
-        if (file->filename && strcmp(file->filename, name) == 0) {
-            found = file;
-            break;
-        }
+    input_statement* found = find_input(name);
     if (!found)
         found = new_input_file(name, lang_input_file_is_file_enum, state.default_target);
     if (found->real)
         load_symbols(found, nullptr);
     return found;
-}
-
-static bool is_pattern(const char* name)
-{
-    return strpbrk(name, "*?[\\");
 }
 
 // Archives of a group are searched until nothing new is undefined.
@@ -258,7 +257,7 @@ void open_input_bfds(statement_list& list, bool force)
                 open_input(list, file, force);
         } else if (s->type == lang_wild_statement_enum) {
             const char* name = static_cast<wild_statement*>(s)->filename;
-            if (name && !is_pattern(name))
+            if (name && !is_pattern(name) && !find_input(name)) // inputs are loaded in their turn
                 lookup_name(name);
         }
         if (statement_list* children = children_of(s))

@@ -1,37 +1,40 @@
 #include "link.hpp"
 
 #include "constructor_sets.hpp"
-#include "elf_library.hpp"
 #include "emulation.hpp"
 #include "input_files.hpp"
 #include "messages.hpp"
 #include "placement.hpp"
+#include "relocation_check.hpp"
 #include "script_commands.hpp"
+#include "segments.hpp"
 
+// Both walks over the plan begin with what the inputs gave.
 static void compute_sizes(bool relax)
 {
+    exp_restore_symbols();
+    section_before_dot = nullptr;
     reset_memory_regions();
     relax_again = false;
     lang_size_sections(main_list, abs_output_section, 0, 0, relax);
+}
+
+static void assign_symbols()
+{
+    exp_restore_symbols();
+    section_before_dot = nullptr;
+    reset_load_addresses();
+    lang_do_assignments(main_list, abs_output_section, 0);
 }
 
 static void relax_sections()
 {
     link_info.relax_pass = 1;
     do {
-        lang_do_assignments(main_list, abs_output_section, 0);
+        assign_symbols();
         compute_sizes(true);
         ++link_info.relax_trip;
     } while (relax_again);
-}
-
-// The size of the headers is a guess until there are segments, and addresses may depend on it.
-static void make_segments()
-{
-    int guess = bfd_sizeof_headers(state.output_bfd, &link_info);
-    map_segments();
-    if (bfd_sizeof_headers(state.output_bfd, &link_info) != guess)
-        compute_sizes(false);
 }
 
 static void define_if_wanted(const std::string& name, addressT value)
@@ -84,9 +87,11 @@ static void lang_finish()
 // The library looks at relocations only when all files are there.
 static void check_relocs()
 {
-    for (input_statement* file : file_chain)
+    for (input_statement* file : file_chain) {
+        check_relocation_places(file->the_bfd);
         if (!bfd_link_check_relocs(file->the_bfd, &link_info))
             config.make_executable = false; // it has said why
+    }
 }
 
 void lang_process()
@@ -113,12 +118,14 @@ void lang_process()
     compute_sizes(false);
     if (command_line.relax)
         relax_sections();
+    while (plan_segments()) // addresses may depend on the size of the headers
+        compute_sizes(false);
     if (!config.split_sections())
-        make_segments();
+        record_segments();
     tetheremul_after_allocation();
 
     lang_set_startof();
-    lang_do_assignments(main_list, abs_output_section, 0);
+    assign_symbols();
     tetheremul_finish();
     lang_finish();
 }

@@ -13,6 +13,7 @@
 
 #include <cstring>
 #include <sys/stat.h>
+#include <terminal.hpp>
 #include <unistd.h>
 
 args_type command_line;
@@ -192,6 +193,13 @@ static void print_listings()
         output_cref(config.map_file ? config.map_file : stdout);
     if (!nocrossref_lists.empty())
         check_nocrossrefs();
+    if (!config.map_file && !command_line.cref)
+        return;
+    FILE* written = config.map_file ? config.map_file : stdout;
+    if (fflush(written) != 0 || ferror(written)) {
+        bfd_set_error(bfd_error_system_call);
+        einfo("%X%P: cannot write the map: %E\n");
+    }
 }
 
 static bool has_exe_suffix(const std::string& name)
@@ -259,6 +267,7 @@ int main(int argc, char** argv)
 {
     long start_time = get_run_time();
     auto start_break = static_cast<const char*>(sbrk(0));
+    protect_terminal();
     state.program_name = argv[0];
     xmalloc_set_program_name(argv[0]);
     bfd_init();

@@ -140,15 +140,16 @@ void statement_printer::print_output_section(output_section_statement* os)
             print_dot = addressT(section->vma);
             print_name(os->name, address_column);
             minfo("0x%V %W", section->vma, section->size);
-            if (os->load_base)
-                minfo(" load address 0x%V",
-                      exp_get_abs_int(os->load_base, 0, "load base", lang_final_phase_enum));
+            if (os->load_base || section->lma != section->vma)
+                minfo(" load address 0x%V", section->lma);
         } else {
             minfo("%s", os->name);
         }
         minfo("\n");
     }
     print_list(os->children, os);
+    if (os != abs_output_section && os->bfd_section)
+        section_before_dot = os;
 }
 
 void statement_printer::print_assignment(const assignment_statement* s,
@@ -300,5 +301,7 @@ void lang_map()
         minfo("%-16s 0x%V        0x%V\n", region->name, region->origin, region->length);
     minfo("\nLinker script and memory map\n\n");
     bfd_link_hash_traverse(link_info.hash, remember_symbol, nullptr);
+    exp_restore_symbols(); // printing an assignment makes it again
+    section_before_dot = nullptr;
     statement_printer().print_list(main_list, abs_output_section);
 }

@@ -318,6 +318,7 @@ void library_einfo(const char* format, ...)
 {
     va_list list;
     va_start(list, format);
+    fflush(stdout);
     library_message(stderr, format, list);
     va_end(list);
 }

@@ -30,8 +30,10 @@ template <class... T> void finfo(FILE* stream, const char* format, const T&... v
     vfinfo(stream, format, arguments);
 }
 
+// Both streams may lead to the same place, where one text must not cut the other in two.
 template <class... T> void einfo(const char* format, const T&... values)
 {
+    fflush(stdout);
     finfo(stderr, format, values...);
 }
 

@@ -1,10 +1,12 @@
 #include "output_file.hpp"
 
-#include "elf_library.hpp"
 #include "messages.hpp"
+#include "segments.hpp"
 #include "statements.hpp"
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 
 static bfd_link_order* new_link_order(asection* section, bfd_link_order_type type, addressT offset,
                                       addressT size)
@@ -50,6 +52,8 @@ static bool is_big_endian()
 
 static void write_data(const data_statement* data)
 {
+    if (!(data->output_section->flags & SEC_HAS_CONTENTS))
+        return;
     bfd_byte bytes[8] = {};
     bfd_put_bits(data->value, bytes, int(data->size * 8), is_big_endian());
     add_pattern(data->output_section, data->output_offset, data->size, bytes, data->size);
@@ -203,11 +207,21 @@ static void split_section(asection* section)
     }
 }
 
+// The loader and the unwinder take one section of each of these names.
+static bool must_stay_whole(const asection* section)
+{
+    constexpr std::string_view tables[] = {".preinit_array", ".init_array", ".fini_array",
+                                           ".eh_frame_hdr"};
+    return !relocatable_link() &&
+           std::find(std::begin(tables), std::end(tables), section->name) != std::end(tables);
+}
+
 static void split_sections()
 {
     std::vector<asection*> sections;
     for (asection* section = state.output_bfd->sections; section; section = section->next)
-        sections.push_back(section);
+        if (!must_stay_whole(section))
+            sections.push_back(section);
     for (asection* section : sections)
         split_section(section);
 }
@@ -218,7 +232,8 @@ void tetherwrite()
     lang_for_each_statement(build_link_order);
     if (config.split_sections()) {
         split_sections();
-        map_segments();
+        plan_segments();
+        record_segments();
     }
     if (bfd_final_link(state.output_bfd, &link_info))
         return;

@@ -6,6 +6,8 @@
 #include "messages.hpp"
 #include "script_commands.hpp"
 
+#include <algorithm>
+#include <cctype>
 #include <cstring>
 #include <fnmatch.h>
 
@@ -43,6 +45,7 @@ void init_os(output_section_statement* os)
         fatal("%P%F: Illegal use of `%s' section", os->name);
     use_output_section(os, bfd_get_section_by_name(state.output_bfd, os->name));
     exp_init_os(os->addr_tree);
+    exp_init_os(os->load_base);
 }
 
 static bool is_discarded(asection* section, output_section_statement* os)
@@ -80,7 +83,7 @@ static void add_flags(output_section_statement* os, asection* section)
         bfd_init_private_section_data(section->owner, section, state.output_bfd, output,
                                       &link_info);
     if (os->sectype == noload_section) {
-        output->flags &= ~flagword(SEC_LOAD);
+        output->flags &= ~flagword(SEC_LOAD | SEC_HAS_CONTENTS);
         output->flags |= SEC_NEVER_LOAD;
     } else if (os->sectype != normal_section) {
         output->flags &= ~flagword(SEC_ALLOC);
@@ -117,17 +120,45 @@ static void wild_file(wild_statement* wild, input_statement* file, output_sectio
     if (file->just_syms_flag || !file->the_bfd)
         return;
     const char* pattern = wild->section_name;
-    bool wildcards = pattern && strpbrk(pattern, "*?[\\");
+    bool wildcards = pattern && is_pattern(pattern);
     for (asection* section = file->the_bfd->sections; section; section = section->next)
         if (!pattern || (wildcards ? fnmatch(pattern, section->name, 0) == 0
                                    : strcmp(pattern, section->name) == 0))
             wild_doit(wild->children, section, os, file);
 }
 
+// The functions that programs call at their start and end have priorities, which compilers put into
+// the names of their sections: .init_array.00101. Those without one come last.
+static bool is_function_table(std::string_view pattern)
+{
+    return pattern.starts_with(".init_array") || pattern.starts_with(".fini_array");
+}
+
+static unsigned long priority_of(const asection* section)
+{
+    const char* number = strrchr(section->name, '.') + 1;
+    return isdigit(uint8_t(*number)) ? strtoul(number, nullptr, 10) : ~0ul;
+}
+
+static void sort_by_priority(statement_list& inputs)
+{
+    std::vector<input_section_statement*> sorted;
+    for (statement* s = inputs.head; s; s = s->next)
+        sorted.push_back(static_cast<input_section_statement*>(s));
+    std::stable_sort(sorted.begin(), sorted.end(), [](const auto* a, const auto* b) {
+        return priority_of(a->section) < priority_of(b->section);
+    });
+    inputs.clear();
+    for (input_section_statement* s : sorted) {
+        s->next = nullptr;
+        inputs.append(s);
+    }
+}
+
 static void map_wild(wild_statement* wild, output_section_statement* os)
 {
     const char* name = wild->filename;
-    if (name && !strpbrk(name, "*?[\\")) {
+    if (name && !is_pattern(name)) {
         input_statement* named = lookup_name(name);
         if (named->the_bfd && bfd_get_format(named->the_bfd) == bfd_archive) {
             for (input_statement* file : file_chain)
@@ -141,6 +172,8 @@ static void map_wild(wild_statement* wild, output_section_statement* os)
             if (!name || fnmatch(name, file->filename, FNM_FILE_NAME) == 0)
                 wild_file(wild, file, os);
     }
+    if (wild->section_name && is_function_table(wild->section_name))
+        sort_by_priority(wild->children);
     if (wild->section_name && strcmp(wild->section_name, "COMMON") == 0 && !default_common_section)
         default_common_section = os;
 }
@@ -194,7 +227,7 @@ static void place_alone(input_statement* file, asection* section)
     if (group)
         use_output_section(os, nullptr);
     // What takes no memory has no address either, as all sections of a relocatable output.
-    if (!os->addr_tree && (relocatable_link() || !(section->flags & SEC_ALLOC)))
+    if (!os->addr_tree && !os->bfd_section && (relocatable_link() || !(section->flags & SEC_ALLOC)))
         os->addr_tree = exp_intop(0);
     wild_doit(os->children, section, os, file);
 }

@@ -14,7 +14,7 @@ memory_region* lang_memory_region_lookup(const char* name)
         if (strcmp(region->name, name) == 0)
             return region;
     auto region = make<memory_region>();
-    *region = {keep(name), 0, 0xffffffff, 0};
+    *region = {keep(name), 0, 0xffffffff, 0, 0};
     memory_regions.push_back(region);
     return region;
 }
@@ -39,6 +39,29 @@ void reset_memory_regions()
 {
     for (memory_region* region : memory_regions)
         region->current = region->origin;
+    reset_load_addresses();
+}
+
+void reset_load_addresses()
+{
+    for (memory_region* region : memory_regions)
+        region->load_distance = 0;
+}
+
+void set_load_address(output_section_statement* os, lang_phase_type phase)
+{
+    asection* section = os->bfd_section;
+    addressT& distance = region_of(os)->load_distance;
+    if (os->load_base) {
+        etree_value_type value = exp_fold_tree(os->load_base, abs_output_section, phase, 0);
+        if (value.valid)
+            distance = value.value + section_address(value.section) - section_address(os);
+        else if (phase == lang_final_phase_enum)
+            fatal("%F%S non constant expression for %s\n", "load base");
+    } else if (os->addr_tree) {
+        distance = 0;
+    }
+    section->lma = section_address(os) + distance;
 }
 
 void lang_new_phdr(lang_phdr header)
@@ -46,18 +69,49 @@ void lang_new_phdr(lang_phdr header)
     program_headers.push_back(header);
 }
 
-// The sections in HEADER. One that names no headers has those of the section before it.
-static std::vector<asection*> sections_in(const lang_phdr& header)
+bool has_program_headers()
 {
+    return !program_headers.empty();
+}
+
+// Sections of which the script makes all get their flags with their sizes, after the headers.
+static bool will_be_in_memory(output_section_statement* os)
+{
+    if (os->bfd_section->flags & SEC_ALLOC || os->bfd_section->linker_has_input)
+        return os->bfd_section->flags & SEC_ALLOC;
+    for (const statement* s = os->children.head; s; s = s->next)
+        if (s->type == lang_data_statement_enum || s->type == lang_reloc_statement_enum ||
+            (s->type == lang_assignment_statement_enum &&
+             strcmp(static_cast<const assignment_statement*>(s)->exp->name, ".") == 0))
+            return true;
+    return false;
+}
+
+static std::vector<output_section_statement*> sections_in_order()
+{
+    std::vector<output_section_statement*> sections;
+    lang_for_each_statement([&](statement* s) {
+        if (s->type == lang_output_section_statement_enum)
+            sections.push_back(static_cast<output_section_statement*>(s));
+    });
+    return sections;
+}
+
+// The sections in HEADER. One that names no headers has those of the section before it; one that the
+// script does not mention has only what loads it.
+static std::vector<asection*> sections_in(const lang_phdr& header,
+                                          const std::vector<output_section_statement*>& plan)
+{
+    constexpr addressT loaded = 1;
     std::vector<asection*> sections;
     std::vector<phdr_name>* names = nullptr;
-    for (output_section_statement* os : output_sections) {
+    for (output_section_statement* os : plan) {
         if (!os->phdrs.empty())
             names = &os->phdrs;
-        else if (os->sectype == noload_section || !os->bfd_section ||
-                 !(os->bfd_section->flags & SEC_ALLOC))
+        else if (os->sectype == noload_section || !os->bfd_section || !will_be_in_memory(os) ||
+                 (os->unnamed && header.type != loaded))
             continue;
-        if (!os->bfd_section || !names)
+        if (!os->bfd_section || os->bfd_section->flags & SEC_EXCLUDE || !names)
             continue;
         for (phdr_name& entry : *names)
             if (strcmp(entry.name, header.name) == 0) {
@@ -70,8 +124,11 @@ static std::vector<asection*> sections_in(const lang_phdr& header)
 
 void lang_record_phdrs()
 {
+    std::vector<output_section_statement*> plan;
+    if (!program_headers.empty())
+        plan = sections_in_order();
     for (const lang_phdr& header : program_headers) {
-        std::vector<asection*> sections = sections_in(header);
+        std::vector<asection*> sections = sections_in(header, plan);
         addressT flags = exp_get_vma(header.flags, 0, "phdr flags", lang_final_phase_enum);
         addressT at = exp_get_vma(header.at, 0, "phdr load address", lang_final_phase_enum);
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags, flags, header.at, at,

@@ -8,7 +8,8 @@ struct memory_region {
     const char* name;
     addressT origin;
     addressT length;
-    addressT current; // the next free address
+    addressT current;       // the next free address
+    addressT load_distance; // from the last section's address to its load address
 };
 
 constexpr char default_region[] = "*default*";
@@ -20,6 +21,10 @@ memory_region* lang_memory_region_lookup(const char* name);
 memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
+void reset_load_addresses();
+// Where the section is loaded: what the script says, or at its address, or in line behind the one
+// before in its region.
+void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {
     const char* name;
@@ -31,6 +36,7 @@ struct lang_phdr {
 };
 
 void lang_new_phdr(lang_phdr header);
+bool has_program_headers();
 // Tells the library which sections each program header has.
 void lang_record_phdrs();
 

@@ -14,15 +14,35 @@ bool had_script;
 
 static const char* error_context; // the kind of script, where messages tell it
 
-[[noreturn]] static void syntax_error()
+[[noreturn]] static void syntax_error(const char* problem = "parse error")
 {
     if (tetherfile_assumed_script)
         einfo("%P:%s: file format not recognized; treating as linker script\n",
               current_position().file);
     if (error_context)
-        fatal("%P%F:%S: %s in %s\n", "parse error", error_context);
-    fatal("%P%F:%S: %s\n", "parse error");
+        fatal("%P%F:%S: %s in %s\n", problem, error_context);
+    fatal("%P%F:%S: %s\n", problem);
 }
+
+namespace {
+
+// A rule that may stand within itself.
+class nested_rule {
+public:
+    nested_rule()
+    {
+        constexpr int deepest = 10000;
+        if (++depth > deepest)
+            syntax_error("parser stack overflow");
+    }
+    nested_rule(const nested_rule&) = delete;
+    ~nested_rule() { --depth; }
+
+private:
+    static inline int depth;
+};
+
+} // namespace
 
 static bool next_is(int code)
 {
@@ -79,6 +99,7 @@ static etree_type* exp_in_parentheses()
 
 static etree_type* operand()
 {
+    nested_rule rule;
     token first = take();
     switch (first.code) {
     case '-':
@@ -154,6 +175,7 @@ static etree_type* exp()
     etree_type* condition = binary_exp(1);
     if (!accept('?'))
         return condition;
+    nested_rule rule;
     etree_type* then = exp();
     expect(':');
     return exp_trinop('?', condition, then, exp());
@@ -447,6 +469,7 @@ static void entry()
 
 static void sec_or_group_p1()
 {
+    nested_rule rule;
     expect('{');
     while (!accept('}')) {
         if (next_is(NAME)) {
@@ -603,6 +626,7 @@ static void version_script_file()
 // are linked only when something refers to them in AS_NEEDED (...).
 static void input_list(bool as_needed)
 {
+    nested_rule rule;
     expect('(');
     do {
         token file = take();

@@ -11,10 +11,12 @@ bool relax_again;
 
 namespace {
 
-// Sections that have no place in memory do not move what follows them.
+// Sections that are not in the output, or have no place in memory, do not move what follows them.
 bool takes_memory(const output_section_statement* os)
 {
     flagword flags = os->bfd_section->flags;
+    if (flags & SEC_EXCLUDE && !relocatable_link())
+        return false;
     if (flags & SEC_THREAD_LOCAL && !(flags & SEC_LOAD))
         return false;
     return flags & SEC_ALLOC || os->sectype != normal_section;
@@ -51,7 +53,7 @@ struct sizing {
     void output_section(output_section_statement* inner);
     void check_region(output_section_statement* inner);
     void input_section(input_section_statement* s);
-    void assignment(etree_type* exp);
+    void assignment(const assignment_statement* s);
     void data(placed_statement* s);
 };
 
@@ -78,11 +80,16 @@ addressT start_of(output_section_statement* os, addressT dot)
     return os->section_alignment == -1 ? dot : addressT(align_power(dot, os->section_alignment));
 }
 
+// Both the section and the region may end where the addresses do.
 void sizing::check_region(output_section_statement* inner)
 {
+    constexpr uint64_t all_addresses = uint64_t(1) << 32;
     memory_region* region = region_of(inner);
     region->current = dot;
-    if (dot >= region->origin && dot - region->origin <= region->length)
+    uint64_t end = inner->bfd_section->vma + inner->bfd_section->size;
+    uint64_t limit =
+        region->length == ~addressT(0) ? all_addresses : uint64_t(region->origin) + region->length;
+    if ((end >= region->origin && end <= limit) || !inner->bfd_section->size)
         return;
     region->current = region->origin;
     if (std::exchange(inner->misplaced, true)) // all passes find the same
@@ -100,6 +107,11 @@ void sizing::output_section(output_section_statement* inner)
     asection* section = inner->bfd_section;
     if (!section || inner == abs_output_section)
         return;
+    if (section->flags & SEC_EXCLUDE && !relocatable_link()) {
+        bfd_set_section_vma(section, dot);
+        inner->processed = true;
+        return;
+    }
     addressT start = start_of(inner, dot);
     bfd_set_section_vma(section, start);
     section->output_offset = 0;
@@ -112,7 +124,9 @@ void sizing::output_section(output_section_statement* inner)
     inner->processed = true;
     if (takes_memory(inner)) {
         dot = end;
+        section_before_dot = inner;
         check_region(inner);
+        set_load_address(inner, lang_allocating_phase_enum);
     }
 }
 
@@ -140,14 +154,21 @@ void sizing::input_section(input_section_statement* s)
     dot += addressT(section->size);
 }
 
-void sizing::assignment(etree_type* exp)
+void sizing::assignment(const assignment_statement* s)
 {
     addressT next = dot;
-    exp_fold_tree(exp, os, lang_allocating_phase_enum, dot, &next);
-    if (os != abs_output_section)
-        pad_to(next);
-    else if (next != dot)
-        dot = lang_memory_region_lookup(default_region)->current = next;
+    exp_fold_tree(s->exp, os, lang_allocating_phase_enum, dot, &next);
+    if (next == dot)
+        return;
+    if (os == abs_output_section) {
+        memory_region* region = s->region ? s->region : lang_memory_region_lookup(default_region);
+        dot = region->current = next;
+        return;
+    }
+    // Room that the script makes is room in memory.
+    if (!os->bfd_section->linker_has_input && os->sectype == normal_section)
+        os->bfd_section->flags |= SEC_ALLOC;
+    pad_to(next);
 }
 
 void sizing::data(placed_statement* s)
@@ -155,9 +176,10 @@ void sizing::data(placed_statement* s)
     s->output_section = os->bfd_section;
     s->output_offset = offset();
     dot += s->size;
-    os->bfd_section->flags |= SEC_HAS_CONTENTS;
-    if (!(os->flags & SEC_NEVER_LOAD))
-        os->bfd_section->flags |= SEC_ALLOC | SEC_LOAD;
+    if (os->flags & SEC_NEVER_LOAD)
+        os->bfd_section->flags |= SEC_ALLOC | SEC_NEVER_LOAD;
+    else
+        os->bfd_section->flags |= SEC_HAS_CONTENTS | SEC_ALLOC | SEC_LOAD;
 }
 
 void sizing::list(statement_list& list)
@@ -173,7 +195,7 @@ void sizing::list(statement_list& list)
             output_section(static_cast<output_section_statement*>(s));
             break;
         case lang_assignment_statement_enum:
-            assignment(static_cast<assignment_statement*>(s)->exp);
+            assignment(static_cast<assignment_statement*>(s));
             break;
         case lang_input_section_enum:
             input_section(static_cast<input_section_statement*>(s));
@@ -231,11 +253,11 @@ addressT lang_do_assignments(statement_list& list, output_section_statement* os,
             if (!section)
                 break;
             lang_do_assignments(inner->children, inner, addressT(section->vma));
-            if (takes_memory(inner))
+            if (takes_memory(inner)) {
                 dot = addressT(section->vma + section->size);
-            if (inner->load_base)
-                section->lma =
-                    exp_get_abs_int(inner->load_base, 0, "load base", lang_final_phase_enum);
+                section_before_dot = inner;
+                set_load_address(inner, lang_final_phase_enum);
+            }
             break;
         }
         case lang_assignment_statement_enum:

@@ -4,6 +4,7 @@
 #include "script_commands.hpp"
 
 #include <cstring>
+#include <unordered_map>
 
 statement_list main_list;
 statement_list constructor_list;
@@ -230,12 +231,13 @@ void lang_startup(const char* name)
     lang_has_input_file = true;
 }
 
+// The first of each name.
+static std::unordered_map<std::string_view, output_section_statement*> sections_by_name;
+
 output_section_statement* lang_output_section_find(const char* name)
 {
-    for (output_section_statement* section : output_sections)
-        if (strcmp(section->name, name) == 0)
-            return section;
-    return nullptr;
+    auto found = sections_by_name.find(name);
+    return found == sections_by_name.end() ? nullptr : found->second;
 }
 
 output_section_statement* lang_output_section_statement_lookup(const char* name)
@@ -244,11 +246,19 @@ output_section_statement* lang_output_section_statement_lookup(const char* name)
     return found ? found : new_output_section(name);
 }
 
-output_section_statement* new_output_section(const char* name)
+output_section_statement* make_output_section(const char* name)
 {
-    auto section = add_statement<output_section_statement>();
+    auto section = new_statement<output_section_statement>();
     section->name = name;
     output_sections.push_back(section);
+    sections_by_name.try_emplace(name, section);
+    return section;
+}
+
+output_section_statement* new_output_section(const char* name)
+{
+    output_section_statement* section = make_output_section(name);
+    stat_ptr->append(section);
     return section;
 }
 

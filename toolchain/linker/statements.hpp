@@ -82,6 +82,7 @@ struct output_section_statement : statement {
     section_type sectype;
     bool processed; // it has its size
     bool misplaced; // it was reported to be outside of its region
+    bool unnamed;   // the script does not mention it
     memory_region* region;
     etree_type* addr_tree;
     etree_type* load_base;
@@ -95,6 +96,7 @@ struct output_section_statement : statement {
 struct assignment_statement : statement {
     static constexpr statement_enum kind = lang_assignment_statement_enum;
     etree_type* exp;
+    memory_region* region; // whose next free address "." is; null: the default region
 };
 
 struct input_statement : statement {
@@ -259,6 +261,7 @@ void lang_leave_group();
 void lang_startup(const char* name);
 
 output_section_statement* lang_output_section_find(const char* name);
+output_section_statement* make_output_section(const char* name); // in no list of statements yet
 output_section_statement* new_output_section(const char* name);
 output_section_statement* lang_output_section_statement_lookup(const char* name);
 void lang_enter_output_section_statement(const char* name, etree_type* address,

@@ -4,42 +4,67 @@
 
 #include <cstring>
 #include <fnmatch.h>
+#include <unordered_map>
+#include <unordered_set>
 
 static constexpr unsigned unassigned = ~0u; // the library gives names their place
+
+using literal_names = std::unordered_map<std::string_view, bfd_elf_version_expr*>;
+
+// The names among the patterns of each list. The list itself has them in front of the others.
+static std::unordered_map<const bfd_elf_version_expr_head*, literal_names> literals;
 
 // The next pattern for SYMBOL after PREVIOUS, or the first one.
 static bfd_elf_version_expr* match_version(bfd_elf_version_expr_head* head,
                                            bfd_elf_version_expr* previous, const char* symbol)
 {
-    bfd_elf_version_expr* pattern = previous ? previous->next : head->list;
+    if (!previous) {
+        const literal_names& names = literals[head];
+        if (auto found = names.find(symbol); found != names.end())
+            return found->second;
+    }
+    bfd_elf_version_expr* pattern =
+        previous && !previous->literal ? previous->next : head->remaining;
     while (pattern && fnmatch(pattern->pattern, symbol, 0) != 0)
         pattern = pattern->next;
     return pattern;
 }
 
-static bool has_pattern(const bfd_elf_version_expr_head& head, const char* pattern)
-{
-    for (const bfd_elf_version_expr* known = head.list; known; known = known->next)
-        if (strcmp(known->pattern, pattern) == 0)
-            return true;
-    return false;
-}
-
-static void add_patterns(bfd_elf_version_expr_head& head, const version_patterns& patterns)
+static void add_patterns(bfd_elf_version_expr_head& head, const version_patterns& patterns,
+                         bool literal)
 {
     for (const char* pattern : patterns) {
-        for (bfd_elf_version_tree* node = link_info.version_info; node; node = node->next)
-            if (has_pattern(node->globals, pattern) || has_pattern(node->locals, pattern))
-                einfo("%X%P: duplicate expression `%s' in version information\n", pattern);
+        if (is_pattern(pattern) == literal)
+            continue;
         auto added = make<bfd_elf_version_expr>();
         added->pattern = pattern;
-        added->literal = !strpbrk(pattern, "*?[\\");
+        added->literal = literal;
         added->mask = BFD_ELF_VERSION_C_TYPE;
         added->next = head.list;
         head.list = added;
         head.mask = BFD_ELF_VERSION_C_TYPE;
+        if (literal)
+            literals[&head].try_emplace(pattern, added);
     }
+}
+
+static void set_patterns(bfd_elf_version_expr_head& head, const version_patterns& patterns)
+{
+    add_patterns(head, patterns, false);
     head.remaining = head.list;
+    add_patterns(head, patterns, true);
+}
+
+// Each pattern belongs to one version.
+static void check_patterns(const version_patterns& globals, const version_patterns& locals)
+{
+    static std::unordered_set<std::string_view> known;
+    for (const version_patterns* patterns : {&globals, &locals})
+        for (const char* pattern : *patterns)
+            if (known.contains(pattern))
+                einfo("%X%P: duplicate expression `%s' in version information\n", pattern);
+    known.insert(globals.begin(), globals.end());
+    known.insert(locals.begin(), locals.end());
 }
 
 static bfd_elf_version_tree* find_version(const char* name)
@@ -60,8 +85,9 @@ void lang_register_vers_node(const char* name, const version_patterns& globals,
     node->name = name;
     node->name_indx = unassigned;
     node->match = match_version;
-    add_patterns(node->globals, globals);
-    add_patterns(node->locals, locals);
+    check_patterns(globals, locals);
+    set_patterns(node->globals, globals);
+    set_patterns(node->locals, locals);
     for (const char* needed : depends) {
         auto dependency = make<bfd_elf_version_deps>();
         dependency->version_needed = find_version(needed);

@@ -16,6 +16,7 @@ extern "C" {
 
 #include <cstdint>
 #include <cstdio>
+#include <cstring>
 #include <memory_resource>
 #include <string>
 #include <string_view>
@@ -103,6 +104,12 @@ template <class T> T* make()
 }
 
 const char* keep(std::string_view text);
+
+// Whether fnmatch() has something to do.
+inline bool is_pattern(const char* text)
+{
+    return strpbrk(text, "*?[\\");
+}
 
 void add_ysym(const char* name);
 void add_wrap(const char* name);

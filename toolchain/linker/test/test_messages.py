@@ -1,4 +1,5 @@
 import os
+import struct
 import unittest
 
 from project import EXIT, Project
@@ -73,6 +74,23 @@ class Messages(Project):
                 self.compile(a=a, b=b)
                 self.link("--warn-common", "-defsym", "_start=0", "a.o", "b.o",
                           messages="b.o: warning: %s\na.o: warning: %s\n" % tuple(messages))
+
+    def test_damaged_relocations(self):
+        self.compile("-xc", "-fPIC", "-O2", a="extern int v; int _start(void) { return v; }", b="int v;")
+        image = bytearray(self.read("a.o"))
+        table, = struct.unpack_from("<I", image, 32)
+        count, = struct.unpack_from("<H", image, 48)
+        headers = [struct.unpack_from("<6I", image, table + 40 * n) for n in range(count)]
+        places = next(header[4] for header in headers if header[1] == 9)
+        struct.pack_into("<I", image, places, 0xff0012)
+        self.write("a.o", bytes(image))
+        self.assertEqual(self.tether("a.o", "b.o")[::2], (
+            1, "tether: a.o: a relocation of section .text lies outside of it, at 0xff0012\n"))
+
+    def test_listings_that_are_lost(self):
+        self.compile(a=".globl _start\n_start: nop")
+        self.assertEqual(self.tether("a.o", "-Map", "/dev/full")[::2],
+                         (1, "tether: cannot write the map: No space left on device\n"))
 
     def test_arguments(self):
         self.compile(a="nop")

@@ -30,6 +30,19 @@ int twice(int n) { ++*pointer; return n * 2 + calls + counter; }
 """
 
 
+UNWINDING = r"""
+#include <unwind.h>
+static _Unwind_Reason_Code count(struct _Unwind_Context *context, void *frames)
+{
+    (void)context;
+    return ++*(int *)frames < 3 ? _URC_NO_REASON : _URC_END_OF_STACK;
+}
+static int __attribute__((noinline)) inner(void) { int frames = 0; _Unwind_Backtrace(count, &frames); return frames; }
+static int __attribute__((noinline)) outer(void) { return inner() + 0 * inner(); }
+int main(void) { return outer(); }
+"""
+
+
 class Programs(Project):
     def test_koda_and_tether_make_a_program(self):
         if not os.path.exists(program("koda")):
@@ -79,6 +92,32 @@ class Programs(Project):
         os.symlink("libtwice.so", self.path("lib/libtwice.so.1"))
         self.link_c("main", "main.o", "-Llib", "-ltwice", "-rpath", "/nowhere", "-rpath", self.path("lib"))
         self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
+
+    def test_libraries_find_their_own_sections(self):
+        self.compile("-xc", "-fPIC", lib="extern int __start_set[], __stop_set[];\n"
+                     "extern char _end[] __attribute__((visibility(\"hidden\")));\n"
+                     "__attribute__((section(\"set\"))) int one = 3;\n"
+                     "int get(void) { return __start_set[0] + (__stop_set - __start_set) + (_end >= (char *)__stop_set); }")
+        self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT)
+        self.link("-shared", "lib.o", "-o", "lib.so")
+        self.link("a.o", "./lib.so")
+        self.assertEqual(self.execute(), (5, ""))
+
+    def test_functions_at_start_and_end_run_in_their_order(self):
+        self.compile("-xc", "-fno-pic", main="#include <stdio.h>\n" + "".join(
+            "__attribute__((%s(%d))) static void %s%d(void) { puts(\"%s %d\"); }\n" % (kind, n, kind, n, kind, n)
+            for kind in ("constructor", "destructor") for n in (300, 101)) + "int main(void) { return 0; }")
+        for options in [], ["--split-by-file"]:
+            with self.subTest(options):
+                self.link_c("main", "main.o", *options)
+                self.assertEqual(self.execute("main"), (
+                    0, "constructor 101\nconstructor 300\ndestructor 300\ndestructor 101\n"))
+
+    def test_unwinding(self):
+        # What exceptions do, without a language that has them.
+        self.compile("-xc", "-fno-pic", "-fexceptions", main=UNWINDING)
+        self.link_c("main", "main.o")
+        self.assertEqual(self.execute("main"), (3, ""))
 
     def test_libraries_that_libraries_need(self):
         for name, needs in ("deep", []), ("upper", ["libdeep.so"]):

@@ -43,6 +43,8 @@ ERRORS = [
     ("STARTUP(a.o) STARTUP(b.o)", "multiple STARTUP files"),
     ("OUTPUT_ARCH(foo)", ": cannot represent machine `foo'"),
     ("SECTIONS { .a : { *(.text) }", ":x.ld:3: parse error"),
+    ("a = " + "(" * 20000 + "1;", ":x.ld:2: parser stack overflow"),
+    ("SECTIONS { " + "GROUP : { " * 20000, ":x.ld:2: parser stack overflow"),
     ("INCLUDE x.ld", ":includes nested too deeply"),
     ("/* never", ": EOF in comment"),
     ("VERSION { V { a; }; V { b; }; W { a; } X; }", ": duplicate version tag `V'\ntether: duplicate expression `a' in version "
@@ -79,7 +81,75 @@ SECTIONS {
 """
 
 
+# What compilers make: code and constants in sections of their own, sections that no script names.
+PROGRAM = r'''
+static const int table[] = {3, 1, 4};
+static const char *names[] = {"alpha", "beta"};
+static int counts[3] = {1, 2, 3}, zero[3000];
+int common;
+__attribute__((section("set"))) int first = 7;
+extern int __start_set[], __stop_set[];
+static int length(const char *text) { int n = 0; while (*text++) ++n; return n; }
+void _start(void)
+{
+    int sum = __stop_set - __start_set + __start_set[0] + common;
+    for (int n = 0; n < 3; ++n) sum += table[n] + counts[n];
+    for (int n = 0; n < 3000; ++n) sum += zero[n]++;
+    for (int n = 0; n < 2; ++n) sum += length(names[n]);
+    __asm__("int $0x80" : : "a"(1), "b"(sum));
+}
+'''
+SUM = 1 + 7 + 8 + 6 + 9
+
+# Each has to give a program that runs and is no larger than it must be.
+SCRIPTS = [
+    "SECTIONS { . = 0x500000; .text : { *(.text) } .data : { *(.data) } .bss : { *(COMMON) } }",
+    "SECTIONS { .text 0x500000 : { *(.text) } .rodata : { *(.rodata.*) } .stack 0x600000 : { . = . + 0x1000; }"
+    " .data : { *(.data) } .heap : { . = . + 0x4000; } .bss : { *(.bss) } }",
+    # From read-only memory into that of the data.
+    "SECTIONS { .text 0x700000 : { *(.text) } .data 0x600000 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) }"
+    " .bss : { *(.bss) *(COMMON) } }",
+    "SECTIONS { .text 0x700000 : { *(.text) } .data 0x20000000 : AT (LOADADDR(.text) + 0x10000) { *(.data) }"
+    " .bss : { *(.bss) *(COMMON) } }",
+    # A kernel that runs elsewhere than where it is loaded.
+    "SECTIONS { .text 0x40100000 : AT (ADDR(.text) - 0x40000000) { *(.text) }"
+    " .data : AT (ADDR(.data) - 0x40000000) { *(.data) } .bss : AT (ADDR(.bss) - 0x40000000) { *(.bss) } }",
+    "PHDRS { text PT_LOAD; data PT_LOAD; } SECTIONS { .text 0x500000 : { *(.text) } :text"
+    " .data 0x40000000 : { *(.data) } :data .room : { . = . + 16; } .bss : { *(.bss) } }",
+    "MEMORY { rom : ORIGIN = 0x500000, LENGTH = 1M ram : ORIGIN = 0x40000000, LENGTH = 1M }"
+    " SECTIONS { .text : { *(.text) } > rom .data : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } > ram"
+    " .bss : { *(.bss) *(COMMON) } > ram }",
+]
+
+
 class Layout(Project):
+    def test_compiled_programs_run_under_any_script(self):
+        for options in [], ["-ffunction-sections", "-fdata-sections"]:
+            self.compile("-xc", "-O1", "-fno-pic", "-fcommon", "-fno-stack-protector", *options, a=PROGRAM)
+            for script in SCRIPTS:
+                with self.subTest(script, options=options):
+                    self.write("x.ld", script)
+                    self.link("-e", "_start", "-T", "x.ld", "a.o")
+                    self.assertEqual(self.execute(), (SUM, ""))
+                    self.assertLess(len(self.read("a.out")), 40000)
+
+    def test_load_addresses(self):
+        self.compile(a=".globl _start\n_start: nop\n.data\n.long 1\n.bss\n.skip 4\n.section .more,\"a\"\n.long 2")
+        self.write("x.ld", "SECTIONS { .text 0x500000 : AT (0x1000) { *(.text) } .data 0x600000 : AT (0x8000) { *(.data) }"
+                   " .bss : { *(.bss) } .reset 0x700000 : { LONG(3) } }")
+        self.link("-T", "x.ld", "a.o")
+        headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
+        # A section without one follows the section before, unless it has an address of its own.
+        self.assertEqual([(h[2], h[3], h[5]) for h in headers],
+                         [(0x500000, 0x1000, 5), (0x600000, 0x8000, 8), (0x700000, 0x700000, 4)])
+
+    def test_the_last_addresses(self):
+        self.compile(a=".globl _start\n_start: .skip 16, 0x90")
+        for address, messages in ("0xfffffff0", ""), ("0xfffffff1", "address 0x1 of a.out section .text is not within region m"):
+            self.write("x.ld", "MEMORY { m : ORIGIN = 0xffff0000, LENGTH = 64K } SECTIONS { .text %s : { *(.text) } > m }" % address)
+            status, _, errors = self.tether("-T", "x.ld", "a.o")
+            self.assertEqual((status, errors), (bool(messages), messages and "tether: %s\n" % messages))
+
     def test_bytes_of_sections(self):
         self.compile(a=".byte 0xaa\n.data\n.byte 0xbb\n.section .more,\"aw\"\n.byte 0xcc\n.section .junk,\"aw\"\n.byte 1")
         self.write("x.ld", LAYOUT)
@@ -88,6 +158,13 @@ class Layout(Project):
         image = self.read("x")
         self.assertEqual(image[:0x18].hex(), "aa9090909090013412abcdabcdabcdab" + "feffffff00000000")
         self.assertEqual(image[0x100:].hex(), "bb00000000000000" + "cc" + "0d000000")
+
+    def test_sections_of_one_name(self):
+        # The second one is no part of the program, and must not take the first one out of it.
+        self.compile(a=".globl _start\n_start: movl word, %ebx" + EXIT + ".section .info,\"a\"\nword: .long 5",
+                     b=".section .info,\"\"\n.long 6")
+        self.link("a.o", "b.o")
+        self.assertEqual(self.execute(), (5, ""))
 
     def test_sections_without_a_place(self):
         # Sections named like C identifiers have symbols around them, wherever they come to lie.
@@ -103,6 +180,11 @@ class Layout(Project):
         """, b=".section table,\"aw\"\n.align 4\n.long 1")
         self.link("a.o", "b.o")
         self.assertEqual(self.execute(), (8 + 12, ""))
+        # They are where the first entry is, also when a later file is aligned more strictly.
+        self.compile(a=".globl _start\n_start: movl __start_set, %ebx" + EXIT + ".section set,\"aw\"\n.long 9",
+                     b=".section set,\"aw\"\n.p2align 5\n.long 7")
+        self.link("a.o", "b.o")
+        self.assertEqual(self.execute(), (9, ""))
 
     def test_commons_without_a_place(self):
         self.compile(a=".globl _start\n_start: movl $5, room\n movl room, %ebx" + EXIT + ".comm room,4")
@@ -121,6 +203,13 @@ class Layout(Project):
         headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
         self.assertEqual([(h[0], h[6]) for h in headers], [(1, 5), (1, 6), (0x6474e551, 6)])
 
+    def test_what_follows_an_overlay(self):
+        self.compile(a=".section .one,\"aw\"\n.skip 12,1\n.section .two,\"aw\"\n.skip 4,2\n.data\n.globl _start\n_start: .long 3")
+        self.write("x.ld", "MEMORY { m : ORIGIN = 0x600000, LENGTH = 1M } SECTIONS {"
+                   " OVERLAY 0x600000 : { .one { *(.one) } .two { *(.two) } } > m .data : { *(.data) } > m }")
+        self.link("-T", "x.ld", "a.o", "-Map", "map")
+        self.assertRegex(self.read("map").decode(), "0x0060000c +_start\n")
+
     def test_overlays(self):
         self.compile(a=".section .one,\"ax\"\n.skip 5\n.section .two,\"ax\"\n.skip 9")
         self.write("x.ld", """SECTIONS {
@@ -130,6 +219,33 @@ class Layout(Project):
         self.link("--oformat", "binary", "-e0", "-T", "x.ld", "a.o", "-o", "x", messages="tether: warning: "
                   "cannot find entry symbol 0; defaulting to 00000514\n")
         self.assertEqual(struct.unpack("<5I", self.read("x")[-20:]), (0x500, 0x109, 0x100, 0x405, 0x40e))
+
+    def test_sections_that_are_not_loaded(self):
+        self.compile(a=".globl _start\n_start: movl room, %ebx" + EXIT + ".data\nroom: .long 5")
+        self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x600000 (NOLOAD) : { *(.data) LONG(1) } }")
+        self.write("x.mri", "LOAD a.o\nORDER .text,.data\nABSOLUTE .text\nBASE $500000\nSTART _start\n")
+        for options in ["-e", "_start", "-T", "x.ld", "a.o"], ["-c", "x.mri"]:
+            with self.subTest(options):
+                self.link(*options)
+                self.assertEqual(self.execute(), (0, ""))
+
+    def test_files_that_patterns_name_are_linked_in_their_turn(self):
+        self.compile(a=".globl _start\n_start: call f" + EXIT, f=".globl f\nf: movl $6, %ebx\n ret")
+        self.archive("libf.a", {"f.o": ["f"]})
+        for pattern, inputs in ("libf.a(.text)", ["a.o", "libf.a"]), ("f.o(.data)", ["a.o", "f.o"]):
+            with self.subTest(pattern):
+                self.write("x.ld", "SECTIONS { . = 0x500000; .text : { %s *(.text) } }" % pattern)
+                self.assertRegex(self.link("-e", "_start", "-T", "x.ld", *inputs, "-t"), r"(?s)a\.o.*f\.o")
+                self.assertEqual(self.execute(), (6, ""))
+
+    def test_symbols_that_are_changed(self):
+        self.compile(a=".globl _start, ext\n_start: movl $ext, %ebx\n subl $0x600000, %ebx" + EXIT + ".data\next: .long 1")
+        self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x600000 : { *(.data) } ext += 4; }")
+        for options in [], ["--relax"], ["-Map", "map"]:
+            with self.subTest(options):
+                self.link("-T", "x.ld", "a.o", *options)
+                self.assertEqual(self.execute(), (4, ""))
+        self.assertIn("0x00600004                ext=(ext+0x4)", self.read("map").decode())
 
     def test_link_once(self):
         section = ".section .norvik.linkonce.t.foo,\"ax\"\n.globl foo\nfoo: movl $%d, %%ebx\n ret\n"

@@ -1,0 +1,159 @@
+// A section goes into the output section of its own name. Where the script has none, a new one
+// follows its neighbour, the one that the script has for sections of this kind.
+#include "orphans.hpp"
+
+#include "placement.hpp"
+#include "script_commands.hpp"
+
+#include <cctype>
+#include <cstring>
+
+static bool starts_with(const char* name, std::string_view prefix)
+{
+    return strncmp(name, prefix.data(), prefix.size()) == 0;
+}
+
+static output_section_statement* first_relocation_section()
+{
+    for (output_section_statement* os : output_sections)
+        if (os->bfd_section && os->bfd_section->flags & SEC_ALLOC && starts_with(os->name, ".rel"))
+            return os;
+    return nullptr;
+}
+
+static output_section_statement* section_before(const statement* wanted)
+{
+    output_section_statement* before = nullptr;
+    for (statement* s = main_list.head; s && s != wanted; s = s->next)
+        if (s->type == lang_output_section_statement_enum)
+            before = static_cast<output_section_statement*>(s);
+    return before;
+}
+
+static output_section_statement* neighbour_of(const asection* section)
+{
+    flagword flags = section->flags;
+    bool relocations = starts_with(section->name, ".rel");
+    // Thread-local data lies side by side, what has contents first.
+    bool thread_local_data = flags & SEC_THREAD_LOCAL;
+    if (thread_local_data && flags & SEC_HAS_CONTENTS)
+        if (const output_section_statement* rest = lang_output_section_find(".tbss"))
+            return section_before(rest);
+    const struct {
+        bool suits;
+        const char* name;
+    } choices[] = {
+        {thread_local_data, ".tdata"},
+        {thread_local_data, ".data"},
+        {starts_with(section->name, ".note") && flags & SEC_LOAD, ".interp"},
+        {!(flags & SEC_HAS_CONTENTS), ".bss"},
+        {!(flags & SEC_READONLY), ".data"},
+        {relocations, nullptr},
+        {flags & SEC_READONLY && !(flags & SEC_CODE), ".rodata"},
+        {(flags & SEC_READONLY) != 0, ".text"},
+    };
+    for (const auto& choice : choices) {
+        if (!choice.suits)
+            continue;
+        output_section_statement* neighbour =
+            choice.name ? lang_output_section_find(choice.name) : first_relocation_section();
+        if (neighbour)
+            return neighbour;
+    }
+    return nullptr;
+}
+
+static const char* free_name(const char* name)
+{
+    std::string result = name;
+    for (int number = 0; bfd_get_section_by_name(state.output_bfd, result.c_str()); ++number)
+        result = name + std::to_string(number);
+    return keep(result);
+}
+
+static bool is_identifier(std::string_view name)
+{
+    for (char c : name)
+        if (!isalnum(uint8_t(c)) && c != '_')
+            return false;
+    return true;
+}
+
+static void add_symbol_here(output_section_statement* os, const std::string& name)
+{
+    auto assignment = new_statement<assignment_statement>();
+    assignment->exp = exp_assop('=', keep(name), exp_nameop(NAME, "."));
+    os->children.append(assignment);
+}
+
+// Where a section goes within OS: with the inputs of its last pattern, so that symbols which the
+// script puts behind them stay there.
+static statement_list& inputs_of(output_section_statement* os)
+{
+    statement_list* inputs = &os->children;
+    for (statement* s = os->children.head; s; s = s->next)
+        if (s->type == lang_wild_statement_enum)
+            inputs = &static_cast<wild_statement*>(s)->children;
+    return *inputs;
+}
+
+// Sections that are named like C identifiers get symbols around their contents.
+static output_section_statement* make_behind(output_section_statement* neighbour, const char* name)
+{
+    output_section_statement* os = make_output_section(name);
+    os->unnamed = true;
+    os->region = neighbour->region;
+    if (relocatable_link())
+        os->addr_tree = exp_intop(0);
+    bool has_symbols = config.build_constructors && is_identifier(name);
+    if (has_symbols)
+        add_symbol_here(os, std::string("__start_") + name);
+    auto pattern = new_statement<wild_statement>();
+    pattern->section_name = name;
+    os->children.append(pattern);
+    if (has_symbols)
+        add_symbol_here(os, std::string("__stop_") + name);
+
+    statement_list added;
+    added.append(os);
+    main_list.insert(&neighbour->next, added);
+    return os;
+}
+
+static void place_after(output_section_statement* neighbour, input_statement* file,
+                        asection* section)
+{
+    output_section_statement* os = make_behind(neighbour, free_name(section->name));
+    wild_doit(inputs_of(os), section, os, file);
+    if (os->bfd_section && neighbour->bfd_section) {
+        bfd_section_list_remove(state.output_bfd, os->bfd_section);
+        bfd_section_list_insert_after(state.output_bfd, neighbour->bfd_section, os->bfd_section);
+    }
+}
+
+static bool can_hold(const output_section_statement* os, const asection* section)
+{
+    constexpr flagword kind = SEC_LOAD | SEC_ALLOC;
+    return !os->bfd_section || !os->bfd_section->linker_has_input ||
+           os->sectype != normal_section || !((os->bfd_section->flags ^ section->flags) & kind);
+}
+
+bool place_orphan(input_statement* file, asection* section)
+{
+    if (!(section->flags & SEC_ALLOC))
+        return false;
+    output_section_statement* home = lang_output_section_find(section->name);
+    if (home && !can_hold(home, section))
+        home = nullptr;
+    if (!home && !relocatable_link() && !shared_link() &&
+        starts_with(section->name, ".norvik.warning."))
+        home = lang_output_section_find(".text");
+    if (home) {
+        wild_doit(inputs_of(home), section, home, file);
+        return true;
+    }
+    output_section_statement* neighbour = neighbour_of(section);
+    if (neighbour)
+        place_after(neighbour, file, section);
+    return neighbour;
+}

@@ -1,0 +1,51 @@
+// The entries are read as they stand in the file, which costs less than having the library do it.
+#include "relocation_check.hpp"
+
+#include "messages.hpp"
+
+#include <elf.h>
+
+// How many bytes of the section a relocation changes.
+static addressT width_of(unsigned type)
+{
+    switch (type) {
+    case R_386_NONE:
+    case R_386_TLS_DESC_CALL:
+    case 250: // marks of classes that nothing uses
+    case 251:
+        return 0;
+    case R_386_8:
+    case R_386_PC8:
+        return 1;
+    case R_386_16:
+    case R_386_PC16:
+        return 2;
+    default:
+        return 4;
+    }
+}
+
+static void check_section(bfd* file, asection* section)
+{
+    size_t entry_size = section->use_rela_p ? sizeof(Elf32_Rela) : sizeof(Elf32_Rel);
+    std::vector<bfd_byte> table(section->reloc_count * entry_size);
+    if (bfd_seek(file, section->rel_filepos, SEEK_SET) != 0 ||
+        bfd_bread(table.data(), table.size(), file) != table.size())
+        fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
+    for (size_t at = 0; at < table.size(); at += entry_size) {
+        uint64_t offset = bfd_getl32(&table[at]);
+        unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(&table[at + 4])));
+        if (offset + width_of(type) > section->size)
+            fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
+                  section, offset);
+    }
+}
+
+void check_relocation_places(bfd* file)
+{
+    if (bfd_get_flavour(file) != bfd_target_elf_flavour || file->flags & DYNAMIC)
+        return;
+    for (asection* section = file->sections; section; section = section->next)
+        if (section->flags & SEC_RELOC && section->reloc_count)
+            check_section(file, section);
+}

@@ -1,0 +1,238 @@
+// The object-file library could make segments, too, but it takes sections in the order of their load
+// addresses: one page of memory would then come from several places of the file. Nor does it know the
+// header for exceptions unless it makes that table itself.
+#include "segments.hpp"
+
+#include "messages.hpp"
+#include "placement.hpp"
+#include "script_commands.hpp"
+
+#include <algorithm>
+#include <elf.h>
+
+#ifndef PT_GNU_PROPERTY
+#define PT_GNU_PROPERTY 0x6474e553
+#endif
+
+namespace {
+
+struct program_header {
+    unsigned type;
+    std::vector<asection*> sections;
+    unsigned flags = 0; // 0: what the sections need
+    bool has_headers = false;
+};
+
+} // namespace
+
+static std::vector<program_header> program_headers;
+static size_t header_count; // that headers_size() tells
+static asection* exception_table;
+
+static bool is_ours()
+{
+    return bfd_get_flavour(state.output_bfd) == bfd_target_elf_flavour && !relocatable_link() &&
+           !has_program_headers();
+}
+
+// ---- The table for exceptions
+
+static void add_data(output_section_statement* os, int width, etree_type* value)
+{
+    auto data = new_statement<data_statement>();
+    data->width = width;
+    data->size = width == LONG ? 4 : 1;
+    data->exp = value;
+    os->children.append(data);
+}
+
+// Compilers describe the frames of functions in .eh_frame. A header leads to the table, which leads
+// there. It could list all functions, sorted; without a list the unwinder goes through the
+// descriptions.
+void add_exception_table()
+{
+    static constexpr char name[] = ".eh_frame_hdr";
+    output_section_statement* frames = lang_output_section_find(".eh_frame");
+    if (!is_ours() || !frames || !frames->bfd_section || !frames->bfd_section->linker_has_input ||
+        (frames->bfd_section->flags & (SEC_LOAD | SEC_EXCLUDE)) != SEC_LOAD ||
+        lang_output_section_find(name))
+        return;
+    add_data(frames, LONG, exp_intop(0)); // ends the descriptions
+
+    constexpr addressT version = 1, signed_distance = 0x1b, nothing = 0xff;
+    output_section_statement* os = make_output_section(name);
+    os->unnamed = true;
+    os->region = frames->region;
+    for (addressT byte : {version, signed_distance, nothing, nothing})
+        add_data(os, BYTE, exp_intop(byte));
+    add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));
+    statement_list added;
+    added.append(os);
+    main_list.insert(&frames->next, added);
+    init_os(os);
+    exception_table = os->bfd_section;
+    exception_table->flags |= SEC_ALLOC | SEC_LOAD | SEC_HAS_CONTENTS | SEC_READONLY;
+    exception_table->alignment_power = 2;
+}
+
+// ---- What is loaded
+
+static std::vector<asection*> sections_in_memory()
+{
+    std::vector<asection*> sections;
+    for (asection* section = state.output_bfd->sections; section; section = section->next)
+        if (section->flags & SEC_ALLOC)
+            sections.push_back(section);
+    std::stable_sort(sections.begin(), sections.end(), [](const asection* a, const asection* b) {
+        return a->vma != b->vma ? a->vma < b->vma : !a->size && b->size;
+    });
+    return sections;
+}
+
+// Thread-local data without contents has no place of its own: what follows lies on top.
+static bfd_vma end_of(const asection* section)
+{
+    constexpr flagword kind = SEC_THREAD_LOCAL | SEC_LOAD;
+    return section->vma + ((section->flags & kind) == SEC_THREAD_LOCAL ? 0 : section->size);
+}
+
+static bool has_contents(const asection* section)
+{
+    return section->flags & (SEC_LOAD | SEC_THREAD_LOCAL);
+}
+
+static std::vector<program_header> loaded_segments()
+{
+    bfd_vma page = link_info.maxpagesize;
+    auto page_of = [page](bfd_vma address) { return address / page; };
+    bool paged = state.output_bfd->flags & D_PAGED;
+
+    std::vector<program_header> segments;
+    const asection* last = nullptr;
+    bfd_vma end = 0;
+    bool writable = false; // the last segment, so far
+    for (asection* section : sections_in_memory()) {
+        bool needs_writing = !(section->flags & SEC_READONLY);
+        bool same_page = last && page_of(end - 1) == page_of(section->vma);
+        bool starts_segment =
+            !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
+            section->lma - section->vma != last->lma - last->vma ||
+            // Room without contents is not written, unless contents follow on its last page.
+            (has_contents(section) && !has_contents(last) && !same_page) ||
+            // Code stays write-protected, unless data lies on its last page.
+            (paged && needs_writing && !writable && !same_page);
+        if (starts_segment)
+            segments.push_back({PT_LOAD, {}});
+        segments.back().sections.push_back(section);
+        writable = needs_writing || (writable && !starts_segment);
+        end = starts_segment ? end_of(section) : std::max(end, end_of(section));
+        last = section;
+    }
+    return segments;
+}
+
+// ---- What is looked for
+
+static bool is_note(const asection* section)
+{
+    return section->flags & SEC_LOAD && strncmp(section->name, ".note", 5) == 0;
+}
+
+// Notes that follow one another share a header.
+static void add_notes(std::vector<program_header>& headers)
+{
+    const asection* before = nullptr;
+    for (asection* section : sections_in_memory()) {
+        if (is_note(section)) {
+            if (before && before->alignment_power == section->alignment_power &&
+                end_of(before) == section->vma)
+                headers.back().sections.push_back(section);
+            else
+                headers.push_back({PT_NOTE, {section}});
+        }
+        before = is_note(section) ? section : nullptr;
+    }
+}
+
+// Programs have an executable stack only if one of their inputs asks for it.
+static void add_stack(std::vector<program_header>& headers)
+{
+    unsigned flags = 0;
+    for (const input_statement* file : file_chain)
+        if (!(file->the_bfd->flags & DYNAMIC))
+            if (const asection* note = bfd_get_section_by_name(file->the_bfd, ".note.GNU-stack"))
+                flags |= PF_R | PF_W | (note->flags & SEC_CODE ? PF_X : 0);
+    if (flags)
+        headers.push_back({PT_GNU_STACK, {}, flags});
+}
+
+static std::vector<program_header> plan_headers()
+{
+    std::vector<program_header> headers;
+    std::vector<program_header> segments = loaded_segments();
+    auto add = [&](unsigned type, const char* name) {
+        asection* section = bfd_get_section_by_name(state.output_bfd, name);
+        if (section && section->flags & SEC_LOAD)
+            headers.push_back({type, {section}});
+    };
+    add(PT_INTERP, ".interp");
+    // The headers themselves are loaded when there is room on the first page. Dynamic programs need
+    // them in memory: then they have the page before.
+    if (state.output_bfd->flags & D_PAGED && !segments.empty()) {
+        bfd_vma page = link_info.maxpagesize;
+        bfd_vma start = segments.front().sections.front()->vma;
+        segments.front().has_headers =
+            start % page >= headers_size() || (!headers.empty() && start >= page);
+    }
+    if (!headers.empty() && segments.front().has_headers)
+        headers.insert(headers.begin(), {PT_PHDR, {}, PF_R, true});
+    std::move(segments.begin(), segments.end(), std::back_inserter(headers));
+    add(PT_DYNAMIC, ".dynamic");
+    add_notes(headers);
+    program_header thread_local_data{PT_TLS, {}, PF_R};
+    for (asection* section : sections_in_memory())
+        if (section->flags & SEC_THREAD_LOCAL)
+            thread_local_data.sections.push_back(section);
+    if (!thread_local_data.sections.empty())
+        headers.push_back(thread_local_data);
+    add(PT_GNU_PROPERTY, ".note.gnu.property");
+    if (exception_table)
+        headers.push_back({PT_GNU_EH_FRAME, {exception_table}});
+    add_stack(headers);
+    return headers;
+}
+
+// ---- The headers
+
+addressT headers_size()
+{
+    if (!is_ours())
+        return addressT(bfd_sizeof_headers(state.output_bfd, &link_info));
+    if (!header_count)
+        header_count = 2;
+    return addressT(sizeof(Elf32_Ehdr) + header_count * sizeof(Elf32_Phdr));
+}
+
+bool plan_segments()
+{
+    if (!is_ours())
+        return false;
+    constexpr int enough = 4; // an address that depends on the number could change it for ever
+    static int plans;
+    program_headers = plan_headers();
+    size_t count = program_headers.size();
+    if (++plans > enough)
+        count = std::max(count, header_count);
+    return std::exchange(header_count, count) != count;
+}
+
+void record_segments()
+{
+    if (!is_ours())
+        return;
+    for (program_header& header : program_headers)
+        if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,
+                             0, header.has_headers && header.type == PT_LOAD, header.has_headers,
+                             unsigned(header.sections.size()), header.sections.data()))
+            fatal("%F%P: bfd_record_phdr failed: %E\n");
+}
