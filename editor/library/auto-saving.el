@@ -26,10 +26,12 @@
   "Return the names that auto-save files of FILE can have, the usual one first."
   (let* ((directory (file-name-directory file))
          (name (file-name-nondirectory file))
-         (start (if (file-writable-p directory)
+         (longest 240)                  ; a name has 255 bytes at most
+         (start (if (and (file-writable-p directory) (<= (length name) longest))
                     (concat directory "#" name)
                   ;; Files of the same name from several directories meet there.
-                  (concat (own-auto-save-directory) "#" name "." (substring (md5 directory) 0 8)))))
+                  (concat (own-auto-save-directory) "#" (substring name 0 (min (length name) (- longest 9)))
+                          "." (substring (md5 file) 0 8)))))
     (mapcar (lambda (end) (concat start end))
             '("#" "<2>#" "<3>#" "<4>#" "<5>#" "<6>#" "<7>#" "<8>#" "<9>#"))))
 

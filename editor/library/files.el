@@ -80,7 +80,8 @@ With VISIT, the buffer is written in the same format again."
   "Keep the locks where only programs of the same user can write."
   (let ((run-time-directory (getenv "XDG_RUNTIME_DIR")))
     (setq lock-directory (if (and run-time-directory (file-name-absolute-p run-time-directory)
-                                  (file-accessible-directory-p run-time-directory))
+                                  ;; After su it may be somebody else's.
+                                  (eq (nth 2 (file-attributes (file-truename run-time-directory))) (user-uid)))
                              (concat (file-name-as-directory run-time-directory) "tessel-locks/")
                            (expand-file-name "~/.tessel-locks/"))
           superlock-file (concat lock-directory "superlock"))))

@@ -152,9 +152,11 @@ static void write_list_file(Lisp_Object name)
         if (b->base_buffer || !is_string(b->auto_save_file_name) || !is_modified(b) ||
             !was_auto_saved(b))
             continue;
-        if (is_string(b->file_name))
-            text += name_text(b->file_name);
-        text.append("\n").append(name_text(b->auto_save_file_name)).append("\n");
+        std::string entry = is_string(b->file_name) ? name_text(b->file_name) : "";
+        entry.append("\n").append(name_text(b->auto_save_file_name)).append("\n");
+        if (std::count(entry.begin(), entry.end(), '\n') ==
+            2) // else the names would be read wrongly
+            text += entry;
     }
     const char* path = name_text(name);
     if (text.empty()) {
