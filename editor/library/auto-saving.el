@@ -97,7 +97,8 @@ It is the buffer's own: there was none of that name when the buffer got it."
     (insert-file-contents saved))
   (goto-char (point-min))
   (setq buffer-auto-save-file-name saved)
-  (set-buffer-auto-saved))
+  (set-buffer-auto-saved)
+  (message "This is the auto-saved text; save it to keep it"))
 
 (defun begin-auto-save-list ()
   "Choose the file that lists the auto-save files of this run."

@@ -302,9 +302,7 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
                                      file)))
     (unless (file-directory-p (file-name-directory file))
       (error "Directory %s does not exist" (file-name-directory file)))
-    (if (and (file-exists-p file)
-             (not (yes-or-no-p (format "File %s exists; overwrite? " (file-name-nondirectory file)))))
-        (error "Canceled"))
+    (confirm-overwriting file)
     (buffer-gets-file file)))
 
 (defun write-file (name)

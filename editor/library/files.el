@@ -10,6 +10,13 @@ With REPLACE, the contents take the place of the text that is there. What both h
 beginning and at the end stays, and with it the markers there."
   (insert-file-contents-internal filename visit start end replace))
 
+(defun confirm-overwriting (file)
+  "Ask whether FILE may get a new text if it exists. It is an error if it may not."
+  (cond ((file-directory-p file) (error "%s is a directory" file))
+        ((not (file-exists-p file)))
+        ((not (yes-or-no-p (format "File %s exists; overwrite? " (file-name-nondirectory file))))
+         (error "Canceled"))))
+
 (defun write-region (start end filename &optional append visit lockname)
   "Write the text between START and END to the file FILENAME.
 If START is nil, write the whole buffer; if it is a string, write that.
@@ -17,7 +24,10 @@ With APPEND, the text goes behind what the file holds; otherwise it replaces tha
 If VISIT is t, the buffer visits FILENAME from now on and counts as saved; if it is a string, that is the
 file to visit. With any other value but nil, no message tells of the writing.
 LOCKNAME is the name to lock against other editors meanwhile, by default that of the file to visit."
-  (interactive "r\nFWrite region to file: ")
+  (interactive (let ((start (region-beginning)) (end (region-end))
+                     (file (read-file-name "Write region to file: ")))
+                 (confirm-overwriting file)
+                 (list start end file)))
   (write-region-internal start end filename append visit lockname))
 
 (defun compute-buffer-file-truename (&optional buffer)
