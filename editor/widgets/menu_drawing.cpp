@@ -125,7 +125,7 @@ constexpr separator_style separator_styles[] = {
 
 static const separator_style& style_of(const wlib_value* item)
 {
-    std::string_view name = item->value ? item->value : "";
+    const std::string& name = item->value;
     const separator_style* style = separator_styles;
     while (style != std::end(separator_styles) - 1 && style->name != name)
         ++style;
@@ -223,8 +223,8 @@ static item_size size_of_item(Widget w, wlib_value* item, bool in_bar)
         return size;
     if (is_submenu(item))
         size.right += arrow_size(part) + part.arrow_spacing;
-    else if (item->key && item->type != TEXT_TYPE)
-        size.right += text_width(state_of(w), item->key) + part.arrow_spacing;
+    else if (!item->key.empty() && item->type != TEXT_TYPE)
+        size.right += text_width(state_of(w), item->key.c_str()) + part.arrow_spacing;
     return size;
 }
 
@@ -234,7 +234,8 @@ void measure_menu_pane(Widget w, int pane)
     bool in_bar = is_bar(w, pane);
     item_size widest{};
     int width = 0, height = 0;
-    for (wlib_value* item = state.chain[size_t(pane)]->contents; item; item = item->next) {
+    for (wlib_value* item = state.chain[size_t(pane)]->contents.get(); item;
+         item = item->next.get()) {
         item_size size = size_of_item(w, item, in_bar);
         widest.left = std::max(widest.left, size.left);
         widest.label = std::max(widest.label, size.label);
@@ -257,7 +258,8 @@ std::vector<placed_item> menu_pane_items(Widget w, int pane)
     bool in_bar = is_bar(w, pane);
     int frame = menu_part(w).shadow_thickness, x = frame, y = frame;
     std::vector<placed_item> result;
-    for (wlib_value* item = state.chain[size_t(pane)]->contents; item; item = item->next) {
+    for (wlib_value* item = state.chain[size_t(pane)]->contents.get(); item;
+         item = item->next.get()) {
         item_size size = size_of_item(w, item, in_bar);
         if (!in_bar) {
             result.push_back({item, {x, y, p.width - 2 * frame, size.height}});
@@ -266,7 +268,7 @@ std::vector<placed_item> menu_pane_items(Widget w, int pane)
         }
         if (item->type == PUSHRIGHT_TYPE) {
             int rest = 0;
-            for (wlib_value* later = item->next; later; later = later->next)
+            for (wlib_value* later = item->next.get(); later; later = later->next.get())
                 rest += size_of_item(w, later, true).width();
             x = std::max(x, p.width - frame - rest);
         }
@@ -430,8 +432,8 @@ void item_painter::draw() const
         draw_diamond(indicator_x, text_top() + (height - indicator) / 2, indicator);
     if (is_submenu(item) && item->contents && !in_bar)
         draw_arrow(behind_label, text_top() + (height - arrow_size(part)) / 2, arrow_size(part));
-    else if (item->key && !in_bar && !is_submenu(item) && item->type != TEXT_TYPE)
-        draw_text(item->key, behind_label);
+    else if (!item->key.empty() && !in_bar && !is_submenu(item) && item->type != TEXT_TYPE)
+        draw_text(item->key.c_str(), behind_label);
     if (item->type != TEXT_TYPE)
         draw_frame();
 }

@@ -2,13 +2,10 @@
 
 #include "widgets/menu_record.hpp"
 
-#include "core/allocate.hpp"
-
 #include "widgets/xzw_backend.hpp"
 
 #include <algorithm>
 #include <cctype>
-#include <cstring>
 
 static std::string spaced_value(std::string_view spaces, std::string_view value)
 {
@@ -19,9 +16,9 @@ static std::string spaced_value(std::string_view spaces, std::string_view value)
         .append(size_t(std::count(spaces.begin(), spaces.end(), '-')), ' ');
 }
 
-std::string menu_label(const char* name, const char* value)
+std::string menu_label(std::string_view name, std::string_view value)
 {
-    std::string_view rest = name, text = value ? value : "";
+    std::string_view rest = name;
     std::string label;
     bool substituted = false;
     while (!rest.empty()) {
@@ -35,7 +32,7 @@ std::string menu_label(const char* name, const char* value)
         }
         size_t end = rest.find_first_not_of(" -", 1);
         if (end != rest.npos && rest[end] == '1') {
-            label += spaced_value(rest.substr(1, end - 1), text);
+            label += spaced_value(rest.substr(1, end - 1), value);
             substituted = true;
             rest.remove_prefix(end + 1);
         } else if (!rest.empty()) {
@@ -43,8 +40,8 @@ std::string menu_label(const char* name, const char* value)
             rest.remove_prefix(1);
         }
     }
-    if (!substituted && !text.empty())
-        label.append(" ").append(text);
+    if (!substituted && !value.empty())
+        label.append(" ").append(value);
     return label;
 }
 
@@ -72,22 +69,20 @@ std::string menu_resource_name(const char* label)
 
 const char* label_of_item(Widget w, wlib_value* item)
 {
-    if (item->toolkit_data)
-        return static_cast<char*>(item->toolkit_data);
-    const char* text = item->name ? item->name : "";
+    if (item->label)
+        return item->label->c_str();
+    const char* text = item->name.c_str();
     if (menu_part(w).resource_labels) {
         std::string name = menu_resource_name(text);
         const char* found = nullptr;
-        if (item->value)
+        if (!item->value.empty())
             found = wlib_label_resource(w, (name + "Named").c_str());
         if (!found)
             found = wlib_label_resource(w, name.c_str());
         if (found)
             text = found;
     }
-    std::string label = menu_label(text, item->value);
-    std::replace(label.begin(), label.end(), '\n', ' ');
-    item->toolkit_data = checked_strdup(label.c_str());
-    item->free_toolkit_data = true;
-    return static_cast<char*>(item->toolkit_data);
+    item->label = menu_label(text, item->value);
+    std::replace(item->label->begin(), item->label->end(), '\n', ' ');
+    return item->label->c_str();
 }

@@ -88,7 +88,7 @@ inline XmFontList fonts_of(const xzw_menu_part& part)
 
 // NAME with VALUE where it has "%1", or behind it. Each blank or dash between the two signs is a
 // blank before or behind a value that is not empty.
-std::string menu_label(const char* name, const char* value);
+std::string menu_label(std::string_view name, std::string_view value);
 std::string menu_resource_name(const char* label);
 const char* label_of_item(Widget w, wlib_value* item);
 

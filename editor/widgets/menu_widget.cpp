@@ -104,9 +104,9 @@ static bool drop_lost_items(Widget w)
     menu_state& state = state_of(w);
     state.chain[0] = menu_part(w).menu;
     for (size_t i = 1; i < state.chain.size(); ++i) {
-        const wlib_value* item = state.chain[i - 1]->contents;
+        const wlib_value* item = state.chain[i - 1]->contents.get();
         while (item && item != state.chain[i])
-            item = item->next;
+            item = item->next.get();
         if (!item) {
             state.chain.resize(i);
             return true;
@@ -123,7 +123,7 @@ static bool fill_submenu(Widget w)
     if (state.chain.size() < 2 || item->type != CASCADE_TYPE || !item->contents ||
         item->contents->type != INCREMENTAL_TYPE)
         return true;
-    XtCallCallbackList(w, menu_part(w).open, item->contents);
+    XtCallCallbackList(w, menu_part(w).open, item->contents.get());
     if (wlib_widget_being_destroyed(w))
         return false;
     drop_lost_items(w);

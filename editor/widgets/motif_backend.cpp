@@ -4,8 +4,6 @@
 
 #include "widgets/motif_backend.hpp"
 
-#include "core/allocate.hpp"
-
 #include "widgets/xzw_backend.hpp"
 
 #include <Xm/ArrowB.h>
@@ -21,7 +19,6 @@
 #include <Xm/ToggleB.h>
 #include <Xm/ToggleBG.h>
 #include <cctype>
-#include <cstdlib>
 #include <string>
 #include <vector>
 
@@ -268,7 +265,7 @@ static void dialog_went_down(Widget widget, XtPointer closure, XtPointer)
 
 Widget motif_create_dialog(wlib_instance* instance)
 {
-    const char* type = instance->entry->type_name;
+    const char* type = instance->entry->type_name.c_str();
     const dialog_style* style = dialog_styles;
     while (style->letter != std::tolower((unsigned char)type[0]))
         ++style;
@@ -333,23 +330,24 @@ static bool is_in_dialog(Widget widget)
 
 static void update_label(Widget widget, const wlib_value* item)
 {
-    if (item->value) {
-        bool in_dialog = is_in_dialog(widget);
-        const char* text = in_dialog ? item->value : item->name;
-        const char* resource = wlib_label_resource(widget, text);
+    bool in_dialog = is_in_dialog(widget);
+    if (in_dialog || !item->value.empty()) {
+        const std::string& text = in_dialog ? item->value : item->name;
+        const char* resource = wlib_label_resource(widget, text.c_str());
         std::string label = resource ? resource : text;
         if (!in_dialog)
             label = label + " " + item->value;
         XtVaSetValues(widget, XmNlabelString, XmString(motif_string(label.c_str())), XmNlabelType,
                       XmSTRING, nullptr);
     }
-    if (item->key)
-        XtVaSetValues(widget, XmNacceleratorText, XmString(motif_string(item->key)), nullptr);
+    if (!item->key.empty())
+        XtVaSetValues(widget, XmNacceleratorText, XmString(motif_string(item->key.c_str())),
+                      nullptr);
 }
 
-static Widget toggle_named(Widget box, const char* name)
+static Widget toggle_named(Widget box, const std::string& name)
 {
-    return name ? XtNameToWidget(box, name) : nullptr;
+    return name.empty() ? nullptr : XtNameToWidget(box, name.c_str());
 }
 
 static void set_toggle(Widget toggle, bool on)
@@ -360,12 +358,12 @@ static void set_toggle(Widget toggle, bool on)
 
 static void update_choices(Widget box, const wlib_value* item)
 {
-    for (const wlib_value* child = item->contents; child; child = child->next) {
+    for (const wlib_value* child = item->contents.get(); child; child = child->next.get()) {
         Widget toggle = toggle_named(box, child->value);
         if (!toggle)
             continue;
         XtVaSetValues(toggle, XmNsensitive, child->enabled, nullptr);
-        if (item->value)
+        if (!item->value.empty())
             set_toggle(toggle, false);
         else if (child->selected)
             set_toggle(toggle, true);
@@ -384,11 +382,11 @@ static void update_text(Widget widget, const char* text)
 static void update_list(Widget widget, const wlib_value* item)
 {
     int position = 0;
-    for (const wlib_value* child = item->contents; child; child = child->next) {
-        if (!child->value)
+    for (const wlib_value* child = item->contents.get(); child; child = child->next.get()) {
+        if (child->value.empty())
             continue;
         ++position;
-        XmListAddItem(widget, motif_string(child->value), 0);
+        XmListAddItem(widget, motif_string(child->value.c_str()), 0);
         if (child->selected)
             XmListSelectPos(widget, position, False);
     }
@@ -418,7 +416,7 @@ void motif_update_one_widget(wlib_instance* instance, Widget widget, wlib_value*
         replace_callbacks(widget, XmNentryCallback, activated, instance);
         update_choices(widget, item);
     } else if (XmIsText(widget) || XmIsTextField(widget)) {
-        update_text(widget, item->value ? item->value : "");
+        update_text(widget, item->value.c_str());
         replace_callbacks(widget, XmNactivateCallback, activated, instance);
         replace_callbacks(widget, XmNvalueChangedCallback, text_changed, instance);
     } else if (XmIsList(widget)) {
@@ -429,10 +427,10 @@ void motif_update_one_widget(wlib_instance* instance, Widget widget, wlib_value*
 
 // ---- From widgets to items
 
-static void replace_value(wlib_value* item, char* text)
+static void take_text(wlib_value* item, char* text)
 {
-    std::free(item->value);
     item->value = text;
+    XtFree(text);
 }
 
 static void read_choices(Widget box, wlib_value* item)
@@ -442,27 +440,28 @@ static void read_choices(Widget box, wlib_value* item)
         Boolean on = False;
         XtVaGetValues(composite.children[i], XmNset, &on, nullptr);
         if (on)
-            replace_value(item, checked_strdup(XtName(composite.children[i])));
+            item->value = XtName(composite.children[i]);
     }
 }
 
 static void read_list(Widget widget, wlib_value* item)
 {
     int position = 0;
-    for (wlib_value* child = item->contents; child; child = child->next) {
-        if (!child->value)
+    for (wlib_value* child = item->contents.get(); child; child = child->next.get()) {
+        if (child->value.empty())
             continue;
         child->selected = XmListPosSelected(widget, ++position);
         if (child->selected)
-            replace_value(item, child->name ? checked_strdup(child->name) : nullptr);
+            item->value = child->name;
     }
 }
 
 void motif_update_one_value(wlib_instance* instance, Widget widget, wlib_value* item)
 {
-    const wlib_value* root = instance->entry->tree;
-    for (const wlib_value* known = root ? root->contents : nullptr; known; known = known->next)
-        if (known->name && item->name && std::strcmp(known->name, item->name) == 0)
+    const wlib_value* root = instance->entry->tree.get();
+    for (const wlib_value* known = root ? root->contents.get() : nullptr; known;
+         known = known->next.get())
+        if (!item->name.empty() && known->name == item->name)
             item->call_data = known->call_data;
 
     if (XmIsToggleButton(widget) || XmIsToggleButtonGadget(widget)) {
@@ -470,9 +469,9 @@ void motif_update_one_value(wlib_instance* instance, Widget widget, wlib_value* 
         XtVaGetValues(widget, XmNset, &on, nullptr);
         item->selected = on;
     } else if (XmIsText(widget)) {
-        replace_value(item, XmTextGetString(widget));
+        take_text(item, XmTextGetString(widget));
     } else if (XmIsTextField(widget)) {
-        replace_value(item, XmTextFieldGetString(widget));
+        take_text(item, XmTextFieldGetString(widget));
     } else if (is_radio_box(widget)) {
         read_choices(widget, item);
     } else if (XmIsList(widget)) {

@@ -3,8 +3,6 @@
 
 #include "widgets/widget_library.hpp"
 
-#include "core/allocate.hpp"
-
 #include "widgets/motif_backend.hpp"
 #include "widgets/xzw_backend.hpp"
 
@@ -80,26 +78,27 @@ int wlib_get_widget_id(Widget widget)
     return instance ? instance->entry->id : 0;
 }
 
-Widget wlib_name_to_widget(wlib_instance* instance, const char* name)
+Widget wlib_name_to_widget(wlib_instance* instance, const std::string& name)
 {
-    if (!instance->widget || !name)
+    if (!instance->widget || name.empty())
         return nullptr;
-    if (std::strcmp(XtName(instance->widget), name) == 0)
+    if (XtName(instance->widget) == name)
         return instance->widget;
-    return XtNameToWidget(instance->widget, ("*" + std::string(name)).c_str());
+    return XtNameToWidget(instance->widget, ("*" + name).c_str());
 }
 
 // Where the item of that name hangs, or where one could be added.
-static wlib_value** place_of_item(wlib_value** items, const char* name)
+static wlib_tree& place_of_item(wlib_tree& items, const std::string& name)
 {
-    while (*items && (!(*items)->name || !name || std::strcmp((*items)->name, name) != 0))
-        items = &(*items)->next;
-    return items;
+    wlib_tree* place = &items;
+    while (*place && (name.empty() || (*place)->name != name))
+        place = &(*place)->next;
+    return *place;
 }
 
 wlib_value* wlib_value_for_widget(wlib_instance* instance, Widget widget)
 {
-    return *place_of_item(&instance->entry->tree, XtName(widget));
+    return place_of_item(instance->entry->tree, XtName(widget)).get();
 }
 
 static int map_items(wlib_value* item, int (*function)(wlib_value* item, void* argument),
@@ -107,9 +106,9 @@ static int map_items(wlib_value* item, int (*function)(wlib_value* item, void* a
 {
     if (!item)
         return 0;
-    int result = map_items(item->contents, function, argument);
+    int result = map_items(item->contents.get(), function, argument);
     if (!result)
-        result = map_items(item->next, function, argument);
+        result = map_items(item->next.get(), function, argument);
     return result ? result : function(item, argument);
 }
 
@@ -118,14 +117,14 @@ int wlib_map_values(int id, int (*function)(wlib_value* item, void* argument), v
     const wlib_entry* entry = wlib_find_entry(id);
     if (!entry)
         std::abort();
-    return map_items(entry->tree, function, argument);
+    return map_items(entry->tree.get(), function, argument);
 }
 
 // ---- Bringing widgets up to date
 
 static void update_instance(wlib_instance* instance, bool deep)
 {
-    for (wlib_value* item = instance->entry->tree; item; item = item->next)
+    for (wlib_value* item = instance->entry->tree.get(); item; item = item->next.get())
         if (item->change != wlib_change::none)
             if (Widget widget = wlib_name_to_widget(instance, item->name))
                 for_owning_back_ends(
@@ -134,21 +133,16 @@ static void update_instance(wlib_instance* instance, bool deep)
 
 static void set_change_levels(wlib_value* items, wlib_change change)
 {
-    for (; items; items = items->next)
+    for (; items; items = items->next.get())
         items->change = change;
 }
 
-static void merge_into(wlib_value** items, wlib_value* new_item, bool deep)
+static void merge_into(wlib_tree& items, const wlib_value* new_item, bool deep)
 {
-    wlib_value** place = place_of_item(items, new_item->name);
-    wlib_value* old_item = *place;
-    if (!old_item) {
-        *place = wlib_copy_value_tree(new_item, wlib_change::structural);
-        return;
-    }
-    wlib_value* rest = std::exchange(old_item->next, nullptr);
-    wlib_merge_value(old_item, new_item, deep ? 1000 : 1);
-    old_item->next = rest;
+    wlib_tree& place = place_of_item(items, new_item->name);
+    wlib_tree rest = place ? std::move(place->next) : nullptr;
+    wlib_merge_tree(place, new_item, deep ? 1000 : 1);
+    place->next = std::move(rest);
 }
 
 void wlib_modify_values(int id, wlib_value* items, bool deep)
@@ -156,14 +150,14 @@ void wlib_modify_values(int id, wlib_value* items, bool deep)
     wlib_entry* entry = wlib_find_entry(id);
     if (!entry)
         return;
-    for (wlib_value* item = items; item; item = item->next) {
-        wlib_value* rest = std::exchange(item->next, nullptr);
-        merge_into(&entry->tree, item, deep);
-        item->next = rest;
+    for (wlib_value* item = items; item; item = item->next.get()) {
+        wlib_tree rest = std::move(item->next);
+        merge_into(entry->tree, item, deep);
+        item->next = std::move(rest);
     }
     for (wlib_instance* i = entry->instances; i; i = i->next)
         update_instance(i, deep);
-    set_change_levels(entry->tree, wlib_change::none);
+    set_change_levels(entry->tree.get(), wlib_change::none);
 }
 
 // ---- Making widgets
@@ -191,7 +185,7 @@ bool wlib_dialog_type(const char* type_name)
 
 static Widget create(wlib_instance* instance)
 {
-    const char* type_name = instance->entry->type_name;
+    const char* type_name = instance->entry->type_name.c_str();
     for (const wlib_creation& creation : xzw_creation_table)
         if (strcasecmp(creation.type_name, type_name) == 0)
             return creation.create(instance);
@@ -203,16 +197,15 @@ static Widget create(wlib_instance* instance)
 
 static wlib_instance* make_instance(wlib_entry* entry, Widget parent, bool popup)
 {
-    auto* instance = static_cast<wlib_instance*>(checked_malloc(sizeof(wlib_instance)));
-    *instance = {nullptr, parent, popup, entry, entry->instances};
+    auto* instance = new wlib_instance{nullptr, parent, popup, entry, entry->instances};
     entry->instances = instance;
     instance->widget = create(instance);
     if (!instance->widget)
         std::abort();
     XtAddCallback(instance->widget, XtNdestroyCallback, forget_widget, instance);
-    set_change_levels(entry->tree, wlib_change::structural);
+    set_change_levels(entry->tree.get(), wlib_change::structural);
     update_instance(instance, true);
-    set_change_levels(entry->tree, wlib_change::none);
+    set_change_levels(entry->tree.get(), wlib_change::none);
     return instance;
 }
 
@@ -222,18 +215,10 @@ void wlib_register_widget(const char* type_name, const char* widget_name, int id
 {
     if (wlib_find_entry(id))
         return;
-    auto* entry = static_cast<wlib_entry*>(checked_malloc(sizeof(wlib_entry)));
-    *entry = {checked_strdup(type_name),
-              checked_strdup(widget_name),
-              id,
-              wlib_copy_value_tree(tree, wlib_change::structural),
-              false,
-              pre_activate,
-              selection,
-              post_activate,
-              nullptr,
-              entries};
-    entries = entry;
+    entries = new wlib_entry{
+        type_name, widget_name,  id,        wlib_copy_tree(tree, wlib_change::structural),
+        false,     pre_activate, selection, post_activate,
+        nullptr,   entries};
 }
 
 Widget wlib_make_widget(int id, Widget parent, bool popup)
@@ -261,7 +246,7 @@ static void destroy_instance(wlib_instance* instance)
     if (instance->widget)
         XtRemoveCallback(instance->widget, XtNdestroyCallback, forget_widget, instance);
     for_owning_back_ends(instance, [&](const back_end& b) { b.destroy(instance); });
-    std::free(instance);
+    delete instance;
 }
 
 static void destroy_entry(wlib_entry* entry)
@@ -274,10 +259,7 @@ static void destroy_entry(wlib_entry* entry)
         entry->instances = instance->next;
         destroy_instance(instance);
     }
-    std::free(entry->type_name);
-    std::free(entry->widget_name);
-    wlib_free_value_tree(entry->tree);
-    std::free(entry);
+    delete entry;
 }
 
 void wlib_destroy_widget(Widget widget)
@@ -389,7 +371,7 @@ bool wlib_get_values(int id, wlib_value* items)
 {
     const wlib_entry* entry = wlib_find_entry(id);
     bool found = false;
-    for (; entry && entry->instances && items; items = items->next)
+    for (; entry && entry->instances && items; items = items->next.get())
         found |= read_widget(entry->instances, items);
     return found;
 }
@@ -397,7 +379,7 @@ bool wlib_get_values(int id, wlib_value* items)
 wlib_value* wlib_get_all_values(int id)
 {
     const wlib_entry* entry = wlib_find_entry(id);
-    return entry && wlib_get_values(id, entry->tree) ? entry->tree : nullptr;
+    return entry && wlib_get_values(id, entry->tree.get()) ? entry->tree.get() : nullptr;
 }
 
 void wlib_update_other_instances(Widget widget, wlib_instance* instance)

@@ -6,6 +6,10 @@
 #include "display/scrollbar.hpp"
 #include "x11/x_headers.hpp"
 
+#include <memory>
+#include <optional>
+#include <string>
+
 enum wlib_type : int {
     UNSPECIFIED_TYPE,
     BUTTON_TYPE,
@@ -21,21 +25,30 @@ enum wlib_type : int {
 // How much of an item, or of its later siblings, has changed since the widgets were updated.
 enum class wlib_change : int { none, invisible, visible, structural };
 
+struct wlib_value;
+using wlib_tree = std::unique_ptr<wlib_value>; // an item with all that hangs on it
+
 struct wlib_value {
-    wlib_type type;
-    char* name; // also that of its widget
-    char* value;
-    char* key; // shown beside it
-    bool enabled, selected;
-    bool edited; // by the user
-    wlib_change change;
-    wlib_value* contents;
-    void* call_data;
-    wlib_value* next;
-    void* toolkit_data;
-    bool free_toolkit_data;
-    wlib_scrollbar_values* scrollbar_data;
-    wlib_value* next_free; // null while it is in use
+    wlib_type type = UNSPECIFIED_TYPE;
+    std::string name; // also that of its widget; these texts are empty where there are none
+    std::string value;
+    std::string key; // shown beside it
+    bool enabled = false, selected = false;
+    bool edited = false; // by the user
+    wlib_change change = wlib_change::none;
+    void* call_data = nullptr;
+    std::optional<std::string> label; // as a menu shows it, once it has
+    std::optional<wlib_scrollbar_values> scrollbar;
+    wlib_tree contents, next;
+
+    wlib_value() = default;
+    wlib_value(wlib_value&&) = default;
+    wlib_value& operator=(wlib_value&&) = default;
+    ~wlib_value()
+    {
+        while (next) // one by one: a menu may be long
+            next = std::move(next->next);
+    }
 };
 
 using wlib_callback = void (*)(Widget widget, int id, void* call_data);
@@ -43,9 +56,9 @@ using wlib_callback = void (*)(Widget widget, int id, void* call_data);
 struct wlib_instance;
 
 struct wlib_entry {
-    char *type_name, *widget_name;
+    std::string type_name, widget_name;
     int id;
-    wlib_value* tree;
+    wlib_tree tree;
     bool busy;
     wlib_callback pre_activate, selection, post_activate;
     wlib_instance* instances; // newest first
@@ -62,12 +75,9 @@ struct wlib_instance {
 
 // ---- Items
 
-wlib_value* wlib_make_value();
-void wlib_free_value(wlib_value* item); // without what hangs on it
-void wlib_free_value_tree(wlib_value* item);
-wlib_value* wlib_copy_value_tree(const wlib_value* item, wlib_change change);
-void wlib_replace_value(wlib_value* item, const wlib_value* tree);
-wlib_value* wlib_merge_value(wlib_value* old_item, const wlib_value* new_item, int depth);
+wlib_tree wlib_copy_tree(const wlib_value* item, wlib_change change);
+// Makes the tree at PLACE like that of NEW_ITEM, and notes in it what has changed.
+void wlib_merge_tree(wlib_tree& place, const wlib_value* new_item, int depth);
 int wlib_map_values(int id, int (*function)(wlib_value* item, void* argument), void* argument);
 
 // ---- Widgets
@@ -94,7 +104,7 @@ void wlib_popup_menu(Widget widget, XEvent* event);
 bool wlib_get_values(int id, wlib_value* items);
 wlib_value* wlib_get_all_values(int id);
 wlib_value* wlib_value_for_widget(wlib_instance* instance, Widget widget);
-Widget wlib_name_to_widget(wlib_instance* instance, const char* name);
+Widget wlib_name_to_widget(wlib_instance* instance, const std::string& name);
 void wlib_update_other_instances(Widget widget, wlib_instance* instance);
 int wlib_get_widget_id(Widget widget);
 void wlib_show_busy(Widget widget, bool busy);

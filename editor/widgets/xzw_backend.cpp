@@ -52,8 +52,8 @@ static void menu_is_left(Widget widget, XtPointer closure, XtPointer chosen)
 
 static Widget xzw_create_menubar(wlib_instance* instance)
 {
-    Widget menu = XtVaCreateWidget(instance->entry->widget_name, xzw_menu_class, instance->parent,
-                                   "menu", instance->entry->tree, nullptr);
+    Widget menu = XtVaCreateWidget(instance->entry->widget_name.c_str(), xzw_menu_class,
+                                   instance->parent, "menu", instance->entry->tree.get(), nullptr);
     XtAddCallback(menu, "open", menu_opens, instance);
     XtAddCallback(menu, "select", menu_is_left, instance);
     return menu;
@@ -61,10 +61,11 @@ static Widget xzw_create_menubar(wlib_instance* instance)
 
 static Widget xzw_create_popup_menu(wlib_instance* instance)
 {
-    Widget shell = XtCreatePopupShell(instance->entry->widget_name, overrideShellWidgetClass,
-                                      instance->parent, nullptr, 0);
-    Widget menu = XtVaCreateManagedWidget("popup", xzw_menu_class, shell, "menu",
-                                          instance->entry->tree, "horizontal", False, nullptr);
+    Widget shell = XtCreatePopupShell(instance->entry->widget_name.c_str(),
+                                      overrideShellWidgetClass, instance->parent, nullptr, 0);
+    Widget menu =
+        XtVaCreateManagedWidget("popup", xzw_menu_class, shell, "menu", instance->entry->tree.get(),
+                                "horizontal", False, nullptr);
     XtAddCallback(menu, "select", menu_is_left, instance);
     return shell;
 }
@@ -145,10 +146,10 @@ static void scrollbar_used(Widget widget, XtPointer closure, XtPointer call_data
         return;
     const auto* data = static_cast<xzw_scrollbar_call_data*>(call_data);
     const wlib_entry* entry = instance->entry;
-    if (!entry->tree || !entry->tree->scrollbar_data || !entry->pre_activate)
+    if (!entry->tree || !entry->tree->scrollbar || !entry->pre_activate)
         return;
     wlib_scroll_event event{action_of(data->reason),
-                            editor_position(*entry->tree->scrollbar_data, data->value),
+                            editor_position(*entry->tree->scrollbar, data->value),
                             time_of(data->event)};
     entry->pre_activate(widget, entry->id, &event);
 }
@@ -174,11 +175,11 @@ static Widget create_scrollbar(wlib_instance* instance, int orientation)
     add("increment", 1);
     add("pageIncrement", 1);
     add("orientation", orientation);
-    return XtCreateWidget(instance->entry->widget_name, xzw_scrollbar_class, instance->parent,
-                          arguments, count);
+    return XtCreateWidget(instance->entry->widget_name.c_str(), xzw_scrollbar_class,
+                          instance->parent, arguments, count);
 }
 
-static void update_scrollbar(Widget widget, const wlib_scrollbar_values* values)
+static void update_scrollbar(Widget widget, const std::optional<wlib_scrollbar_values>& values)
 {
     if (!values)
         return;
@@ -224,7 +225,7 @@ void xzw_update_one_widget(wlib_instance*, Widget widget, wlib_value* item, bool
     if (is_menu(widget))
         XtVaSetValues(widget, "menu", item, nullptr);
     else if (XtClass(widget) == xzw_scrollbar_class)
-        update_scrollbar(widget, item->scrollbar_data);
+        update_scrollbar(widget, item->scrollbar);
 }
 
 void xzw_destroy_instance(wlib_instance* instance)

@@ -7,7 +7,6 @@
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
 #include "lisp/bindings.hpp"
-#include "lisp/opaque.hpp"
 #include "text/excursions.hpp"
 
 #include "widgets/widget_library.hpp"
@@ -16,78 +15,58 @@
 #include "x11/x_frame.hpp"
 #include "x11/x_menu.hpp"
 
-#include <cstdio>
+#include <string>
+#include <utility>
 
 // ---- Describing it to the widget library
 
 constexpr int most_buttons = 9;
 
-// Names of items are not freed with them.
-static char* literal(const char* text)
-{
-    return const_cast<char*>(text);
-}
-
 struct dialog_tree {
-    wlib_value *first, *last; // the message, then a text field if there is one, then the buttons
-    int buttons, right_buttons;
-    bool has_partition, has_text_field;
+    wlib_tree first; // the message, then a text field if there is one, then the buttons
+    wlib_value* last = nullptr;
+    int buttons = 0, right_buttons = 0;
+    bool has_partition = false, has_text_field = false;
 
-    void append(wlib_value* item)
+    wlib_value* append(wlib_tree item)
     {
-        (last ? last->next : first) = item;
-        last = item;
+        wlib_value* added = item.get();
+        (last ? last->next : first) = std::move(item);
+        return last = added;
     }
 };
 
-static Lisp_Object free_unfinished_tree(Lisp_Object opaque)
-{
-    auto* tree = static_cast<dialog_tree*>(opaque_pointer(opaque));
-    opaque_pointer_release(opaque);
-    free_item_tree(tree->first);
-    return nil;
-}
-
 static void add_message(dialog_tree* tree, Lisp_Object question)
 {
-    wlib_value* message = alloc_item_value();
-    tree->append(message);
-    message->name = literal("message");
-    message->value = checked_strdup(as_string(question).data);
+    wlib_value* message = tree->append(std::make_unique<wlib_value>());
+    message->name = "message";
+    message->value = as_string(question).data;
     message->enabled = true;
 }
 
 static void make_button(dialog_tree* tree, wlib_value* item)
 {
-    constexpr const char* names[most_buttons] = {"button1", "button2", "button3",
-                                                 "button4", "button5", "button6",
-                                                 "button7", "button8", "button9"};
     if (tree->buttons == most_buttons)
         signal_error_formatted("too many buttons (9)");
-    char* label = checked_strdup(item->name);
-    checked_free(item->value);
-    item->value = label;
-    item->name = literal(names[tree->buttons++]);
+    item->value = item->name;
+    item->name = "button" + std::to_string(++tree->buttons);
     tree->right_buttons += tree->has_partition;
 }
 
 static void add_item(dialog_tree* tree, Lisp_Object descriptor)
 {
     check_vector(descriptor);
-    wlib_value* before = tree->last;
-    bool is_first = before == tree->first;
-    wlib_value* item = alloc_item_value();
-    tree->append(item);
-    if (!button_descriptor_to_item(descriptor, item, is_first, true)) {
-        before->next = nullptr;
-        tree->last = before;
-        free_item_tree(item);
-    } else if (item->type == TEXT_TYPE) {
-        item->name = literal("value"); // that of its widget
+    bool is_first = tree->last == tree->first.get();
+    auto item = std::make_unique<wlib_value>();
+    if (!button_descriptor_to_item(descriptor, item.get(), is_first, true))
+        return;
+    if (item->type == TEXT_TYPE) {
+        item->name = "value"; // that of its widget
         tree->has_text_field = true;
     } else {
-        make_button(tree, item);
+        make_button(tree, item.get());
     }
+    tree->append(std::move(item));
 }
 
 static void add_items(dialog_tree* tree, Lisp_Object descriptors)
@@ -107,29 +86,25 @@ static void add_items(dialog_tree* tree, Lisp_Object descriptors)
 
 // The name of the result is the kind of dialog: "Q3BR1" asks with three buttons, one of them on the
 // right; "P2BR0" has a text field too.
-static wlib_value* dialog_spec_to_wlib_value(Lisp_Object description)
+static wlib_tree dialog_spec_to_items(Lisp_Object description)
 {
     check_cons(description);
     check_string(car_of(description));
     if (!is_cons(cdr_of(description)))
         signal_error_formatted("dialog boxes must have some buttons");
 
-    // The items hold texts of Lisp strings.
+    // The items hold Lisp objects, which a collection could free.
     int depth = binding_depth();
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
     gc_forbidden = 1;
-    dialog_tree tree{};
-    push_unwind_handler(free_unfinished_tree, opaque_from_pointer(&tree));
+    dialog_tree tree;
     add_message(&tree, car_of(description));
     add_items(&tree, cdr_of(description));
 
-    static char kind[16];
-    std::snprintf(kind, sizeof kind, "%c%dBR%d", tree.has_text_field ? 'P' : 'Q', tree.buttons,
-                  tree.right_buttons);
-    wlib_value* top = alloc_item_value();
-    top->name = kind;
-    top->contents = tree.first;
-    tree.first = nullptr;
+    auto top = std::make_unique<wlib_value>();
+    top->name = (tree.has_text_field ? "P" : "Q") + std::to_string(tree.buttons) + "BR" +
+                std::to_string(tree.right_buttons);
+    top->contents = std::move(tree.first);
     unwind_to_depth(depth);
     return top;
 }
@@ -139,14 +114,13 @@ static wlib_value* dialog_spec_to_wlib_value(Lisp_Object description)
 // The callback of the text field is called with what the user has typed.
 static void deliver_text(Widget widget, int id)
 {
-    wlib_value* probe = alloc_item_value();
-    probe->name = literal("value");
-    if (wlib_get_values(id, probe) && probe->value)
+    wlib_value probe;
+    probe.name = "value";
+    if (wlib_get_values(id, &probe))
         item_selection_callback(
             widget, id,
-            item_call_data(list_of_two(item_lisp_object(probe->call_data),
-                                       string_from_external_text(probe->value))));
-    free_item_tree(probe);
+            item_call_data(list_of_two(item_lisp_object(probe.call_data),
+                                       string_from_external_text(probe.value.c_str()))));
 }
 
 static void x_dialog_selection_callback(Widget widget, int id, void* call_data)
@@ -177,13 +151,12 @@ static Lisp_Object popup_dialog_box(Lisp_Object description)
     const frame* f = resolve_x_frame(nil);
     if (is_symbol(description))
         description = symbol_value(description);
-    wlib_value* tree = dialog_spec_to_wlib_value(description);
+    wlib_tree tree = dialog_spec_to_items(description);
     int id = next_widget_id();
-    wlib_create_widget(tree->name, "dialog", id, tree, x_data(f)->shell, true, nullptr,
-                       x_dialog_selection_callback, nullptr);
-    wlib_modify_values(id, tree, true);
-    wlib_modify_values(id, tree->contents, true);
-    free_item_tree(tree);
+    wlib_create_widget(tree->name.c_str(), "dialog", id, tree.get(), x_data(f)->shell, true,
+                       nullptr, x_dialog_selection_callback, nullptr);
+    wlib_modify_values(id, tree.get(), true);
+    wlib_modify_values(id, tree->contents.get(), true);
     protect_popup_callbacks(id);
     if (zquill_regions)
         zquill_region_stays = true;

@@ -20,18 +20,13 @@ struct popup_data : lcrecord_head {
 };
 Lisp_Object make_popup_data(int id); // keeps the callbacks of that menu
 
-wlib_value* alloc_item_value();
-void free_item_tree(wlib_value* item); // one that the editor built; null: nothing
-// An unwind handler for trees that are being built. Its argument is a pointer to the variable that
-// holds the tree; when it is done, set the variable to null.
-Lisp_Object item_tree_unwind(Lisp_Object opaque);
 // The callbacks of a menu or dialog live as long as it is up.
 void protect_popup_callbacks(int id);
 void unprotect_popup_callbacks(int id);
 bool popup_id_live_p(int id); // true: it is down already
 void close_popups_of_frame(const frame* f);
 bool separator_label_p(const char* text);
-char* separator_style_of(const char* text); // null: the usual one
+std::string separator_style_of(const char* text); // empty: the usual one
 // By the values of `:config' and `:included'; the unbound marker for one that is not given.
 bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included);
 // False: its conditions leave it out.

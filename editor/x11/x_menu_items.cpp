@@ -10,15 +10,12 @@
 #include "core/symbols.hpp"
 #include "display/gui_items.hpp"
 #include "lisp/calls.hpp"
-#include "lisp/opaque.hpp"
 
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_menu.hpp"
-
-#include <cstring>
 
 int popup_up_p;
 static int popup_id_counter;
@@ -99,36 +96,6 @@ void close_popups_of_frame(const frame* f)
     }
 }
 
-// ---- Items that the editor builds. Their names are texts of Lisp strings and not freed.
-
-wlib_value* alloc_item_value()
-{
-    wlib_value* item = wlib_make_value();
-    if (!item)
-        signal_memory_exhausted();
-    return item;
-}
-
-void free_item_tree(wlib_value* item)
-{
-    while (item) {
-        wlib_value* next = item->next;
-        checked_free(item->key);
-        checked_free(item->value);
-        free_item_tree(item->contents);
-        wlib_free_value(item);
-        item = next;
-    }
-}
-
-Lisp_Object item_tree_unwind(Lisp_Object opaque)
-{
-    auto* tree = static_cast<wlib_value**>(opaque_pointer(opaque));
-    opaque_pointer_release(opaque);
-    free_item_tree(*tree);
-    return nil;
-}
-
 // ---- Separators: "--", "==", "--:STYLE"
 
 static const char* behind_line(const char* text)
@@ -147,13 +114,13 @@ bool separator_label_p(const char* text)
     return rest && (!*rest || *rest == '!' || *rest == ':');
 }
 
-char* separator_style_of(const char* text)
+std::string separator_style_of(const char* text)
 {
     const char* rest = behind_line(text);
     if (rest && *rest == ':')
-        return checked_strdup(rest + 1);
+        return rest + 1;
     bool double_line = rest && *text == '=' && (!*rest || *rest == '!');
-    return double_line ? checked_strdup("shadowDoubleEtchedIn") : nullptr;
+    return double_line ? "shadowDoubleEtchedIn" : "";
 }
 
 // ---- Button descriptors: [NAME CALLBACK ACTIVE], [NAME CALLBACK ACTIVE SUFFIX] or
@@ -223,19 +190,17 @@ bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included)
            (included != unbound_marker && eval(included) == nil);
 }
 
-static char* text_of_keys(const button_descriptor& button)
+static std::string text_of_keys(const button_descriptor& button)
 {
     if (button.keys != nil) {
         check_string(button.keys);
         Lisp_Object text = call_lisp(symbols.substitute_command_keys, button.keys);
-        return is_string(text) && as_string(text).size > 0 ? checked_strdup(as_string(text).data)
-                                                           : nullptr;
+        return is_string(text) ? as_string(text).data : "";
     }
-    if (!is_symbol(button.callback))
-        return nullptr;
-    char text[1024];
-    first_key_for_command_text(button.callback, text, sizeof text);
-    return *text ? checked_strdup(text) : nullptr;
+    char text[1024] = "";
+    if (is_symbol(button.callback))
+        first_key_for_command_text(button.callback, text, sizeof text);
+    return text;
 }
 
 static wlib_type type_of_item(const button_descriptor& button, Lisp_Object descriptor)
@@ -270,7 +235,7 @@ bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool al
     item->name = as_string(button.name).data;
     if (button.suffix != nil) {
         check_string(button.suffix);
-        item->value = checked_strdup(as_string(button.suffix).data);
+        item->value = as_string(button.suffix).data;
     }
     item->enabled = is_on(button.active);
     item->selected = button.selected != unbound_marker && is_on(button.selected);
@@ -279,8 +244,7 @@ bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool al
         item->key = text_of_keys(button);
     item->type = type_of_item(button, descriptor);
     if (item->type == SEPARATOR_TYPE) {
-        checked_free(item->value);
-        item->value = separator_style_of(item->name);
+        item->value = separator_style_of(item->name.c_str());
     } else if (item->type == TEXT_TYPE) {
         if (!allow_text_field)
             signal_error_with_object("text field not allowed in this context", descriptor);

@@ -12,7 +12,6 @@
 #include "display/gui_items.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
-#include "lisp/opaque.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
 
@@ -42,17 +41,13 @@ struct menu_conversion {
 
     bool convert(Lisp_Object description, wlib_value* item, int depth) const;
     bool convert_list(Lisp_Object description, wlib_value* item, int depth) const;
-    void convert_items(Lisp_Object items, wlib_value** place, bool is_menubar, int depth) const;
+    void convert_items(Lisp_Object items, wlib_tree* place, bool is_menubar, int depth) const;
 };
 
-static char* literal(const char* text) // names of items are not freed with them
+static wlib_value* add_item(wlib_tree* place, wlib_type type, const std::string& name)
 {
-    return const_cast<char*>(text);
-}
-
-static wlib_value* add_item(wlib_value** place, wlib_type type, char* name)
-{
-    wlib_value* item = *place = alloc_item_value();
+    *place = std::make_unique<wlib_value>();
+    wlib_value* item = place->get();
     item->type = type;
     item->name = name;
     item->enabled = true;
@@ -61,7 +56,7 @@ static wlib_value* add_item(wlib_value** place, wlib_type type, char* name)
 
 static void convert_string(Lisp_Object string, wlib_value* item)
 {
-    char* text = as_string(string).data;
+    const char* text = as_string(string).data;
     if (separator_label_p(text)) {
         item->type = SEPARATOR_TYPE;
         item->value = separator_style_of(text);
@@ -107,7 +102,7 @@ bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, in
     bool is_menubar = kind == menu_kind::menubar && depth == 0;
     item->type = CASCADE_TYPE;
     item->enabled = true;
-    wlib_value** place = &item->contents;
+    wlib_tree* place = &item->contents;
     Lisp_Object rest = description;
     if (is_string(car_of(description))) {
         item->name = as_string(car_of(description)).data;
@@ -126,21 +121,21 @@ bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, in
         }
         if (kind == menu_kind::popup && popup_menu_titles && depth == 0) {
             place = &add_item(place, TEXT_TYPE, item->name)->next;
-            wlib_value* line = add_item(place, SEPARATOR_TYPE, nullptr);
+            wlib_value* line = add_item(place, SEPARATOR_TYPE, "");
             line->value = separator_style_of("==");
             place = &line->next;
         }
     } else if (is_menubar) {
-        item->name = literal("menubar");
+        item->name = "menubar";
     } else {
         signal_error_with_object("menu name (first element) must be a string", description);
     }
     if (deep || is_menubar)
         convert_items(rest, place, is_menubar, depth);
-    return !deep || item->contents;
+    return !deep || item->contents != nullptr;
 }
 
-void menu_conversion::convert_items(Lisp_Object items, wlib_value** place, bool is_menubar,
+void menu_conversion::convert_items(Lisp_Object items, wlib_tree* place, bool is_menubar,
                                     int depth) const
 {
     bool has_partition = false;
@@ -149,16 +144,13 @@ void menu_conversion::convert_items(Lisp_Object items, wlib_value** place, bool 
         if (is_menubar && description == nil) {
             if (std::exchange(has_partition, true))
                 signal_error_formatted("more than one partition (nil) in menubar description");
-            place = &add_item(place, PUSHRIGHT_TYPE, nullptr)->next;
+            place = &add_item(place, PUSHRIGHT_TYPE, "")->next;
             continue;
         }
-        // It hangs on the tree from the start, so that an error frees it with the rest.
-        wlib_value* item = *place = alloc_item_value();
-        if (convert(description, item, depth + 1)) {
-            place = &item->next;
-        } else {
-            *place = nullptr;
-            free_item_tree(item);
+        auto item = std::make_unique<wlib_value>();
+        if (convert(description, item.get(), depth + 1)) {
+            *place = std::move(item);
+            place = &(*place)->next;
         }
     }
 }
@@ -180,20 +172,18 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     return true;
 }
 
-// Null: all of it is left out. The items hold texts of Lisp strings, which a collection could free.
-static wlib_value* menu_descriptor_to_items(Lisp_Object description,
-                                            const menu_conversion& conversion)
+// Null: all of it is left out. The items hold Lisp objects, which a collection could free.
+static wlib_tree menu_descriptor_to_items(Lisp_Object description,
+                                          const menu_conversion& conversion)
 {
     int bindings = binding_depth();
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
     gc_forbidden = 1;
-    wlib_value* tree = alloc_item_value();
-    push_unwind_handler(item_tree_unwind, opaque_from_pointer(&tree));
-    wlib_value* result = conversion.convert(description, tree, 0) ? tree : nullptr;
-    if (result)
+    auto tree = std::make_unique<wlib_value>();
+    if (!conversion.convert(description, tree.get(), 0))
         tree = nullptr;
     unwind_to_depth(bindings);
-    return result;
+    return tree;
 }
 
 // ---- The menubar of a frame
@@ -203,12 +193,12 @@ static popup_data* menubar_data(const frame* f)
     return is<popup_data>(f->menubar_state) ? as<popup_data>(f->menubar_state) : nullptr;
 }
 
-static wlib_value* menubar_items(frame* f, Lisp_Object description, bool deep)
+static wlib_tree menubar_items(frame* f, Lisp_Object description, bool deep)
 {
     int bindings = binding_depth();
     push_unwind_handler(set_buffer_if_live, current_buffer());
     set_buffer(as<window>(f->selected_win)->shown_buffer);
-    wlib_value* tree = menu_descriptor_to_items(description, {menu_kind::menubar, deep, false});
+    wlib_tree tree = menu_descriptor_to_items(description, {menu_kind::menubar, deep, false});
     unwind_to_depth(bindings);
     return tree;
 }
@@ -225,9 +215,8 @@ static bool build_frame_menubar(frame* f, bool deep, bool is_new)
         is_new ? current_menubar
                : symbol_value_seen_from_buffer(symbols.current_menubar, w->shown_buffer);
     bool visible = w->cached[window_value::menubar_visible_p] != nil;
-    wlib_value* tree = description == nil ? nullptr : menubar_items(f, description, deep || is_new);
+    wlib_tree tree = description == nil ? nullptr : menubar_items(f, description, deep || is_new);
     if (!tree || !tree->contents) { // no menus, or none that is to be shown
-        free_item_tree(tree);
         tree = menubar_items(f, blank_menubar, deep || is_new);
         visible = false;
     }
@@ -241,12 +230,11 @@ static bool build_frame_menubar(frame* f, bool deep, bool is_new)
     if (!x->menubar) {
         lisp_assert(is_new);
         x->menubar =
-            wlib_create_widget("menubar", "menubar", data->id, tree, x->container, false,
+            wlib_create_widget("menubar", "menubar", data->id, tree.get(), x->container, false,
                                menubar_pre_activate_callback, item_selection_callback, nullptr);
     } else {
-        wlib_modify_values(data->id, tree, deep);
+        wlib_modify_values(data->id, tree.get(), deep);
     }
-    free_item_tree(tree);
     data->complete = deep;
     data->last_menubar_buffer = w->shown_buffer;
     return visible;
@@ -310,18 +298,17 @@ static void run_activate_menubar_hook()
 static void fill_incremental_item(wlib_value* item)
 {
     lisp_assert(item->type == INCREMENTAL_TYPE);
-    wlib_value* tree = nullptr;
+    wlib_tree tree;
     Lisp_Object description = item_lisp_object(item->call_data);
     call_from_toolkit([&] {
         tree = menu_descriptor_to_items(description, {menu_kind::submenu, true, false});
     });
     if (!tree) {
-        tree = alloc_item_value();
-        add_item(&tree->contents, TEXT_TYPE, literal("No menu"));
+        tree = std::make_unique<wlib_value>();
+        add_item(&tree->contents, TEXT_TYPE, "No menu");
     }
     lisp_assert(tree->contents);
-    wlib_replace_value(item, tree->contents);
-    free_item_tree(tree);
+    *item = std::move(*wlib_copy_tree(tree->contents.get(), wlib_change::structural));
 }
 
 static void menubar_pre_activate_callback(Widget widget, int, void* call_data)
@@ -409,13 +396,12 @@ static void x_popup_menu(Lisp_Object description, Lisp_Object event)
         description = symbol_value(description);
     check_cons(description);
     check_string(car_of(description));
-    wlib_value* tree = menu_descriptor_to_items(description, {menu_kind::popup, true, true});
+    wlib_tree tree = menu_descriptor_to_items(description, {menu_kind::popup, true, true});
     if (!tree)
         signal_error_formatted("no menu");
     int id = next_widget_id();
-    Widget menu = wlib_create_widget("popup", "popup", id, tree, x_data(f)->shell, true, nullptr,
-                                     popup_choice_callback, popup_closed_callback);
-    free_item_tree(tree);
+    Widget menu = wlib_create_widget("popup", "popup", id, tree.get(), x_data(f)->shell, true,
+                                     nullptr, popup_choice_callback, popup_closed_callback);
     protect_popup_callbacks(id);
     if (zquill_regions)
         zquill_region_stays = true;

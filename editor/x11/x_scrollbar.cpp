@@ -311,10 +311,10 @@ static void x_refresh_scrollbar_status(window* w, bool active, int size, window_
     if (!active || size == 0)
         return x_release_scrollbar(s);
     if (std::exchange(data->changed, false)) {
-        wlib_value item{};
+        wlib_value item;
         item.name = data->name;
         item.enabled = s->active;
-        item.scrollbar_data = &data->values;
+        item.scrollbar = data->values;
         wlib_modify_values(data->id, &item, false);
     }
     if (XtIsManaged(data->widget))

@@ -12,19 +12,18 @@ const char* wlib_label_resource(Widget, const char*)
     return nullptr;
 }
 
-static wlib_value* item(const char* name, wlib_value* contents = nullptr,
-                        wlib_value* next = nullptr)
+static wlib_tree item(const char* name, wlib_tree contents = nullptr, wlib_tree next = nullptr)
 {
-    wlib_value* result = wlib_make_value();
+    auto result = std::make_unique<wlib_value>();
     result->type = contents ? CASCADE_TYPE : BUTTON_TYPE;
-    result->name = checked_strdup(name);
-    result->contents = contents;
-    result->next = next;
+    result->name = name;
+    result->contents = std::move(contents);
+    result->next = std::move(next);
     return result;
 }
 
 // A menu of two items behind another one.
-static wlib_value* menus()
+static wlib_tree menus()
 {
     return item("Edit", nullptr, item("File", item("Open", nullptr, item("Save"))));
 }
@@ -41,44 +40,30 @@ TEST(items, merging_tells_how_much_has_changed)
     const merge_case cases[] = {
         {"nothing", [](wlib_value*) {}, none, none},
         {"call data", [](wlib_value* f) { f->contents->call_data = f; }, invisible, invisible},
-        {"a value", [](wlib_value* f) { f->contents->value = checked_strdup("x"); }, invisible,
-         visible},
+        {"a value", [](wlib_value* f) { f->contents->value = "x"; }, invisible, visible},
         {"a name", [](wlib_value* f) { f->contents->name[0] = 'X'; }, invisible, structural},
-        {"the last item is gone",
-         [](wlib_value* f) { wlib_free_value_tree(std::exchange(f->contents->next, nullptr)); },
-         invisible, structural},
+        {"the last item is gone", [](wlib_value* f) { f->contents->next = nullptr; }, invisible,
+         structural},
         {"an item more", [](wlib_value* f) { f->contents->next->next = item("Quit"); }, invisible,
          structural},
         {"the menu is off", [](wlib_value* f) { f->enabled = true; }, visible, none},
     };
     for (const merge_case& c : cases) {
-        wlib_value *old_items = menus(), *new_items = menus();
-        c.change(new_items->next);
-        wlib_value* merged = wlib_merge_value(old_items, new_items, 1000);
-        EXPECT_EQ(merged, old_items) << c.what;
-        EXPECT_EQ(merged->next->change, c.file) << c.what;
-        EXPECT_EQ(merged->next->contents->change, c.open) << c.what;
-        wlib_free_value_tree(merged);
-        wlib_free_value_tree(new_items);
+        wlib_tree items = menus(), new_items = menus();
+        c.change(new_items->next.get());
+        wlib_merge_tree(items, new_items.get(), 1000);
+        EXPECT_EQ(items->next->change, c.file) << c.what;
+        EXPECT_EQ(items->next->contents->change, c.open) << c.what;
     }
 }
 
 TEST(items, a_shallow_merge_leaves_the_contents_of_menus)
 {
-    wlib_value *old_items = menus(), *new_items = item("Edit", nullptr, item("File"));
+    wlib_tree items = menus(), new_items = item("Edit", nullptr, item("File"));
     new_items->next->type = CASCADE_TYPE;
-    wlib_merge_value(old_items, new_items, 0);
-    EXPECT_STREQ(old_items->next->contents->name, "Open");
-    EXPECT_EQ(old_items->next->change, wlib_change::none);
-    wlib_free_value_tree(old_items);
-    wlib_free_value_tree(new_items);
-}
-
-TEST(items, freeing_twice_is_noticed)
-{
-    wlib_value* i = wlib_make_value();
-    wlib_free_value(i);
-    EXPECT_DEATH(wlib_free_value(i), "");
+    wlib_merge_tree(items, new_items.get(), 0);
+    EXPECT_EQ(items->next->contents->name, "Open");
+    EXPECT_EQ(items->next->change, wlib_change::none);
 }
 
 TEST(labels, values_are_put_where_the_name_wants_them)
@@ -86,7 +71,7 @@ TEST(labels, values_are_put_where_the_name_wants_them)
     const struct {
         const char *name, *value, *label;
     } cases[] = {
-        {"Save", nullptr, "Save"},
+        {"Save", "", "Save"},
         {"Save", "x", "Save x"},
         {"Save %1 now", "x", "Save x now"},
         {"Save %-1", "x", "Save x "},
