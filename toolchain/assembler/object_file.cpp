@@ -331,14 +331,12 @@ static void write_contents(segT segment)
 
 // ---- The whole
 
-static void check_errors()
+// With errors there is an object only when it was asked for.
+static void warn_of_errors()
 {
     int errors = had_errors();
     int warnings = had_warnings();
     auto plural = [](int count) { return count == 1 ? "" : "s"; };
-    if (errors && !flag_always_generate_output)
-        koda_fatal("%d error%s, %d warning%s, no object file generated.\n", errors, plural(errors),
-                   warnings, plural(warnings));
     if ((errors || warnings) && flag_always_generate_output)
         koda_warn("%d error%s, %d warning%s, generating bad object file.\n", errors, plural(errors),
                   warnings, plural(warnings));
@@ -392,7 +390,7 @@ static void dump_everything()
 
 void write_object_file()
 {
-    check_errors();
+    warn_of_errors();
     close_fragments();
     remove_inner_sections();
     for_sections(chain_frchains_together);

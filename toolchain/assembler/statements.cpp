@@ -151,7 +151,7 @@ static bool read_named_statement()
     }
     if (c == '=' || ((c == ' ' || c == '\t') && input_line_pointer[1] == '=')) {
         input_line_pointer += c != '=';
-        equals(name, true);
+        equals(name);
         demand_empty_rest_of_line();
         return true;
     }
@@ -347,7 +347,7 @@ char* demand_copy_C_string(int* length)
     return text;
 }
 
-void equals(const char* name, bool reassign)
+void equals(const char* name)
 {
     input_line_pointer += input_line_pointer[1] == '=' ? 2 : 1;
     while (*input_line_pointer == ' ' || *input_line_pointer == '\t')
@@ -358,10 +358,7 @@ void equals(const char* name, bool reassign)
         do_org(segment, &target, 0);
         return;
     }
-    symbolS* symbol = symbol_find_or_make(name);
-    if (!reassign && S_IS_DEFINED(symbol) && S_GET_SEGMENT(symbol) != reg_section)
-        koda_bad("symbol `%s' already defined", name);
-    pseudo_set(symbol);
+    pseudo_set(symbol_find_or_make(name));
 }
 
 static void set_number(symbolS* symbol, segT segment, const expressionS& value)

@@ -66,7 +66,7 @@ char* demand_copy_string(int* length);
 char* demand_copy_C_string(int* length); // without a NUL inside
 
 // An assignment, from its '=' on.
-void equals(const char* name, bool reassign);
+void equals(const char* name);
 void pseudo_set(symbolS* symbol); // gives it the value of the next expression
 
 // Appends a line to a body that is being collected. Returns false at the end of the input.
