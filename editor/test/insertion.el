@@ -81,6 +81,12 @@
                (condition-case e (transpose-regions 1 3 2 5) (error e))
                (condition-case e (transpose-regions 1 3 3 3) (error e)))))
 
+(check "regions change places whole or not at all" '((buffer-read-only t) "ab-cd.")
+       (in-text "ab-cd."
+         (put-text-property 1 3 'read-only t)
+         (list (condition-case e (transpose-regions 1 3 4 6) (error (list (car e) (bufferp (nth 1 e)))))
+               (buffer-substring))))
+
 (check "text whose copy function kills or empties the buffer is not exchanged"
        '(nil nil "")
        (mapcar '(lambda (action)

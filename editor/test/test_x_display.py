@@ -198,6 +198,31 @@ class Input(OnDisplay):
         self.screen.type("\r")
         self.expect("2")
 
+    def test_no_command_goes_on_in_another_frame(self):
+        self.start("-geometry", "60x10+0+0")
+        self.eval("(defun command-error (data))")
+        self.eval('''(progn (setq first (selected-frame) other (make-frame '(width 60 height 10 left 0 top 500)))
+                            (select-frame other)
+                            (switch-to-buffer "text")
+                            (insert "0123 a"))''')
+        self.eval("(progn (select-frame first) (insert \"0123 a a\") (goto-char 1) (setq buffer-undo-list nil))")
+
+        def type_in(frame, *keys):
+            self.screen.focus(self.window(frame))
+            self.wait_for(f"(eq (selected-frame) {frame})", "t")
+            for key, *modifiers in keys:
+                self.screen.key(key, *modifiers)
+
+        control = ("Control_L",)
+        type_in("first", ("space", *control), ("f", *control))  # a region
+        type_in("other", ("Home",), ("w", *control), ("z",))
+        type_in("first", ("x",), ("y",), ("underscore", *control))
+        type_in("other", ("underscore", *control))
+        type_in("first", ("percent", "Alt_L"), ("a",), ("Return",), ("b",), ("Return",), ("y",))
+        type_in("other", ("exclam",))
+        self.wait_for('''(mapcar '(lambda (name) (save-excursion (set-buffer name) (buffer-string)))
+                                 '("*scratch*" "text"))''', '("0123 b b" "0123 a")')
+
     def test_modifiers_that_stick(self):
         self.start()
         self.eval("""(progn (setq modifier-keys-are-sticky t)

@@ -127,6 +127,9 @@ static Lisp_Object transpose_regions(Lisp_Object start_1, Lisp_Object end_1, Lis
         signal_error_formatted("transposed regions not properly ordered");
     if (from_1 == to_1 || from_2 == to_2)
         signal_error_formatted("transposed region may not be of length 0");
+    // Half of the work would lose text.
+    check_buffer_modifiable(b, from_1, to_1);
+    check_buffer_modifiable(b, from_2, to_2);
     Lisp_Object first = buffer_range_to_string(b, from_1, to_1 - from_1), second = nil;
     gc_protect guard(first, second);
     // The functions of extents that are copied may have shortened the text.
