@@ -154,8 +154,8 @@ static void write_list_file(Lisp_Object name)
             continue;
         std::string entry = is_string(b->file_name) ? name_text(b->file_name) : "";
         entry.append("\n").append(name_text(b->auto_save_file_name)).append("\n");
-        if (std::count(entry.begin(), entry.end(), '\n') ==
-            2) // else the names would be read wrongly
+        // A newline in a name would make others be read wrongly.
+        if (std::count(entry.begin(), entry.end(), '\n') == 2)
             text += entry;
     }
     const char* path = name_text(name);

@@ -104,8 +104,8 @@ static int try_claim_lock(const string& path)
     return 0;
 }
 
-static bool
-    uses_superlock; // this process: a signal may end it meanwhile, and it gives locks back then
+// This process does: a signal may end it meanwhile, and then it gives its locks back.
+static bool uses_superlock;
 
 // Nobody keeps it longer than a few milliseconds: an editor that does has died, and its superlock no
 // longer counts.
