@@ -83,7 +83,7 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
   (redraw-modeline))
 
 (defun do-auto-fill ()
-  "Break the line before point so that it ends within `fill-column'."
+  "Break the line before point so that it ends within `fill-column'; in program modes only a comment's."
   (when (and (> (current-column) fill-column) (fill-line-p))
     (let ((here (copy-marker (point) t)) (beginning (fill-next-beginning)))
       (while (fill-break-line here beginning))

@@ -45,10 +45,8 @@ for a regular expression."
     (unwind-protect
         (while (not done)
           (isearch-show (car states) regexp)
-          (setq event (next-command-event)
+          (setq event (with-meta-from-escape (next-command-event) "pn")
                 character (if (eq (event-type event) 'key-press) (event-to-character event)))
-          (if (eq character ?\e)        ; terminals send it before the keys that other ones have with Meta
-              (setq event (isearch-meta-event event)))
           (let ((new (if (and (eq window (selected-window)) (eq (event-type event) 'key-press))
                          (isearch-step (car states) start regexp event character ring)
                        'unread)))
@@ -95,15 +93,6 @@ for a regular expression."
   (if regexp
       (if forward 're-search-forward 're-search-backward)
     (if forward 'search-forward 'search-backward)))
-
-(defun isearch-meta-event (escape)
-  "Return the event of M-p or M-n if ESCAPE and the next event stand for it, else ESCAPE."
-  (let* ((next (next-command-event))
-         (key (if (eq (event-type next) 'key-press) (event-to-character next))))
-    (if (memq key '(?p ?n))
-        (character-to-event (list 'meta key))
-      (setq unread-command-events (cons next unread-command-events))
-      escape)))
 
 (defun isearch-step (state start regexp event character ring)
   "Return what the key EVENT makes of STATE: a new state, `back', `quit', `done' or `unread'."

@@ -19,6 +19,7 @@
           "processes"
           "region"
           "killing"
+          "motion"
           "editing"
           "buffers"
           "windows"

@@ -60,7 +60,8 @@
 
 (defun utf-8-p (text)
   "Say whether TEXT is in UTF-8, as all ASCII is."
-  (not (string-match not-utf-8 text)))
+  (not (and (string-match "[\200-\377]" text) ; which is quick
+            (string-match not-utf-8 text))))
 
 (defun text-from-latin-1 (text)
   "Return TEXT, which is in Latin-1, as the locale has it."

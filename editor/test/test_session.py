@@ -69,6 +69,8 @@ class Session(FolderTest):
         self.start(self.write("text", "one\ntwo\nthree\n"))
         self.type(b"\x0b\x0b\x1b>\x19", "two\nthree\none")
         self.type(b"\x1f\x1f\x1f", "one\ntwo\nthree")  # the yanking and both cuts
+        self.type(b"\x1b<\x1b1\x1b2-", "------------one")
+        self.type(b"\x1f", "one\ntwo\nthree")
         self.type(b"\x1b<\x13thr", "I-search: thr")
         self.type(b"\r*", "thr*ee")
         self.type(b"\x13zzz", "Failing I-search: zzz")

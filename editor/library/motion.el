@@ -1,0 +1,158 @@
+;;; motion.el --- moving point, and telling where it is
+
+(defvar goal-column nil
+  "The column that vertical motion keeps to, when it is a number.")
+
+(defvar temporary-goal-column 0
+  "The column in which a run of vertical motions began.")
+
+(defvar next-line-add-newlines nil
+  "*Non-nil means that \\[next-line] makes new lines at the end of the buffer.")
+
+(defun next-line (count)
+  "Go down COUNT lines and stay in the column, as far as the lines reach."
+  (interactive "_p")
+  (line-move count))
+
+(defun previous-line (count)
+  "Go up COUNT lines and stay in the column, as far as the lines reach."
+  (interactive "_p")
+  (line-move (- count)))
+
+(defun line-move (count)
+  "Go down COUNT lines, up when it is negative, and keep to the column."
+  (unless (memq last-command '(next-line previous-line))
+    (setq temporary-goal-column (if (and (eolp) (not (bolp))) 99999 (current-column))))
+  (let* ((here (point)) (missing (forward-line count)))
+    ;; `forward-line' takes the end of a last line without newline for another line.
+    (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (setq missing (1+ missing)))
+    (cond ((and (> count 0) (> missing 0))
+           (if next-line-add-newlines
+               (newline missing)
+             (signal 'end-of-buffer nil)))
+          ((and (< count 0) (/= missing 0))
+           (signal 'beginning-of-buffer nil))))
+  (move-to-column (or goal-column temporary-goal-column)))
+
+(defun beginning-of-buffer (&optional tenths)
+  "Go to the beginning of the buffer and leave the mark where point was.
+With a prefix argument, go that many tenths of the buffer from its beginning."
+  (interactive "_P")
+  (push-mark)
+  (goto-char (point-min))
+  (if tenths (goto-tenth (prefix-numeric-value tenths))))
+
+(defun end-of-buffer (&optional tenths)
+  "Go to the end of the buffer and leave the mark where point was.
+With a prefix argument, go that many tenths of the buffer from its end."
+  (interactive "_P")
+  (push-mark)
+  (goto-char (point-max))
+  (if tenths (goto-tenth (- 10 (prefix-numeric-value tenths)))))
+
+(defun goto-tenth (tenth)
+  "Go to the line that begins about TENTH tenths from the beginning of the buffer."
+  (goto-char (+ (point-min) (part-of tenth 10 (- (point-max) (point-min)))))
+  (forward-line 1))
+
+(defun backward-word (count)
+  "Go back COUNT words."
+  (interactive "_p")
+  (forward-word (- count)))
+
+(defun forward-sexp (&optional count)
+  "Go over COUNT balanced expressions, backward when it is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (goto-char (or (scan-sexps (point) count) (if (> count 0) (point-max) (point-min))))
+    (if (< count 0) (backward-prefix-chars))))
+
+(defun backward-sexp (&optional count)
+  "Go back over COUNT balanced expressions."
+  (interactive "_p")
+  (forward-sexp (- (or count 1))))
+
+(defun up-list (&optional count)
+  "Go back to the beginning of the parentheses that point is in, COUNT levels up; to their end if it is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (goto-char (or (scan-lists (point) (if (> count 0) -1 1) (abs count)) (error "Not in parentheses")))))
+
+(defun down-list (&optional count)
+  "Go into the next parentheses, COUNT levels down; back into those before point if it is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (goto-char (or (scan-lists (point) (if (> count 0) 1 -1) (- (abs count))) (error "No parentheses here")))))
+
+(defun back-to-indentation ()
+  "Go to the first character of the line that is no blank."
+  (interactive "_")
+  (beginning-of-line)
+  (skip-chars-forward " \t"))
+
+(defun goto-line (line)
+  "Go to the beginning of line LINE, counted from 1."
+  (interactive "NGoto line: ")
+  (save-restriction
+    (widen)
+    (goto-char (point-min))
+    (forward-line (1- line))))
+
+(defun forward-paragraph (&optional count)
+  "Go to the end of the paragraph, COUNT times; backward when COUNT is negative."
+  (interactive "_p")
+  (let ((count (or count 1)))
+    (while (> count 0)
+      (skip-chars-forward " \t\n")
+      (if (re-search-forward "\n[ \t]*\n" nil t)
+          (goto-char (1+ (match-beginning 0)))
+        (goto-char (point-max)))
+      (setq count (1- count)))
+    (while (< count 0)
+      (skip-chars-backward " \t\n")
+      (if (re-search-backward "\n[ \t]*\n" nil t)
+          (progn (goto-char (match-end 0)) (beginning-of-line) (forward-line -1))
+        (goto-char (point-min)))
+      (setq count (1+ count)))))
+
+(defun backward-paragraph (&optional count)
+  "Go to the beginning of the paragraph, COUNT times."
+  (interactive "_p")
+  (forward-paragraph (- (or count 1))))
+
+;; ---- Places
+
+(defun part-of (dividend divisor whole)
+  "Return DIVIDEND / DIVISOR of WHOLE. The product may be larger than integers can be."
+  (truncate (/ (* 1.0 dividend whole) divisor)))
+
+(defun what-cursor-position ()
+  "Tell the character at point, its code, and where in the buffer it stands."
+  (interactive "_")
+  (let ((place (format "point=%d of %d (%d%%) column %d" (point) (buffer-size)
+                       (if (> (buffer-size) 0) (part-of (1- (point)) (buffer-size) 100) 0)
+                       (current-column))))
+    (if (eobp)
+        (message "%s" place)
+      (let ((code (following-char)))
+        (message "Char: %s (0%o, %d, 0x%x)  %s" (text-char-description code) code code code place)))))
+
+(defun count-lines (start end)
+  "Return how many lines the text between START and END has; a part of one at its end counts."
+  (save-excursion
+    (save-restriction
+      (narrow-to-region start end)
+      (goto-char (point-min))
+      (- (buffer-size) (forward-line (buffer-size))))))
+
+(defun what-line ()
+  "Tell the number of the line that point is in."
+  (interactive "_")
+  (save-restriction
+    (widen)
+    (message "Line %d" (1+ (count-lines 1 (save-excursion (beginning-of-line) (point)))))))
+
+(defun count-lines-region (start end)
+  "Tell how many lines and characters the region has."
+  (interactive "_r")
+  (message "Region has %d lines, %d characters" (count-lines start end) (- end start)))
