@@ -26,7 +26,7 @@ struct program_header {
 } // namespace
 
 static std::vector<program_header> program_headers;
-static size_t header_count; // that headers_size() tells
+static size_t header_count = 2; // that headers_size() tells
 static asection* exception_table;
 
 static bool is_ours()
@@ -131,6 +131,16 @@ static std::vector<program_header> loaded_segments()
     return segments;
 }
 
+// Loaders may refuse segments without a byte.
+static void drop_empty_segments(std::vector<program_header>& headers)
+{
+    std::erase_if(headers, [](const program_header& header) {
+        return header.type == PT_LOAD &&
+               std::all_of(header.sections.begin(), header.sections.end(),
+                           [](const asection* section) { return !section->size; });
+    });
+}
+
 // ---- What is looked for
 
 static bool is_note(const asection* section)
@@ -208,8 +218,6 @@ addressT headers_size()
 {
     if (!is_ours())
         return addressT(bfd_sizeof_headers(state.output_bfd, &link_info));
-    if (!header_count)
-        header_count = 2;
     return addressT(sizeof(Elf32_Ehdr) + header_count * sizeof(Elf32_Phdr));
 }
 
@@ -220,6 +228,10 @@ bool plan_segments()
     constexpr int enough = 4; // an address that depends on the number could change it for ever
     static int plans;
     program_headers = plan_headers();
+    // With pages there is room for the headers of empty segments, too: addresses do not depend on
+    // whether a program has data. Without, code follows the headers in the file as it does in memory.
+    if (!(state.output_bfd->flags & D_PAGED))
+        drop_empty_segments(program_headers);
     size_t count = program_headers.size();
     if (++plans > enough)
         count = std::max(count, header_count);
@@ -230,6 +242,7 @@ void record_segments()
 {
     if (!is_ours())
         return;
+    drop_empty_segments(program_headers);
     for (program_header& header : program_headers)
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,
                              0, header.has_headers && header.type == PT_LOAD, header.has_headers,
