@@ -53,7 +53,9 @@
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
   (interactive "P")
   (if (if argument (> (prefix-numeric-value argument) 0) (null buffer-auto-save-file-name))
-      (rename-auto-save-file)
+      (progn (rename-auto-save-file)
+             ;; A buffer that had shrunk a lot is saved again, too.
+             (setq buffer-saved-size (max buffer-saved-size 0)))
     (setq buffer-auto-save-file-name nil))
   (if (interactive-p) (message "Auto-save %s" (if buffer-auto-save-file-name "on" "off")))
   buffer-auto-save-file-name)

@@ -278,7 +278,8 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
         (progn
           (if protected (copy-file file file 'anew t)) ; one's own copy can be written
           (write-region (point-min) (point-max) file nil buffer-file-name file))
-      (if protected (set-file-modes file modes)))
+      (if protected (set-file-modes file modes))
+      (lock-buffer))                    ; if it could not be saved
     (if problem
         (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
                  (or (nth 2 problem) (error-message-string problem))))))
