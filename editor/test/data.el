@@ -117,9 +117,12 @@
        (list (append '(1) nil '(2) 'x) (append) (concat 12 "a" '(98)) (concat) (vconcat "a" #*10)
              (append 12 nil) (concat '(300))))
 (check "parts of sequences"
-       '([b c] "bc" (b c) (args-out-of-range (a b c) 2 1) nil a)
+       '([b c] "bc" (b c) (args-out-of-range (a b c) 2 1) (args-out-of-range [1 2] 0 3) nil a)
        (list (subseq [a b c d] -3 -1) (substring "abcd" -3 -1) (subseq '(a b c) 1)
-             (condition-case e (subseq '(a b c) 2 1) (error e)) (elt '(a b) 5) (elt '(a b) -1)))
+             (condition-case e (subseq '(a b c) 2 1) (error e)) (condition-case e (subseq [1 2] 0 3) (error e))
+             (elt '(a b) 5) (elt '(a b) -1)))
+(check "the order of strings" '(t nil nil)
+       (list (string-lessp "ab" "abc") (string-lessp "ab" "ab") (string-lessp "b" "abc")))
 (check "searching and deleting"
        '((b c) (a . 1) (2 . b) (2) nil (1 3))
        (list (memq 'b '(a b c)) (assq 'a '(x (a . 1))) (rassq 'b '((1 . a) (2 . b)))

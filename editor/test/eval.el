@@ -171,6 +171,13 @@
               (call-with-condition-handler '(lambda (e) (throw 'tag 'thrown)) 'car 5))
           (error 'lost))
         (condition-case nil (car 5) (error 'caught))))
+(check "an error in a handler function does not call that function again"
+       '(caught 1)
+       (let ((calls 0))
+         (list (condition-case nil
+                   (call-with-condition-handler '(lambda (e) (setq calls (1+ calls)) (car 5)) 'car 5)
+                 (error 'caught))
+               calls)))
 (check "a debugger's value continues a continuable error"
        '((error (wrong-type-argument listp 5)) 1)
        (let* (reason
@@ -215,3 +222,19 @@
        (let* (reason (debugger '(lambda (&rest arguments) (setq reason arguments) (throw 'debugger nil))))
          (list (condition-case nil (signal 'quit nil) (quit reason))
                (let ((debug-on-quit t)) (condition-case nil (signal 'quit nil) (quit reason))))))
+
+;; ---- Text that is evaluated
+
+(check "forms that wait for a file are evaluated after it"
+       '(2 nil)
+       (in-folder
+        (put-file "f.el" "(setq loaded 1)")
+        (let* ((file (expand-file-name "f.el")) waited
+               (after-load-alist (list (list file '(setq waited (1+ loaded))) (list "other" '(setq loaded nil)))))
+          (load file nil t)
+          (list waited (null loaded)))))
+(check "a part is evaluated alone, and all the text stays accessible"
+       '(2 1 22)
+       (in-text "(setq a 1)(setq a 2)x"
+         (eval-region 11 21)
+         (list a (point-min) (point-max))))

@@ -94,13 +94,14 @@
          (describe-bindings-internal (new-map "a" 'self-insert-command "b" 'self-insert-command
                                               "c" 'self-insert-command [f1 f2] 'x))
          (buffer-substring)))
-(check "active keymaps: minor modes, the buffer's own, the global one; overriding leaves the last"
+(check "active keymaps: minor modes that are on, the buffer's own, the global one; overriding leaves the last"
        '((minor local t) (over t))
        (let ((minor (new-map)) (local (new-map)) (over (new-map)))
          (defvar some-mode t)
+         (defvar other-mode nil)
          (let ((name '(lambda (map) (cond ((eq map minor) 'minor) ((eq map local) 'local) ((eq map over) 'over)
                                           (t (eq map (current-global-map))))))
-               (minor-mode-map-alist (list (cons 'some-mode minor))))
+               (minor-mode-map-alist (list (cons 'other-mode over) (cons 'some-mode minor))))
            (in-text ""
              (use-local-map local)
              (list (mapcar name (current-keymaps))

@@ -97,8 +97,8 @@
 ;; Longest matches
 (defun posix-match-of (regexp text) (and (posix-string-match regexp text) (match-data)))
 (check "of all ways the longest"
-       '((0 2) (0 4 0 2 2 4) (0 6 4 6 5 6) (0 3))
-       (list (posix-match-of "a\\|ab" "ab")
+       '((0 2) (0 4) (0 4 0 2 2 4) (0 6 4 6 5 6) (0 3))
+       (list (posix-match-of "a\\|ab" "ab") (posix-match-of "ab\\|abca\\|abc" "abcabc")
              (posix-match-of "\\(a\\|ab\\)\\(c\\|cd\\)" "abcd")
              (posix-match-of "\\(a?\\(ab\\|b\\)?\\)*" "ababab")
              (posix-match-of "a*" "aaab")))

@@ -108,12 +108,13 @@
 
 (check "ranges split, merge and go"
        '("#s(range-table data ((1 3) a (4 6) b (7 10) a))" "#s(range-table data ((1 6) a))"
-         "#s(range-table data (1 a (4 5) a))" b none)
-       (let ((x (make-range-table)) (y (make-range-table)) (z (make-range-table)))
+         "#s(range-table data (1 a (4 5) a))" "#s(range-table data ((3 6) b (7 10) a))" b none)
+       (let ((x (make-range-table)) (y (make-range-table)) (z (make-range-table)) (w (make-range-table)))
          (put-range-table 1 10 'a x) (put-range-table 4 6 'b x)
          (put-range-table 4 6 'a y) (put-range-table 1 3 'a y)
          (put-range-table 1 5 'a z) (remove-range-table 2 3 z)
-         (list (prin1-to-string x) (prin1-to-string y) (prin1-to-string z) (get-range-table 5 x)
+         (put-range-table 5 10 'a w) (put-range-table 3 6 'b w)
+         (list (prin1-to-string x) (prin1-to-string y) (prin1-to-string z) (prin1-to-string w) (get-range-table 5 x)
                (get-range-table 2 z 'none))))
 (check "range tables read back, or say what is wrong"
        '(t (error "Invalid list format" (1)) (error "Invalid range format" (1 2 3))

@@ -56,6 +56,19 @@
 (check "a buffer is not taken for saved when the file has a newer text" '("x" t)
        (or (undone-after-two-saves) (undone-after-two-saves)))
 
+(check "point comes back to its side of the text" '(4 2)
+       (in-new-buffer
+        (insert "abcd")
+        (mapcar '(lambda (place)
+                   (undo-boundary)
+                   (goto-char place)
+                   (delete-region 3 place)
+                   (undo-boundary)
+                   (goto-char 1)
+                   (primitive-undo 1 (cdr buffer-undo-list))
+                   (point))
+                '(4 2))))
+
 (check "inserting nothing is no change" '(nil nil)
        (in-new-buffer (insert "") (list (buffer-modified-p) buffer-undo-list)))
 

@@ -66,6 +66,10 @@
                     (condition-case error (apply 'split-window arguments) (error error)))
                  (list '(nil 1) '(nil 17) '(nil 5 t) (list (minibuffer-window))))))
 
+(check "the neighbour of an enlarged window begins where that ends"
+       '((0 0 80 13) (0 13 80 20))
+       (on-frame 20 (split-window) (enlarge-window 3) (all-edges)))
+
 (check "a new window shows the same buffer at the same point"
        '(t 3)
        (on-frame 20

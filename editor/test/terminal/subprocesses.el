@@ -52,6 +52,13 @@
          (delete-process p)
          (list (length got) (string= got text))))
 
+(check "all that a program wrote before its end is read"
+       50000
+       (let ((got 0) (p (start "p" nil "exec head -c 50000 /dev/zero")))
+         (set-process-filter p '(lambda (process output) (setq got (+ got (length output)))))
+         (wait-for-end p)
+         got))
+
 (check "a program that only reads does not slow the editor down"
        t
        (let ((begin (nth 2 (current-process-time))) (p (start "sink" nil "cat >/dev/null")))
