@@ -9,6 +9,8 @@
 #include "script_commands.hpp"
 #include "segments.hpp"
 
+#include <algorithm>
+
 // Both walks over the plan begin with what the inputs gave.
 static void compute_sizes(bool relax)
 {
@@ -94,6 +96,23 @@ static void check_relocs()
     }
 }
 
+// Images of memory have every byte once. ELF files keep their sections apart.
+static void check_load_addresses()
+{
+    if (bfd_get_flavour(state.output_bfd) == bfd_target_elf_flavour)
+        return;
+    std::vector<const asection*> loaded;
+    for (asection* section = state.output_bfd->sections; section; section = section->next)
+        if (section->flags & SEC_LOAD && section->flags & SEC_HAS_CONTENTS && section->size)
+            loaded.push_back(section);
+    std::sort(loaded.begin(), loaded.end(),
+              [](const asection* a, const asection* b) { return a->lma < b->lma; });
+    for (size_t n = 1; n < loaded.size(); ++n)
+        if (loaded[n]->lma < loaded[n - 1]->lma + loaded[n - 1]->size)
+            einfo("%X%P: section %A is loaded over section %A, at 0x%v\n", loaded[n], loaded[n - 1],
+                  loaded[n]->lma);
+}
+
 void lang_process()
 {
     current_target = state.default_target;
@@ -126,6 +145,7 @@ void lang_process()
 
     lang_set_startof();
     assign_symbols();
+    check_load_addresses();
     tetheremul_finish();
     lang_finish();
 }

@@ -143,6 +143,12 @@ class Layout(Project):
         self.assertEqual([(h[2], h[3], h[5]) for h in headers],
                          [(0x500000, 0x1000, 5), (0x600000, 0x8000, 8), (0x700000, 0x700000, 4)])
 
+    def test_images_of_memory_lose_nothing(self):
+        self.compile(a="nop\n.data\n.long 1\n.section .more,\"a\"\n.long 2")
+        self.write("x.ld", "SECTIONS { .text 0x100 : { *(.text) } .data 0x200 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } }")
+        self.assertIn("tether: section .data is loaded over section .more, at 0x101\n",
+                      self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
+
     def test_the_last_addresses(self):
         self.compile(a=".globl _start\n_start: .skip 16, 0x90")
         for address, messages in ("0xfffffff0", ""), ("0xfffffff1", "address 0x1 of a.out section .text is not within region m"):
