@@ -214,7 +214,9 @@ Nil means that definitions begin with an opening parenthesis in the first column
 (defun forward-definition ()
   "Go from the beginning of a definition to the line behind it."
   (if definition-start
-      (while (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?})))))
+      (while (condition-case nil
+                 (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?}))))
+               (error (goto-char (point-max)) nil))) ; the block around the definitions ends
     (if (or (looking-at "\\s(") (re-search-forward "^\\s(" nil 'move))
         (progn (beginning-of-line) (forward-sexp 1))))
   (forward-line 1))

@@ -25,11 +25,15 @@ int toplevel_form_start(buffer* b, int position)
     int start = position;
     for (;;) {
         start = scan_to_newline_quiet(b, start, -1);
-        if (start == b->begv_char ||
-            (start < b->zv_char &&
-             syntax_of(b->syntax_table, (unsigned char)text_byte(b, start)).kind() ==
-                 syntax_class::open))
+        if (start == b->begv_char)
             break;
+        syntax_class kind = start < b->zv_char ? syntax_at(b, start).kind() : syntax_class::word;
+        if (kind == syntax_class::open)
+            break;
+        if (kind == syntax_class::close && start < position) { // a definition ends there
+            ++start;
+            break;
+        }
         --start;
     }
     last = {b->uid, b->text->modify_count, b->begv_char, position, start};

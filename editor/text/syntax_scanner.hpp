@@ -76,6 +76,6 @@ constexpr int no_target_depth = -100000;
 
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
-// The last line up to POSITION that begins with an open parenthesis, or the beginning of the
-// buffer.
+// The last line up to POSITION that begins with an open parenthesis, or what follows a closing one
+// there; or the beginning of the buffer.
 int toplevel_form_start(buffer* b, int position);
