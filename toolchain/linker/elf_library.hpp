@@ -38,3 +38,14 @@ bool bfd_elf_size_dynsym_hash_dynstr(bfd* output, bfd_link_info* info);
 
 // Creates the sections that all ELF links on x86 need. Call it when the inputs are open.
 void setup_elf_link();
+
+inline bool is_elf(const bfd* file)
+{
+    return file && bfd_get_flavour(file) == bfd_target_elf_flavour;
+}
+
+// A library that nothing has needed so far is not in the link, though its file is open.
+inline bool is_left_out(bfd* file)
+{
+    return is_elf(file) && bfd_elf_get_dyn_lib_class(file) & DYN_AS_NEEDED;
+}

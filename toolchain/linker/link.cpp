@@ -1,6 +1,7 @@
 #include "link.hpp"
 
 #include "constructor_sets.hpp"
+#include "elf_library.hpp"
 #include "emulation.hpp"
 #include "input_files.hpp"
 #include "messages.hpp"
@@ -99,7 +100,7 @@ static void check_relocs()
 // Images of memory have every byte once. ELF files keep their sections apart.
 static void check_load_addresses()
 {
-    if (bfd_get_flavour(state.output_bfd) == bfd_target_elf_flavour)
+    if (is_elf(state.output_bfd))
         return;
     std::vector<const asection*> loaded;
     for (asection* section = state.output_bfd->sections; section; section = section->next)

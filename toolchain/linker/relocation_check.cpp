@@ -1,6 +1,7 @@
 // The entries are read as they stand in the file, which costs less than having the library do it.
 #include "relocation_check.hpp"
 
+#include "elf_library.hpp"
 #include "messages.hpp"
 
 #include <elf.h>
@@ -43,7 +44,7 @@ static void check_section(bfd* file, asection* section)
 
 void check_relocation_places(bfd* file)
 {
-    if (bfd_get_flavour(file) != bfd_target_elf_flavour || file->flags & DYNAMIC)
+    if (!is_elf(file) || file->flags & DYNAMIC)
         return;
     for (asection* section = file->sections; section; section = section->next)
         if (section->flags & SEC_RELOC && section->reloc_count)

@@ -3,6 +3,7 @@
 // header for exceptions unless it makes that table itself.
 #include "segments.hpp"
 
+#include "elf_library.hpp"
 #include "messages.hpp"
 #include "placement.hpp"
 #include "script_commands.hpp"
@@ -31,8 +32,7 @@ static asection* exception_table;
 
 static bool is_ours()
 {
-    return bfd_get_flavour(state.output_bfd) == bfd_target_elf_flavour && !relocatable_link() &&
-           !has_program_headers();
+    return is_elf(state.output_bfd) && !relocatable_link() && !has_program_headers();
 }
 
 // ---- The table for exceptions

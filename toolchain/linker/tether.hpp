@@ -16,6 +16,7 @@ extern "C" {
 
 #include <cstdint>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <memory_resource>
 #include <string>
@@ -104,6 +105,13 @@ template <class T> T* make()
 }
 
 const char* keep(std::string_view text);
+
+// The variable's value, or nothing.
+inline std::string environment(const char* name)
+{
+    const char* value = getenv(name);
+    return value ? value : "";
+}
 
 // Whether fnmatch() has something to do.
 inline bool is_pattern(const char* text)
