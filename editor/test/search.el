@@ -91,6 +91,9 @@
    ("\\(a\\|b*\\)*c" "abbac" (0 5 3 4))
    ("\\(\\(a\\)\\|b\\)*" "ab" (0 2 1 2 0 1))
    ("\\(a*\\)\\1*c" "aac" (0 3 0 2))
+   ("\\(a\\|\\s-\\|[bc]\\)*b" "xa cb" (1 5 3 4))
+   ("\\(a\\|b\\)*c" "xc" (1 2))
+   ("\\(\\(a\\|b\\)*c\\)*" "abcc" (0 4 3 4 1 2))
    ("a*\\b*-" "aa-" (0 3))
    ("\\(\\(\\)\\)*\\(x*\\)*y" "xy" (0 2 0 0 0 0 0 1))))
 
@@ -261,7 +264,15 @@
               (= (match-end 0) long))))
 
 (check "a pattern that runs away ends in an error" '(error "Stack overflow in regexp matcher")
-       (condition-case error (string-match "\\(a\\|b\\)*c" (concat (make-string 1000000 ?a) "-c")) (error error)))
+       (condition-case error (string-match "\\(a\\|bb\\)*c" (concat (make-string 1000000 ?a) "-c")) (error error)))
+(check "a word is gone through once, whatever follows it" '(nil nil t)
+       (let ((word (make-string long ?a)))
+         (list (string-match "\\(\\w\\|\\s_\\)+[ \t]*(" word)
+               (string-match "\\(\\w\\|\\s_\\)+[ \t]*(" (concat word ") ("))
+               (= (string-match "\\(\\w\\|\\s_\\)*(" (concat word ") (")) (+ long 2)))))
+(check "long comments match" (+ 4 (/ long 4))
+       (progn (string-match "/\\*\\([^*]\\|\\*[^/]\\)*\\*/" (concat "/*" (make-string (/ long 4) ?x) "*/"))
+              (match-end 0)))
 
 ;; With a quit that waits, every check lets pending work run, and the search has to find its text again.
 (check "searches go on after a quit check" (make-list 4 (+ long 2))

@@ -76,6 +76,11 @@ class fastmap_builder {
             pattern.reads_syntax = true;
             break;
         }
+        case rx_either:
+            for (const unsigned char *one = instruction + 2, *end = one + instruction[1]; one < end;
+                 one += instruction_size(one))
+                add_bytes(one, bit);
+            break;
         default:
             with_byte_test(instruction, pattern.translate, nil, [&](auto takes) {
                 for (int byte = 0; byte < 256; ++byte)

@@ -79,11 +79,57 @@ class regexp_compiler {
         insert(item, {rx_literal, 1});
     }
 
+    // When the item is a group of alternatives that take one byte each: these, one behind another.
+    std::vector<unsigned char> group_of_bytes() const
+    {
+        int place = item, end = size() - 2;
+        if (place >= end || program[place] != rx_group_start || program[end] != rx_group_end ||
+            program[end + 1] != program[place + 1])
+            return {};
+        std::vector<unsigned char> alternatives;
+        for (place += 2; place < end;) {
+            bool is_last = program[place] != rx_try;
+            const unsigned char* one = &program[place + (is_last ? 0 : jump_size)];
+            if (!takes_one_byte(one))
+                return {};
+            alternatives.insert(alternatives.end(), one, one + instruction_size(one));
+            place = int(one + instruction_size(one) - program.data());
+            if (is_last)
+                return place == end ? alternatives : std::vector<unsigned char>();
+            if (program[place] != rx_jump)
+                return {};
+            place += jump_size;
+        }
+        return {};
+    }
+
+    // The group is what the last byte was, and nothing when there was none.
+    void repeat_group_of_bytes(const std::vector<unsigned char>& alternatives, bool allow_none)
+    {
+        unsigned char group = program[item + 1];
+        program.resize(item);
+        if (allow_none)
+            append({rx_try, 0, 0});
+        append({rx_repeat, 1});
+        if (instruction_size(alternatives.data()) < int(alternatives.size()))
+            append({rx_either, (unsigned char)alternatives.size()});
+        program.insert(program.end(), alternatives.begin(), alternatives.end());
+        append({rx_group_byte, group});
+        if (allow_none)
+            set_jump(item, size());
+    }
+
     void repeat(bool allow_none, bool allow_many)
     {
         if (item == literal)
             split_literal();
         literal = -1;
+        if (allow_many)
+            if (std::vector<unsigned char> bytes = group_of_bytes();
+                !bytes.empty() && bytes.size() < 256) {
+                repeat_group_of_bytes(bytes, allow_none);
+                return;
+            }
         if (allow_many && item < size() && takes_one_byte(&program[item]) &&
             item + instruction_size(&program[item]) == size()) {
             insert(item, {rx_repeat, !allow_none});
@@ -309,7 +355,7 @@ class regexp_compiler {
     std::bitset<256> bytes_taken(const unsigned char* instruction) const
     {
         std::bitset<256> bytes;
-        if (rx_word_char <= *instruction && *instruction <= rx_not_syntax)
+        if (rx_word_char <= *instruction && *instruction <= rx_either)
             return bytes.set();
         with_byte_test(instruction, translate, nil, [&](auto takes) {
             for (int byte = 0; byte < 256; ++byte)
@@ -320,7 +366,7 @@ class regexp_compiler {
 
     int behind_group_marks(int place) const
     {
-        while (program[place] == rx_group_start || program[place] == rx_group_end)
+        while (marks_group(&program[place]))
             place += instruction_size(&program[place]);
         return place;
     }

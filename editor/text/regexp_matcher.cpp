@@ -8,7 +8,7 @@
 
 #include "core/quit.hpp"
 
-constexpr int most_ways_back = 163840;
+constexpr int most_ways_back = 1 << 20;
 constexpr int failures_between_quit_checks = 65536;
 constexpr int text_moved = -3;
 
@@ -30,6 +30,13 @@ text_cursor::text_cursor(const searched_text& text, int stop)
         runs[1] = runs[0];
     else
         runs[1] -= boundary;
+}
+
+bool takes_byte(const unsigned char* instruction, const unsigned char* translate,
+                Lisp_Object syntax_table, unsigned char byte)
+{
+    return with_byte_test(instruction, translate, syntax_table,
+                          [=](auto takes) { return takes(byte); });
 }
 
 template <class Wanted> bool regexp_search::take_text(int count, Wanted byte_wanted)
@@ -147,7 +154,7 @@ bool regexp_search::go_back()
         at.move_to(entry.high);
         if (entry.low < entry.high) {
             const unsigned char* next = pattern->program + place;
-            while (*next == rx_group_end)
+            while (*next == rx_group_end || *next == rx_group_byte)
                 next += 2;
             if (*next == rx_literal)
                 at.retreat_to(entry.low,
@@ -230,6 +237,7 @@ int regexp_search::run_program(int start)
         case rx_not_word_char:
         case rx_syntax:
         case rx_not_syntax:
+        case rx_either:
             matches = (at.offset < at.limit || at.enter_next_run()) &&
                       with_byte_test(instruction, pattern->translate, text.syntax_table,
                                      [&](auto takes) { return takes(at.bytes[at.offset]); });
@@ -257,6 +265,11 @@ int regexp_search::run_program(int start)
         case rx_group_end:
             pushed = save_group(instruction[1]);
             spans[instruction[1]].end = at.offset;
+            place += 2;
+            break;
+        case rx_group_byte:
+            pushed = save_group(instruction[1]);
+            spans[instruction[1]] = {at.offset - 1, at.offset};
             place += 2;
             break;
         case rx_jump:

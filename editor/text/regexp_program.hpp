@@ -17,11 +17,13 @@ enum regexp_operation : unsigned char {
     rx_not_word_char, //
     rx_syntax,        // CLASS
     rx_not_syntax,    // CLASS
+    rx_either,        // LENGTH, then so many bytes of such instructions, one of which takes it
     rx_literal,       // COUNT, then so many bytes
 
     rx_backref,     // GROUP: the text that it matched
     rx_group_start, // GROUP
     rx_group_end,   // GROUP
+    rx_group_byte,  // GROUP: it matched the byte before
 
     // Conditions on the place in the text.
     rx_line_start,
@@ -60,12 +62,14 @@ inline int instruction_size(const unsigned char* instruction)
     case rx_literal:
     case rx_set:
     case rx_not_set:
+    case rx_either:
         return 2 + instruction[1];
     case rx_syntax:
     case rx_not_syntax:
     case rx_backref:
     case rx_group_start:
     case rx_group_end:
+    case rx_group_byte:
         return 2;
     case rx_jump:
     case rx_try:
@@ -85,6 +89,14 @@ inline int jump_target(const unsigned char* program, int jump)
 {
     return jump + jump_size + int16_t(program[jump + 1] | program[jump + 2] << 8);
 }
+
+inline bool marks_group(const unsigned char* instruction)
+{
+    return rx_group_start <= *instruction && *instruction <= rx_group_byte;
+}
+
+bool takes_byte(const unsigned char* instruction, const unsigned char* translate,
+                Lisp_Object syntax_table, unsigned char byte);
 
 // Calls USE with the test that INSTRUCTION, which takes one byte, makes of it. Literals and sets
 // hold translated bytes; only the syntax tests read the syntax table.
@@ -115,6 +127,13 @@ auto with_byte_test(const unsigned char* instruction, const unsigned char* trans
         return use([=](unsigned char byte) { return has_class(byte, instruction[1]); });
     case rx_not_syntax:
         return use([=](unsigned char byte) { return !has_class(byte, instruction[1]); });
+    case rx_either:
+        return use([=](unsigned char byte) {
+            const unsigned char *one = instruction + 2, *end = one + instruction[1];
+            while (one < end && !takes_byte(one, translate, syntax_table, byte))
+                one += instruction_size(one);
+            return one < end;
+        });
     default: // rx_literal
         return use([=](unsigned char byte) { return translate[byte] == instruction[2]; });
     }

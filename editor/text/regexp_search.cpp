@@ -13,6 +13,7 @@
 
 constexpr int starts_between_quit_checks = 1 << 20;
 constexpr int long_text = 1 << 16;
+constexpr int many_attempts = 32;
 
 // ---- The text
 
@@ -166,6 +167,22 @@ int regexp_search::previous_start(int from, int last) const
     return last - 1;
 }
 
+// The repetition of one byte that begins at PLACE, maybe within a group and maybe of no byte; or null.
+static const unsigned char* run_at(const unsigned char* program, int place)
+{
+    auto is_run = [](int operation) {
+        return operation == rx_repeat || operation == rx_repeat_all;
+    };
+    if (is_run(program[place]))
+        return program + place;
+    const unsigned char* run = program + place + jump_size;
+    if (program[place] != rx_try || !is_run(*run))
+        return nullptr;
+    const unsigned char* next = run + instruction_size(run);
+    bool is_optional = *next == rx_group_byte && jump_target(program, place) == next + 2 - program;
+    return is_optional ? run : nullptr;
+}
+
 int regexp_search::find(int start, int last)
 {
     const bool forward = last >= start;
@@ -175,18 +192,22 @@ int regexp_search::find(int start, int last)
         last = 0;
     while (pattern->program[first] == rx_group_start)
         first += 2;
-    const int operation = pattern->program[first];
-    const bool by_lines = forward && operation == rx_line_start;
-    const bool begins_with_run =
-        forward && !pattern->has_backrefs && (operation == rx_repeat || operation == rx_repeat_all);
+    const bool by_lines = forward && pattern->program[first] == rx_line_start;
+    const unsigned char* run =
+        forward && !pattern->has_backrefs ? run_at(pattern->program, first) : nullptr;
 
+    // In a long text, and when many places only looked like matches, it pays to ask whether text that
+    // every match holds occurs at all.
     std::optional<literal_pattern> required;
     int required_at = -1;
-    if (last - start > long_text)
-        if (std::span<const unsigned char> bytes = required_text(*pattern); !bytes.empty())
-            required.emplace(bytes, pattern->translate, true);
+    bool may_require = forward;
 
-    for (;;) {
+    for (int attempts = 0;; ++attempts) {
+        if (may_require && (last - start > long_text || attempts == many_attempts)) {
+            may_require = false;
+            if (std::span<const unsigned char> bytes = required_text(*pattern); !bytes.empty())
+                required.emplace(bytes, pattern->translate, true);
+        }
         if (allow_quit && quit_check_is_due())
             let_lisp_run();
         if (forward)
@@ -211,8 +232,8 @@ int regexp_search::find(int start, int last)
         if (end != no_match)
             return end == match_overflow ? end : start;
         // From a later place in the same run of bytes it would go the same ways.
-        if (begins_with_run && start <= text.size())
-            start = end_of_run(start, pattern->program + first + 2);
+        if (run && start <= text.size())
+            start = end_of_run(start, run + 2);
         start += forward ? 1 : -1;
     }
 }
