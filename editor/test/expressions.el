@@ -56,6 +56,10 @@
                (let ((parse-sexp-ignore-comments t)) (scan-lists 18 -1 0))
                (scan-lists 18 -1 0))))
 
+(check "a quote in a comment does not hide that a starter is in a string" 1
+       (in-code lisp-table "(foo \"a;b\") ; a 5\" disk\n"
+         (let ((parse-sexp-ignore-comments t)) (scan-sexps (point-max) -1))))
+
 (defun commented (start count)
   (goto-char start)
   (list (forward-comment count) (point)))

@@ -78,12 +78,12 @@ int syntax_scanner::comment_end(int from, int limit, int mask) const
 }
 
 // Going backward, a starter counts if an even number of string quotes lies between it and the
-// ender. When the quotes leave a doubt, the text is read forward from the beginning of the
-// definition.
+// ender. When the quotes leave a doubt, as one in the comment itself does, the text is read forward
+// from the beginning of the definition.
 int syntax_scanner::comment_start(int ender, int limit, int mask) const
 {
     int found = -1, quote = -1;
-    bool in_string = false, found_in_string = false, mixed_quotes = false;
+    bool in_string = false, found_in_string = false, mixed_quotes = false, quote_inside = false;
     for (int i = ender - 1; i >= limit; --i) {
         syntax_entry e = entry(i);
         if (is_quoted(i))
@@ -94,6 +94,8 @@ int syntax_scanner::comment_start(int ender, int limit, int mask) const
             quote = byte(i);
         }
         if (starter_at(i, ender).mask & mask) {
+            if (found < 0)
+                quote_inside = quote >= 0;
             found = i;
             found_in_string = in_string;
             continue;
@@ -109,7 +111,7 @@ int syntax_scanner::comment_start(int ender, int limit, int mask) const
     }
     if (found < 0)
         return ender;
-    if (!found_in_string && !mixed_quotes)
+    if (!found_in_string && !mixed_quotes && !quote_inside)
         return found;
     parse_state state = parse_state_forward(b, toplevel_form_start(b, ender), ender,
                                             no_target_depth, false, {}, false);

@@ -24,6 +24,9 @@
        ("one\ntw|o\nthree\n" (transpose-lines 1) "two\none\n|three\n")
        ("(a)| (b c)" (transpose-sexps 1) "(b c) (a)|")
        ("((a) b|)" (transpose-sexps 1) "(b (a)|)"))
+(check "expressions go on behind comments" '("(a ; :)\n b)| c" "{ // don't }\n}| c")
+       (list (after-edit "|(a ; :)\n b) c" '(forward-sexp 1) 'lisp-mode)
+             (after-edit "|{ // don't }\n} c" '(forward-sexp 1) 'c-mode)))
 (edits "lines and blanks"
        ("a\n\n|\n\nb" (delete-blank-lines) "a\n|\nb")
        ("one\n  t|wo" (delete-indentation) "one |two")
