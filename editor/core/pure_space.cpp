@@ -153,9 +153,9 @@ Lisp_Object pure_float(double value)
 
 Lisp_Object pure_vector_filled(int count, Lisp_Object init)
 {
+    init = purecopy(init);
     auto* record = static_cast<lisp_vector*>(
         take(sizeof(lisp_vector) + size_t(count) * sizeof(Lisp_Object), pure_row::all_vectors));
-    init = purecopy(init);
     if (!record)
         return new_vector_filled(count, init);
     record->size = count;
@@ -218,12 +218,8 @@ static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slot
     }
 }
 
-// (purecopy OBJECT)
-// Return a copy of OBJECT in pure space while the library is being built in; later OBJECT itself.
-Lisp_Object purecopy(Lisp_Object x)
+static Lisp_Object copy_all_levels(Lisp_Object x)
 {
-    if (!purify_flag || is_integer(x) || is_pure_object(x) || is_symbol(x))
-        return x;
     std::vector<Lisp_Object*> slots{&x};
     while (!slots.empty()) {
         Lisp_Object* slot = slots.back();
@@ -231,6 +227,19 @@ Lisp_Object purecopy(Lisp_Object x)
         *slot = copy_one_level(*slot, slots);
     }
     return x;
+}
+
+// (purecopy OBJECT)
+// Return a copy of OBJECT in pure space while the library is being built in; later OBJECT itself.
+Lisp_Object purecopy(Lisp_Object x)
+{
+    if (!purify_flag || is_integer(x) || is_pure_object(x) || is_symbol(x))
+        return x;
+    bool had_room = !pure_space_overflowed();
+    Lisp_Object copy = copy_all_levels(x);
+    // The collector does not look into pure space: what did not fit there is lost in a copy that did. Now all
+    // of it goes to the heap.
+    return had_room && pure_space_overflowed() ? copy_all_levels(x) : copy;
 }
 
 Lisp_Object purecopy_counted(Lisp_Object x, pure_row row)

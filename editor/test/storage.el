@@ -136,3 +136,16 @@
 (check "load averages are three numbers"
        '(t t t)
        (mapcar 'integerp (load-average)))
+
+;; The last check here: afterwards pure space is full.
+(check "constants are whole after a collection also where pure space ends among them" t
+       (let ((count (many 100000)) (constants nil) copy)
+         (while (> count 0)
+           (setq constants (cons (list (concat "constant " count) (make-vector 3 (+ 0.5 count))) constants)
+                 count (1- count)))
+         (setq purify-flag t
+               copy (purecopy constants)
+               purify-flag nil)
+         (garbage-collect)
+         (make-list (many 1000000) "used again")
+         (equal copy constants)))
