@@ -132,16 +132,17 @@ class Redisplay(unittest.TestCase):
         parts = self.draw(CHANGES, 16, 60)
         self.assertEqual(len(parts), 1001)
         screen = Screen(16, 60)
-        for step, (update, everything) in enumerate(zip(parts[::2], parts[1::2])):
-            screen.write(update)
-            updated = copy.copy(screen.cells), screen.row, screen.column
-            screen.write(everything)
+        for step in range(0, 1000, 5):
+            screen.write(b"".join(parts[step:step + 4]))
+            updated = copy.deepcopy(screen.cells), screen.row, screen.column
+            screen.write(parts[step + 4])
             self.assertEqual(updated, (screen.cells, screen.row, screen.column), f"after step {step}")
 
 
-# Changes of all kinds in an order that looks like chance. Each is drawn, then everything is.
+# Changes of all kinds in an order that looks like chance. Each is drawn, and after four of them everything
+# is, so that updates build on one another.
 CHANGES = r"""
-(setq seed 5 extent nil)
+(setq seed 101 extent nil)
 (defun chance (n) (setq seed (% (+ (* seed 4621) 13) 24989)) (% (/ seed 3) n))
 (defun place () (+ (point-min) (chance (1+ (- (point-max) (point-min))))))
 (setq changes
@@ -175,14 +176,13 @@ CHANGES = r"""
   (if (eq w (selected-window)) nil (keep-text-in-windows (next-window w))))
 (erase-buffer)
 (let ((i 0))
-  (while (< i 500)
+  (while (< i 800)
     (eval (nth (chance (length changes)) changes))
     (keep-text-in-windows (next-window))
     (sit-for 0)
     (ding t)
-    (redraw-frame nil t)
-    (ding t)
-    (setq i (1+ i))))"""
+    (setq i (1+ i))
+    (if (= (% i 4) 0) (progn (redraw-frame nil t) (ding t)))))"""
 
 if __name__ == "__main__":
     unittest.main()

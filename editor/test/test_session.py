@@ -46,6 +46,21 @@ class Session(FolderTest):
         self.assertEqual(os.waitstatus_to_exitcode(os.waitpid(self.terminal.pid, 0)[1]), 0)
         self.terminal.status = True
 
+    def test_what_could_be_lost(self):
+        path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
+        self.start(path)
+        self.expect("three")
+        # Saved while only a part of it can be seen.
+        self.type(b"\x0e\x00\x0e\x1bxnarrow-to-region\r>", "two\n>\n")
+        self.type(b"\x18\x13", "Wrote")
+        self.assertEqual(self.content(path), "one\ntwo\n>three\n")
+        # Another file in place of a changed one.
+        self.type(b"more", ">more")
+        self.type(b"\x18\x16" + b"\x01\x0b" + other.encode() + b"\r", "Buffer text is modified; kill anyway?")
+        self.type(b"no\r", ">more")
+        # A command while another one is asked for.
+        self.type(b"\x1bx\x1bx", "Command attempted to use minibuffer while in minibuffer")
+
     def test_names_are_completed(self):
         self.write("only-this.txt", "found\n")
         self.start()

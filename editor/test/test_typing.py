@@ -136,13 +136,16 @@ class Typing(FolderTest):
 (bind "(" 'start-kbd-macro)
 (bind ")" 'end-kbd-macro)
 (bind "3" '(lambda () (interactive) (setq prefix-arg 3)))
-(bind "!" 'call-last-kbd-macro)""")
+(bind "!" 'call-last-kbd-macro)
+(bind "&" '(lambda () (interactive) (execute-kbd-macro "ab")))""")
         self.type(b"(" + b"ab" * 20 + b")!.")
         self.expect('"' + "ab" * 40 + '"')
         self.type(b"(c3).")  # 3 times in all
         self.expect('"ccc"')
         self.type(b"()!.")
         self.expect('""')
+        self.type(b"(x&y)!.")  # one within another
+        self.expect('"xabyxaby"')
 
     def test_keys_are_translated(self):
         self.start(r"""

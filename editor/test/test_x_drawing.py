@@ -75,6 +75,7 @@ class Drawing(OnPlainFrame):
     def test_forms_of_the_cursor(self):
         self.insert("   ")
         self.eval("(goto-char 2)")
+        self.wait_for_colors({RED, WHITE}, 1)  # an outline, while other windows get the keys
         self.screen.point(10, 10)
         self.screen.focus(self.window())
         self.wait_for_colors({RED}, 1)

@@ -7,6 +7,11 @@ from display import SelectionEvent
 from test_x_display import OnDisplay
 
 
+# A text that is sent in pieces, no two of which are the same.
+LARGE = """(let (parts (n 150000)) (while (> n 0) (setq parts (cons (format "%06d" n) parts) n (1- n)))
+             (apply 'concat parts))""".replace("\n", " ")
+
+
 class Selections(OnDisplay):
     def two_editors(self):
         self.start("-geometry", "40x10+0+0", LC_ALL="C")
@@ -71,12 +76,12 @@ class Selections(OnDisplay):
                 ("40000", "(0 . 40000)"), ("-5", "65531"), ("'(1 . 2)", "(1 . 2)"), ("'SYMBOL", "SYMBOL"),
                 ("[1 2 3]", "[1 2 3]"), ("[1 (2 . 3)]", "[(0 . 1) (2 . 3)]"), ("[A B]", "[A B]"),
                 ("'(MINE . \"x\")", '"x"'), ("\"\"", '""'), ("'NULL", "NULL"),
-                ("(make-string 900000 ?x)", None)):
+                (LARGE, None)):
             self.eval(f"(progn (setq hook nil) (x-own-selection-internal 'PRIMARY '{value}))")
             if received:
                 self.other.check("(x-get-selection-internal 'PRIMARY 'ANY)", received)
             else:
-                self.other.check("(length (x-get-selection-internal 'PRIMARY 'ANY))", "900000")
+                self.other.check(f"(equal (x-get-selection-internal 'PRIMARY 'ANY) {LARGE})", "t")
             self.wait_for("hook", "t")
         for value in ("[A 1]", "[1 A]", "1.5"):
             self.eval(f"(progn (setq hook t) (x-own-selection-internal 'PRIMARY '{value}))")
@@ -98,8 +103,9 @@ class Selections(OnDisplay):
         self.other.editor.kill()
         self.wait_for("(x-selection-exists-p)", "nil")
         self.check("(x-get-selection-internal 'PRIMARY 'STRING)", '(error "no selection" PRIMARY)')
-        self.check("""(progn (own-selection "x") (disown-selection))""", "PRIMARY")
+        self.check("""(progn (own-selection "x") (own-selection "y") (disown-selection))""", "PRIMARY")
         self.expect("t")
+        self.check("(x-selection-exists-p)", "nil")
 
     def test_programs_that_break_off(self):
         refused = """(error "selection owner couldn't convert" ANY)"""

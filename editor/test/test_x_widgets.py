@@ -40,6 +40,8 @@ class Menus(Widgets):
         self.screen.drag(1, (10, 10), (10, 30), (10, 50), (10, 70), (60, 70), (70, 70))
         self.expect("made")
         self.screen.drag(1, (10, 10), (10, 50))
+        # Beside the menu nothing is chosen.
+        self.screen.drag(1, (10, 10), (10, 30), (300, 200))
         width = int(self.eval("(frame-pixel-width)"))
         self.screen.drag(1, (width - 20, 10), (width - 20, 30))
         self.expect("help")
