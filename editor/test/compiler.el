@@ -20,8 +20,8 @@
 (defun differences (forms)
   "Return those of FORMS that give something else when they are compiled, with both outcomes."
   (let (result)
-    (if (and collecting (nthcdr 3 forms)) ; the compiler is interpreted here, and slow enough
-        (setcdr (nthcdr 2 forms) nil))
+    (if collecting                      ; the compiler is interpreted here, and slow enough
+        (setcdr forms nil))
     (while forms
       (let* ((function (list 'lambda nil (car forms)))
              (interpreted (outcome function))

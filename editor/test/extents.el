@@ -229,7 +229,7 @@
       counts)))
 
 (check "each extent is visited once, whatever the function does to them and to the text"
-       (make-list 7 [1 1 1 1 1 1])
+       (make-list 8 [1 1 1 1 1 1])
        (mapcar 'visits
                '(nothing
                  delete-extent
@@ -237,6 +237,8 @@
                  (lambda (extent) (set-extent-endpoints (copy-extent extent) 11 12))
                  (lambda (extent) (apply 'set-extent-endpoints (copy-extent extent) (range extent)))
                  (lambda (extent) (goto-char (extent-start-position extent)) (insert "xy"))
+                 ;; The next one begins at the same place then, and so stands before this one.
+                 (lambda (extent) (if (= (extent-property extent 'n) 4) (delete-region 6 8)))
                  (lambda (extent) (goto-char 1) (insert "xy") (next-extent-change 14)
                    (ranges-in nil 9 12)))))
 

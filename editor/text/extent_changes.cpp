@@ -2,6 +2,7 @@
 
 #include "text/extent_changes.hpp"
 
+#include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "lisp/catch.hpp"
@@ -21,10 +22,10 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
         return;
     auto shift = [=](int32_t& index) { index = adjust_memory_index(index, from, to, amount); };
     const extent_order &starts = info->extents.start_order, &ends = info->extents.end_order;
-    for (int i = first_extent_where(starts, [=](const extent& e) { return e.start > from; });
+    for (int i = starts.first_where([=](const extent& e) { return e.start > from; });
          i < starts.size() && starts[i]->start <= to; ++i)
         shift(starts[i]->start);
-    for (int i = first_extent_where(ends, [=](const extent& e) { return e.end > from; });
+    for (int i = ends.first_where([=](const extent& e) { return e.end > from; });
          i < ends.size() && ends[i]->end <= to; ++i)
         shift(ends[i]->end);
     if (info->stack.place >= 0)

@@ -2,12 +2,15 @@
 
 #include "text/extent_list.hpp"
 
+#include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/pure_space.hpp"
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 #include "text/extent_changes.hpp"
 #include "text/string_extents.hpp"
+
+#include <algorithm>
 
 // ---- The orders
 
@@ -32,16 +35,13 @@ void extent_order_list::release()
 extent_place extent_order_insert(extent_order_list& list, extent* e)
 {
     list.make_room();
-    extent_place place = {first_extent_where(list.start_order,
-                                             [e](const extent& other) {
-                                                 return other.start != e->start
-                                                            ? other.start > e->start
-                                                            : other.end < e->end;
-                                             }),
-                          first_extent_where(list.end_order, [e](const extent& other) {
-                              return other.end != e->end ? other.end > e->end
-                                                         : other.start <= e->start;
-                          })};
+    extent_place place = {
+        list.start_order.first_where([e](const extent& other) {
+            return other.start != e->start ? other.start > e->start : other.end < e->end;
+        }),
+        list.end_order.first_where([e](const extent& other) {
+            return other.end != e->end ? other.end > e->end : other.start <= e->start;
+        })};
     list.start_order.insert(place.in_start_order, e);
     list.end_order.insert(place.in_end_order, e);
     return place;
@@ -50,7 +50,7 @@ extent_place extent_order_insert(extent_order_list& list, extent* e)
 // Extents with the same ends are searched from the oldest on, in both orders.
 int index_in_start_order(const extent_order_list& list, const extent* e)
 {
-    int index = first_extent_where(list.start_order, [e](const extent& other) {
+    int index = list.start_order.first_where([e](const extent& other) {
         return other.start != e->start ? other.start > e->start : other.end <= e->end;
     });
     while (index < list.size() && list.start_order[index] != e)
@@ -61,7 +61,7 @@ int index_in_start_order(const extent_order_list& list, const extent* e)
 
 static int index_in_end_order(const extent_order_list& list, const extent* e)
 {
-    int index = first_extent_where(list.end_order, [e](const extent& other) {
+    int index = list.end_order.first_where([e](const extent& other) {
         return other.end != e->end ? other.end > e->end : other.start < e->start;
     });
     do
@@ -161,6 +161,7 @@ void detach_every_extent(Lisp_Object object)
     }
     info->extents.clear();
     empty_stack(*info);
+    for_each_walk_over(info, [](extent_walk& walk) { walk.left_behind.clear(); });
 }
 
 void free_buffer_extents(buffer* b)
@@ -184,9 +185,56 @@ void forget_extent_stack(Lisp_Object x)
 
 // ---- The stack
 
+// Far away from its old place the stack is found afresh.
+constexpr int most_to_pass = 500;
+
+static void find_covering(const extent_order& starts, int place, extent_order_list& covering)
+{
+    covering.clear();
+    int count = starts.first_where([=](const extent& e) { return e.start > place; });
+    for (int i = 0, end; i < count; i = end) {
+        end = starts.end_of_block(i);
+        if (starts.last_end_in_block(i) >= place)
+            for (int j = i; j < std::min(end, count); ++j)
+                if (starts[j]->end >= place)
+                    extent_order_insert(covering, starts[j]);
+    }
+}
+
+static void move_forward(const extent_order& starts, int from, int to, extent_order_list& covering)
+{
+    int i = starts.first_where([=](const extent& e) { return e.start > from; });
+    int end = starts.first_where([=](const extent& e) { return e.start > to; });
+    if (end - i > most_to_pass) {
+        find_covering(starts, to, covering);
+        return;
+    }
+    while (covering.size() && covering.end_order[0]->end < to)
+        extent_order_delete(covering, covering.end_order[0]);
+    for (; i < end; ++i)
+        if (starts[i]->end >= to)
+            extent_order_insert(covering, starts[i]);
+}
+
+static void move_backward(const extent_order_list& all, int from, int to,
+                          extent_order_list& covering)
+{
+    const extent_order& ends = all.end_order;
+    int i = ends.first_where([=](const extent& e) { return e.end >= from; });
+    int end = ends.first_where([=](const extent& e) { return e.end >= to; });
+    if (i - end > most_to_pass) {
+        find_covering(all.start_order, to, covering);
+        return;
+    }
+    while (covering.size() && covering.start_order[covering.size() - 1]->start > to)
+        extent_order_delete(covering, covering.start_order[covering.size() - 1]);
+    while (--i >= end)
+        if (ends[i]->start <= to)
+            extent_order_insert(covering, ends[i]);
+}
+
 const extent_order_list& extent_stack_move(extent_info& info, int place)
 {
-    const extent_order_list& all = info.extents;
     extent_order_list& covering = info.stack.extents;
     int old_place = info.stack.place;
     if (place == old_place)
@@ -194,25 +242,11 @@ const extent_order_list& extent_stack_move(extent_info& info, int place)
     // Without memory for the rest it stays nowhere.
     info.stack.place = -1;
     if (old_place == -1)
-        covering.clear();
-
-    if (place > old_place) {
-        while (covering.size() && covering.end_order[0]->end < place)
-            extent_order_delete(covering, covering.end_order[0]);
-        int i = first_extent_where(all.start_order,
-                                   [=](const extent& e) { return e.start > old_place; });
-        for (; i < all.size() && all.start_order[i]->start <= place; ++i)
-            if (all.start_order[i]->end >= place)
-                extent_order_insert(covering, all.start_order[i]);
-    } else {
-        while (covering.size() && covering.start_order[covering.size() - 1]->start > place)
-            extent_order_delete(covering, covering.start_order[covering.size() - 1]);
-        int i =
-            first_extent_where(all.end_order, [=](const extent& e) { return e.end >= old_place; });
-        while (--i >= 0 && all.end_order[i]->end >= place)
-            if (all.end_order[i]->start <= place)
-                extent_order_insert(covering, all.end_order[i]);
-    }
+        find_covering(info.extents.start_order, place, covering);
+    else if (place > old_place)
+        move_forward(info.extents.start_order, old_place, place, covering);
+    else
+        move_backward(info.extents, old_place, place, covering);
     info.stack.place = place;
     return covering;
 }
@@ -246,9 +280,12 @@ void extent_list_add(extent_info& info, extent* e)
     if (covers_stack(info, e))
         extent_order_insert(info.stack.extents, e);
     for_each_walk_over(&info, [&](extent_walk& walk) {
-        walk.moved.try_emplace(e, false);
-        if ((walk.by_end ? place.in_end_order : place.in_start_order) < walk.index)
+        bool waits = walk.moved.try_emplace(e, false).first->second;
+        if ((walk.by_end ? place.in_end_order : place.in_start_order) < walk.index) {
             ++walk.index;
+            if (waits)
+                walk.left_behind.push_back(e);
+        }
     });
 }
 
@@ -260,6 +297,7 @@ void extent_list_remove(extent_info& info, extent* e)
     for_each_walk_over(&info, [&](extent_walk& walk) {
         bool is_ahead = (walk.by_end ? place.in_end_order : place.in_start_order) >= walk.index;
         walk.moved.try_emplace(e, is_ahead);
+        std::erase(walk.left_behind, e);
         if (!is_ahead)
             --walk.index;
     });

@@ -3,11 +3,10 @@
 #pragma once
 
 #include "core/object.hpp"
-#include "text/gapped_array.hpp"
+#include "text/extent_order.hpp"
 
 #include <unordered_map>
-
-using extent_order = gapped_array<low_ptr<extent>>;
+#include <vector>
 
 // Extents with the same ends stand in the order in which they came; in the end order they stand the
 // other way round.
@@ -27,20 +26,6 @@ struct extent_place {
 extent_place extent_order_insert(extent_order_list& list, extent* e);
 extent_place extent_order_delete(extent_order_list& list, extent* e);
 int index_in_start_order(const extent_order_list& list, const extent* e); // E must be there
-
-// The index of the first extent that IS_BEHIND; so must be all that follow it.
-template <class Predicate> int first_extent_where(const extent_order& order, Predicate is_behind)
-{
-    int low = 0, high = order.size();
-    while (low < high) {
-        int middle = (low + high) / 2;
-        if (is_behind(static_cast<const extent&>(*order[middle])))
-            high = middle;
-        else
-            low = middle + 1;
-    }
-    return low;
-}
 
 // A buffer always has such a record; a string gets one, at the head of its property slot, with its
 // first extent.
@@ -75,6 +60,8 @@ struct extent_walk {
     int index;   // of the next extent
     // The extents that were attached or detached meanwhile; true: still to be visited.
     std::unordered_map<const extent*, bool> moved;
+    // Those of them that stand before the next extent now.
+    std::vector<extent*> left_behind;
 
     extent_walk(const extent_info* info, int start, int end, bool end_closed);
     ~extent_walk();

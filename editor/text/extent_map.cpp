@@ -208,11 +208,19 @@ static void visit_rest(extent_visitor& visitor, const extent_info& info)
 {
     extent_walk& walk = visitor.walk;
     const extent_order& order = walk.by_end ? info.extents.end_order : info.extents.start_order;
-    while (walk.index < order.size()) {
-        extent* e = order[walk.index];
-        if ((walk.by_end ? e->end : e->start) > walk.end)
+    for (;;) {
+        extent* e;
+        if (!walk.left_behind.empty()) {
+            e = walk.left_behind.front();
+            walk.left_behind.erase(walk.left_behind.begin());
+        } else if (walk.index < order.size()) {
+            e = order[walk.index];
+            if ((walk.by_end ? e->end : e->start) > walk.end)
+                return;
+            ++walk.index;
+        } else {
             return;
-        ++walk.index;
+        }
         if (is_waiting(walk, e) && visitor.visit(e))
             return;
     }
@@ -233,14 +241,14 @@ void map_extents_engine(Lisp_Object object, int from, int to, int flags, const e
     int wanted_ends = flags & (map_in_region_mask | map_negate_in_region);
     if (wanted_ends == map_end_in_region) {
         walk.by_end = true;
-        walk.index = first_extent_where(info->extents.end_order,
-                                        [=](const extent& e) { return e.end >= start; });
+        walk.index =
+            info->extents.end_order.first_where([=](const extent& e) { return e.end >= start; });
     } else if (wanted_ends == map_start_in_region || wanted_ends == map_start_and_end_in_region) {
-        walk.index = first_extent_where(info->extents.start_order,
-                                        [=](const extent& e) { return e.start >= start; });
+        walk.index = info->extents.start_order.first_where(
+            [=](const extent& e) { return e.start >= start; });
     } else {
-        walk.index = first_extent_where(info->extents.start_order,
-                                        [=](const extent& e) { return e.start > start; });
+        walk.index =
+            info->extents.start_order.first_where([=](const extent& e) { return e.start > start; });
         if (visit_covering_extents(visitor, *info))
             return;
     }
@@ -263,8 +271,8 @@ int extent_next_change(Lisp_Object object, int position, bool absolute)
     int index = memory_index(object, position);
     const extent_order& covering = extent_stack_move(*info, index).end_order;
     const extent_order& all = info->extents.start_order;
-    int start = first_extent_where(all, [=](const extent& e) { return e.start > index; });
-    int end = first_extent_where(covering, [=](const extent& e) { return e.end > index; });
+    int start = all.first_where([=](const extent& e) { return e.start > index; });
+    int end = covering.first_where([=](const extent& e) { return e.end > index; });
     if (start < all.size())
         limit = std::min(limit, position_of(object, all[start]->start));
     if (end < covering.size())
@@ -281,8 +289,8 @@ int extent_previous_change(Lisp_Object object, int position, bool absolute)
     int index = memory_index(object, position);
     const extent_order& covering = extent_stack_move(*info, index).start_order;
     const extent_order& all = info->extents.end_order;
-    int end = first_extent_where(all, [=](const extent& e) { return e.end >= index; });
-    int start = first_extent_where(covering, [=](const extent& e) { return e.start >= index; });
+    int end = all.first_where([=](const extent& e) { return e.end >= index; });
+    int start = covering.first_where([=](const extent& e) { return e.start >= index; });
     if (end > 0)
         limit = std::max(limit, position_of(object, all[end - 1]->end));
     if (start > 0)
