@@ -55,6 +55,8 @@ static Lisp_Object start_kbd_macro(Lisp_Object append)
     console* c = selected_console_or_null();
     if (c->defining_kbd_macro != nil)
         signal_error_formatted("Already defining kbd macro");
+    if (append != nil && c->last_kbd_macro == nil)
+        signal_error_formatted("No kbd macro has been defined");
     if (c->kbd_macro_events == nil)
         c->kbd_macro_events = new_vector_filled(30, nil);
     zquill_region_stays = true;

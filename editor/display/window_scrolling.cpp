@@ -268,7 +268,8 @@ static Lisp_Object scroll_down(Lisp_Object n)
 
 static Lisp_Object candidate_for_scrolling(Lisp_Object selected)
 {
-    if (as<window>(selected)->is_minibuffer() && minibuffer_scroll_window != nil)
+    if (as<window>(selected)->is_minibuffer() && minibuffer_scroll_window != nil &&
+        as<window>(minibuffer_scroll_window)->live())
         return minibuffer_scroll_window;
     if (other_window_scroll_buffer != nil) {
         Lisp_Object buffer = get_buffer(other_window_scroll_buffer);

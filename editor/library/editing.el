@@ -110,6 +110,7 @@ When point is in the last unit or behind it, that one is exchanged with the one 
   (interactive "*p")
   (beginning-of-line)
   (if (bobp) (forward-line 1))
+  (if (not (and (bolp) (> (point) (point-min)))) (error "Don't have two things to transpose"))
   (let* ((start (save-excursion (forward-line -1) (point)))
          (end (point))
          (target (progn (goto-char (if (> count 0) end start))

@@ -191,12 +191,15 @@ PREDICATE, a function of a symbol, may leave some out."
           prefix-arg argument)
     (command-execute command t)))
 
-(defvar command-history-lines nil "The elements of `command-history' as text, while one is read.")
+(defvar command-history-lines nil "The elements of `command-history' that can be read again, while one is offered.")
 
 (defun repeat-complex-command (number)
   "Offer the last command that had arguments as a Lisp expression, to change and evaluate; or the NUMBERth last one."
   (interactive "p")
-  (let* ((command-history-lines (mapcar 'prin1-to-string command-history))
+  (let* ((command-history-lines
+          (delq nil (mapcar (lambda (call)
+                              (let ((text (prin1-to-string call))) (if (string-match "#<" text) nil text)))
+                            command-history)))
          (last (or (nth (1- number) command-history-lines) (error "There is no such command")))
          (form (read-from-minibuffer "Redo: " last nil t 'command-history-lines)))
     (or (equal form (car command-history)) (push form command-history))
