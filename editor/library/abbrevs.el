@@ -32,7 +32,7 @@ HOOK is a function to call when it was expanded."
   (interactive "sDefine mode abbrev: \nsExpansion for %s: ")
   (define-abbrev local-abbrev-table name (if (string= expansion "") nil expansion)))
 
-(defun abbrev-mode (argument)
+(defun abbrev-mode (&optional argument)
   "Expand abbreviations while they are typed, or no longer; with a prefix argument, expand them if positive."
   (interactive "P")
   (setq abbrev-mode (mode-after-toggle abbrev-mode argument))

@@ -49,7 +49,7 @@
       (if (file-newer-than-file-p name (or newest file)) (setq newest name)))
     newest))
 
-(defun auto-save-mode (argument)
+(defun auto-save-mode (&optional argument)
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
   (interactive "P")
   (if (if argument (> (prefix-numeric-value argument) 0) (null buffer-auto-save-file-name))

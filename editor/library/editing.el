@@ -181,7 +181,7 @@ With a prefix argument they are killed."
   (interactive "*p\nP")
   (delete-char (if (eq (console-type) 'x) count (- count)) kill))
 
-(defun overwrite-mode (argument)
+(defun overwrite-mode (&optional argument)
   "Let typed characters replace those that are there, or no longer; with a prefix argument, begin if positive."
   (interactive "P")
   (setq overwrite-mode (if (mode-after-toggle overwrite-mode argument) 'overwrite-mode-textual))

@@ -76,7 +76,7 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 
 ;; ---- While typing
 
-(defun auto-fill-mode (argument)
+(defun auto-fill-mode (&optional argument)
   "Begin or end to break lines that get longer than `fill-column'; with a prefix argument, begin if positive."
   (interactive "P")
   (setq auto-fill-function (if (mode-after-toggle auto-fill-function argument) 'do-auto-fill))

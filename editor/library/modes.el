@@ -66,20 +66,20 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   (if argument (> (prefix-numeric-value argument) 0) (not value)))
 
 (defvar line-number-mode t "*Non-nil means that the modeline tells the number of the line.")
-(defun line-number-mode (argument)
+(defun line-number-mode (&optional argument)
   "Show the number of the line in the modeline, or no longer; with a prefix argument, show it if positive."
   (interactive "P")
   (setq line-number-mode (mode-after-toggle line-number-mode argument))
   (redraw-modeline t))
 
 (defvar column-number-mode t "*Non-nil means that the modeline tells the column of point.")
-(defun column-number-mode (argument)
+(defun column-number-mode (&optional argument)
   "Show the column of point in the modeline, or no longer; with a prefix argument, show it if positive."
   (interactive "P")
   (setq column-number-mode (mode-after-toggle column-number-mode argument))
   (redraw-modeline t))
 
-(defun toggle-truncate-lines (argument)
+(defun toggle-truncate-lines (&optional argument)
   "Show long lines of this buffer cut off, or in several lines of the screen; with a prefix argument, cut if positive."
   (interactive "P")
   (setq truncate-lines (mode-after-toggle truncate-lines argument)))

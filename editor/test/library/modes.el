@@ -148,6 +148,11 @@ int g() {
                      'c-mode)
          (nreverse result)))
 
+(check "a minor mode can be a hook" 'do-auto-fill
+       (let ((text-mode-hook 'auto-fill-mode) result)
+         (after-edit "" '(setq result auto-fill-function) 'text-mode)
+         result))
+
 (defun faces-at (&rest places)
   (mapcar (lambda (place)
             (let ((face (get-text-property place 'face)))
