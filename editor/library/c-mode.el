@@ -138,7 +138,39 @@ OPEN is the brace around both."
   "Say whether point is in a comment."
   (memq (buffer-syntactic-context) '(comment block-comment)))
 
-(define-keys c-mode-map '("\t" c-indent-line "}" c-electric-brace))
+;; ---- Functions
+
+(defun c-beginning-of-function (count)
+  "Go back to the first line of a function or of anything else that has a block, COUNT times."
+  (interactive "_p")
+  (while (> count 0)
+    (let ((here (point)) (more t) found)
+      (while (and more (null found))
+        (setq more (beginning-of-defun)
+              found (save-excursion (c-last-function here))))
+      (if found (goto-char found)))
+    (setq count (1- count))))
+
+(defun c-last-function (limit)
+  "Return the beginning of the last thing with a block that begins between point and LIMIT, or nil."
+  (let (found)
+    (condition-case nil
+        (while (progn (c-forward-to-code) (< (point) limit))
+          (let ((start (point)))
+            (while (progn (forward-sexp 1) (not (or (eq (preceding-char) ?}) (looking-at "[ \t]*;")))))
+            (if (eq (preceding-char) ?}) (setq found start))
+            (skip-chars-forward " \t;")))
+      (error nil))                      ; the end of the text, or of the block around the functions
+    found))
+
+(defun c-forward-to-code ()
+  "Go forward over blanks, comments and directives."
+  (while (progn (forward-comment (buffer-size))
+                (eq (following-char) ?#))
+    (while (progn (end-of-line) (and (eq (preceding-char) ?\\) (not (eobp))))
+      (forward-line 1))))
+
+(define-keys c-mode-map '("\t" c-indent-line "}" c-electric-brace "\M-\C-a" c-beginning-of-function))
 
 (defun c-electric-brace (count)
   "Insert the character typed, and indent the line if nothing else is in it."

@@ -89,6 +89,12 @@ int g() {
         "int f()\n{\n    a;\n}\n\n|int g() {\n    if (b) {\n    }\n    c;\n}\nd" c-mode)
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (|b) {\n    }\n    c;\n}\nd" (end-of-defun)
         "int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    c;\n}\n|d" c-mode)
+       ("#include <x> // don't\n/* { */\nint a;\nint f(int b)\n{\n    |c;\n}\n" (c-beginning-of-function 1)
+        "#include <x> // don't\n/* { */\nint a;\n|int f(int b)\n{\n    c;\n}\n" c-mode)
+       ("int f()\n{\n}\n\n// g\nint g() {\n    |a;\n}\n" (c-beginning-of-function 2)
+        "|int f()\n{\n}\n\n// g\nint g() {\n    a;\n}\n" c-mode)
+       ("int f() {\n}\n\n|// g\nint g() {\n    a;\n}\n" (c-beginning-of-function 1)
+        "|int f() {\n}\n\n// g\nint g() {\n    a;\n}\n" c-mode)
        ("(a\n b)\n(c\n |d)\n" (beginning-of-defun) "(a\n b)\n|(c\n d)\n" lisp-mode)
        ("(a\n |b)\n(c\n d)\n" (end-of-defun 2) "(a\n b)\n(c\n d)\n|" lisp-mode))
 
