@@ -41,6 +41,11 @@
     (select-frame frame)
     (if (fboundp 'focus-frame) (focus-frame frame))))
 
+(defun suspend-or-iconify ()
+  "Suspend the editor, to go on with the shell's other jobs; on a display, make the selected frame an icon."
+  (interactive)
+  (if (eq (console-type) 'x) (iconify-frame) (suspend-quill)))
+
 (defun find-file-other-frame (name)
   "Edit the file NAME in a new frame."
   (interactive "FFind file in other frame: ")

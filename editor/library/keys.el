@@ -26,7 +26,7 @@
     "\C-q" quoted-insert          "\C-r" isearch-backward         "\C-s" isearch-forward
     "\C-t" transpose-chars        "\C-u" universal-argument       "\C-v" scroll-up
     "\C-w" kill-region            "\C-x" ctl-x-prefix             "\C-y" yank
-    "\C-z" suspend-quill          "\C-_" undo                     "\t" indent-for-tab-command
+    "\C-z" suspend-or-iconify     "\C-_" undo                     "\t" indent-for-tab-command
     "\C-]" abort-recursive-edit    "\177" delete-by-key
 
     "\M-<" beginning-of-buffer    "\M->" end-of-buffer            "\M-\\" delete-horizontal-space
@@ -56,7 +56,13 @@
     backspace delete-backward-char (meta backspace) backward-kill-word
     deletechar delete-char        f1 help-command
     (control home) beginning-of-buffer    (control end) end-of-buffer
-    (control left) backward-word          (control right) forward-word))
+    (control left) backward-word          (control right) forward-word
+    (meta left) backward-word             (meta right) forward-word
+    (control up) backward-paragraph       (control down) forward-paragraph
+    (shift insert) yank                   (control insert) kill-ring-save
+    (shift delete) kill-region            (shift deletechar) kill-region
+    (control delete) kill-word            (control deletechar) kill-word
+    (control backspace) backward-kill-word (control ?/) undo))
 
 (let ((digit ?0))
   (while (<= digit ?9)

@@ -22,6 +22,8 @@ class SelectionEvent(ctypes.Structure):
 FUNCTIONS = {
     "XCreateSimpleWindow": (c_ulong, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_uint, c_ulong, c_ulong),
     "XDestroyWindow": (c_int, c_void_p, c_ulong),
+    "XUnmapWindow": (c_int, c_void_p, c_ulong),
+    "XSelectInput": (c_int, c_void_p, c_ulong, c_long),
     "XSetSelectionOwner": (c_int, c_void_p, c_ulong, c_ulong, c_ulong),
     "XConvertSelection": (c_int, c_void_p, c_ulong, c_ulong, c_ulong, c_ulong, c_ulong),
     "XChangeProperty": (c_int, c_void_p, c_ulong, c_ulong, c_ulong, c_int, c_int, c_char_p, c_int),
@@ -77,6 +79,21 @@ class Display(VirtualDisplay):
     def resize(self, window, width, height):
         self.XResizeWindow(self.display, self.top_level(window), width, height)
         self.sync()
+
+    def set_atoms(self, window, name, kind, *values):
+        self.XChangeProperty(self.display, window, self.atom(name), self.atom(kind), 32, 0,
+                             bytes((c_ulong * len(values))(*values)), len(values))
+        self.sync()
+
+    def hide(self, window):
+        """Make an icon of the window, or show another desktop."""
+        self.XUnmapWindow(self.display, self.top_level(window))
+        self.set_atoms(self.top_level(window), "WM_STATE", "WM_STATE", 3, 0)
+
+    def support_activation(self):
+        """Promise to show hidden windows, and listen to who asks for that."""
+        self.set_atoms(self.root, "_NET_SUPPORTED", "ATOM", self.atom("_NET_ACTIVE_WINDOW"))
+        self.XSelectInput(self.display, self.root, 1 << 19)
 
     def focus(self, window):
         self.XSetInputFocus(self.display, self.top_level(window), 1, 0)

@@ -7,7 +7,7 @@ import time
 import unittest
 
 from collection import FolderTest, program
-from display import Display
+from display import ClientMessage, Display
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
 COMMANDS = r"""
@@ -119,6 +119,23 @@ class Frames(OnDisplay):
         self.eval("(set-frame-size nil 40 12)")
         self.wait_for("(list (frame-width) (frame-height))", "(40 12)")
 
+    def test_nobody_types_into_a_hidden_frame(self):
+        self.start()
+        self.eval("(progn (setq first (selected-frame) other (make-frame '(left 600))) nil)")
+        self.wait_for("(frame-visible-p other)", "t")
+        self.screen.hide(self.window("other"))
+        self.wait_for("(frame-visible-p other)", "nil")
+        self.screen.focus(self.window("first"))
+        self.eval("(select-frame first)")
+        self.wait_for("(eq (selected-frame) first)", "t")
+        self.check("(progn (select-frame other) (eq (selected-frame) other))", "t")
+        self.wait_for("(eq (selected-frame) first)", "t")
+        self.screen.support_activation()
+        self.eval("(select-frame other)")
+        message = self.screen.wait_for_event(33, ClientMessage)
+        self.assertEqual((message.window, message.message_type), (
+            self.screen.top_level(self.window("other")), self.screen.atom("_NET_ACTIVE_WINDOW")))
+
     def test_frames_come_and_go(self):
         self.start()
         self.eval("(setq other (make-frame '(width 30 height 10 left 600 top 500 popup t)))")
@@ -161,7 +178,7 @@ class Frames(OnDisplay):
 
 class Input(OnDisplay):
     def test_keys(self):
-        self.start()
+        self.start(LC_ALL="C")
         self.screen.type("aB!")
         self.screen.label_key(250, "eacute")
         self.screen.key("eacute")
@@ -171,6 +188,23 @@ class Input(OnDisplay):
         self.screen.key("Caps_Lock")
         self.screen.key("b", "Alt_L")
         self.wait_for("(list (buffer-string) (point))", '("aB!\xe9+A1" 6)')
+
+    def test_letters_in_utf_8(self):
+        self.start(LC_ALL="C.UTF-8")
+        names = "eacute", "EuroSign", "Cyrillic_ve", "dead_acute", "dead_circumflex", "Greek_alpha"
+        for keycode, name in enumerate(names, 248):
+            self.screen.label_key(keycode, name)
+        self.eval("(define-key global-map [(control ?\\;)] '(lambda () (interactive) (note 'semicolon)))")
+        for keys, typed in ((names[:3], "\xe9\u20ac\u0432"), (("dead_acute", "e"), "\xe9"),
+                            (("dead_circumflex", "space", "dead_circumflex", "dead_circumflex"), "^^")):
+            self.eval("(erase-buffer)")
+            for key in keys:
+                self.screen.key(key)
+            self.wait_for("(buffer-string)", f'"{typed}"'.encode().decode("latin-1"))
+        # With Control the key's place counts.
+        self.screen.label_key(47, "Greek_psi")
+        self.screen.key("Greek_psi", "Control_L")
+        self.expect("semicolon")
 
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()

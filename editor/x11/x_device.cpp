@@ -205,6 +205,13 @@ static void intern_window_manager_atoms(x_device_data* data)
         {"WM_SAVE_YOURSELF", data->WM_SAVE_YOURSELF},
         {"WM_TAKE_FOCUS", data->WM_TAKE_FOCUS},
         {"WM_STATE", data->WM_STATE},
+        {"UTF8_STRING", data->UTF8_STRING},
+        {"_NET_SUPPORTED", data->NET_SUPPORTED},
+        {"_NET_ACTIVE_WINDOW", data->NET_ACTIVE_WINDOW},
+        {"_NET_CURRENT_DESKTOP", data->NET_CURRENT_DESKTOP},
+        {"_NET_WM_DESKTOP", data->NET_WM_DESKTOP},
+        {"_NET_WM_NAME", data->NET_WM_NAME},
+        {"_NET_WM_ICON_NAME", data->NET_WM_ICON_NAME},
     };
     for (const auto& row : atoms)
         row.atom = XInternAtom(data->display, row.name, False);
@@ -242,6 +249,7 @@ static void close_display(device* d)
         if (data->gcs)
             gc_cache_free(data->gcs);
         x_free_keyboard_mapping(d);
+        x_close_input_method(d);
         XtCloseDisplay(data->display);
         data->display = nullptr;
     }
@@ -288,6 +296,7 @@ static void x_device_open(device* d, Lisp_Object)
         nullptr, x_application_class(), applicationShellWidgetClass, data->display, nullptr, 0);
     x_check_geometry_resource(data->display);
     x_load_keyboard_mapping(d);
+    x_open_input_method(d);
 
     d->input_descriptor = d->output_descriptor = ConnectionNumber(data->display);
     device_init_baud_rate(d);

@@ -63,21 +63,52 @@ static bool shift_matters(const device* d, const XKeyEvent& key, unsigned state,
 
 // ---- Keys, buttons, motion
 
-static bool convert_key(device* d, XKeyEvent& key, event* to)
+static void fill_key(const device* d, const XKeyEvent& key, Lisp_Object keysym, uint8_t modifiers,
+                     event* to)
 {
-    unsigned state = key.state;
-    uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
-    if (x_is_modifier_key(d, KeyCode(key.keycode)))
-        return false;
-    Lisp_Object keysym = x_keysym_to_lisp(&key, false);
-    if (keysym == nil)
-        return false;
-    if ((modifiers & modifier_shift) && !shift_matters(d, key, state, keysym))
-        modifiers &= ~modifier_shift;
     to->type_code = event_type_code::key_press;
     to->channel = d->console;
     to->timestamp = uint32_t(key.time);
     to->key = {keysym, modifiers};
+}
+
+// As on terminals, where each byte of a letter comes as a key.
+static void convert_letter(const device* d, const XKeyEvent& key, const std::string& bytes,
+                           event* to)
+{
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        bool is_last = i == bytes.size() - 1;
+        Lisp_Object before = is_last ? nil : make_event();
+        fill_key(d, key, box_char(static_cast<unsigned char>(bytes[i])), 0,
+                 is_last ? to : as_event(before));
+        if (!is_last)
+            x_queue_event(before);
+    }
+}
+
+static bool convert_key(device* d, XKeyEvent& key, event* to)
+{
+    unsigned state = key.state;
+    uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
+    bool is_command = modifiers & ~modifier_shift;
+    if (x_is_modifier_key(d, KeyCode(key.keycode)) || x_key_begins_letter(d, &key, is_command))
+        return false;
+    std::string text;
+    KeySym pressed = x_look_up_key(d, &key, &text);
+    bool is_letter = !text.empty() && ((text[0] & 0x80) || pressed == NoSymbol);
+    if (is_letter && !is_command && x_data(d)->types_utf_8) {
+        convert_letter(d, key, text, to);
+        return true;
+    }
+    if (is_command)
+        pressed = x_keysym_of_command(d, key, pressed);
+    Lisp_Object keysym = x_keysym_to_lisp(pressed, false);
+    if (keysym == nil)
+        return false;
+    bool is_composed = key.keycode == 0;
+    if ((modifiers & modifier_shift) && (is_composed || !shift_matters(d, key, state, keysym)))
+        modifiers &= ~modifier_shift;
+    fill_key(d, key, keysym, modifiers, to);
     return true;
 }
 

@@ -5,6 +5,8 @@
 #include "lisp/suspension.hpp"
 #include "x11/x_records.hpp"
 
+#include <string>
+
 extern XtAppContext x_application_context; // every display is opened in it
 
 // For what the toolkit calls. A throw that left the toolkit's own code would keep it from ever
@@ -20,6 +22,7 @@ template <class Body> void call_from_toolkit(Body body)
 // ---- The event source (xt_event_source.cpp)
 
 void x_widget_event_handler(Widget widget, XtPointer closure, XEvent* event, Boolean* go_on);
+void x_queue_event(Lisp_Object event);
 void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 
 // Acts on a magic event (x_magic_events.cpp).
@@ -36,7 +39,9 @@ const char* x_event_type_name(int type);
 // ---- Keys (x_keys.cpp)
 
 // A character, the symbol of a key, or nil. SIMPLE: nil for keys that have no character.
-Lisp_Object x_keysym_to_lisp(XKeyEvent* event, bool simple);
+Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple);
+// For a key that is pressed with Control or the like: on keyboards of other scripts, its Latin letter.
+KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym);
 bool x_is_modifier_key(const device* d, KeyCode key);
 KeySym x_keysym_of_key(const device* d, KeyCode key, int column);
 void x_load_keyboard_mapping(device* d);
@@ -44,3 +49,12 @@ void x_rebuild_modifier_masks(device* d);
 void x_free_keyboard_mapping(device* d);
 void x_mapping_action(Widget widget, XEvent* event, String* parameters, Cardinal* count);
 void x_sticky_modifier_step(XEvent* event, device* d); // may add modifiers to the event
+
+// ---- Letters (x_input_method.cpp)
+
+void x_open_input_method(device* d);
+void x_close_input_method(device* d);
+// True: the key is part of a letter, as accents are that come before it. One that is a command ends
+// what was begun.
+bool x_key_begins_letter(const device* d, XKeyEvent* key, bool is_command);
+KeySym x_look_up_key(const device* d, XKeyEvent* key, std::string* text); // TEXT is in UTF-8

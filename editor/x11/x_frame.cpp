@@ -15,8 +15,10 @@
 #include "x11/x_device.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_scrollbar.hpp"
+#include "x11/x_selection_data.hpp"
 
 #include <X11/Xmu/Editres.h>
+#include <bit>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -349,6 +351,16 @@ static void x_frame_create_middle(frame* f, Lisp_Object)
 
 // ---- The window manager
 
+static std::vector<uint32_t> words_of_property(const device* d, Window window, Atom property)
+{
+    x_property_data data;
+    if (!x_read_property(x_display(d), window, property, false, &data) || data.format != 32)
+        return {};
+    std::vector<uint32_t> words(data.items.size() / sizeof(uint32_t));
+    std::memcpy(words.data(), data.items.data(), data.items.size());
+    return words;
+}
+
 static void set_wm_command(const frame* f)
 {
     std::vector<char*> words;
@@ -375,22 +387,56 @@ static void x_move_wm_command(const frame* f)
 
 static void x_set_wm_protocols(const frame* f)
 {
-    const x_device_data* device = x_data(device_of(f));
+    const device* d = device_of(f);
+    const x_device_data* device = x_data(d);
     Window window = XtWindow(x_data(f)->shell);
-    Atom wanted[] = {device->WM_DELETE_WINDOW, device->WM_TAKE_FOCUS};
-    Atom* listed = nullptr;
-    int count = 0;
-    XGetWMProtocols(device->display, window, &listed, &count);
-    for (Atom& protocol : wanted)
-        if (std::find(listed, listed + count, protocol) == listed + count)
+    auto listed = words_of_property(d, window, device->WM_PROTOCOLS);
+    for (Atom protocol : {device->WM_DELETE_WINDOW, device->WM_TAKE_FOCUS})
+        if (std::find(listed.begin(), listed.end(), protocol) == listed.end())
             XChangeProperty(device->display, window, device->WM_PROTOCOLS, XA_ATOM, 32,
                             PropModeAppend, reinterpret_cast<unsigned char*>(&protocol), 1);
-    if (listed)
-        XFree(listed);
+}
+
+struct shell_text {
+    const char *resource, *encoding;
+    Atom x_device_data::*name; // of the property that has it in UTF-8
+};
+constexpr shell_text title_text{"title", "titleEncoding", &x_device_data::NET_WM_NAME};
+constexpr shell_text icon_name_text{"iconName", "iconNameEncoding",
+                                    &x_device_data::NET_WM_ICON_NAME};
+
+static bool is_utf_8(const char* text)
+{
+    for (const char* place = text; *place;) {
+        int more = std::countl_one(static_cast<unsigned char>(*place++));
+        if (more == 1 || more > 4)
+            return false;
+        for (; more > 1; --more)
+            if ((*place++ & 0xc0) != 0x80)
+                return false;
+    }
+    return true;
+}
+
+// The shell's own properties say that the text is in Latin-1, which old window managers expect.
+static void publish_in_utf_8(const frame* f, const shell_text& which)
+{
+    const x_device_data* device = x_data(device_of(f));
+    String text = nullptr;
+    XtVaGetValues(x_data(f)->shell, which.resource, &text, nullptr);
+    Window window = XtWindow(x_data(f)->shell);
+    if (text && device->types_utf_8 && is_utf_8(text))
+        XChangeProperty(device->display, window, device->*which.name, device->UTF8_STRING, 8,
+                        PropModeReplace, reinterpret_cast<const unsigned char*>(text),
+                        int(std::strlen(text)));
+    else
+        XDeleteProperty(device->display, window, device->*which.name);
 }
 
 static void introduce_to_window_manager(const frame* f)
 {
+    publish_in_utf_8(f, title_text);
+    publish_in_utf_8(f, icon_name_text);
     const x_frame_data* data = x_data(f);
     XClassHint hint{XtName(data->frame_widget), const_cast<char*>(x_application_class())};
     XSetClassHint(x_display(f), XtWindow(data->shell), &hint);
@@ -479,17 +525,57 @@ static Window shell_window(const frame* f)
     return XtWindow(x_data(f)->shell);
 }
 
-static void x_frame_focus(frame* f)
+static void tell_window_manager(const device* d, Window window, Atom message, long first)
+{
+    XEvent event{};
+    event.xclient.type = ClientMessage;
+    event.xclient.window = window;
+    event.xclient.message_type = message;
+    event.xclient.format = 32;
+    event.xclient.data.l[0] = first;
+    event.xclient.data.l[1] = long(x_data(d)->mouse_timestamp);
+    XSendEvent(x_display(d), DefaultRootWindow(x_display(d)), False,
+               SubstructureNotifyMask | SubstructureRedirectMask, &event);
+    XFlush(x_display(d));
+}
+
+// Shows a frame that is on another desktop or an icon. False: this window manager cannot be asked.
+static bool activate_frame(const frame* f)
+{
+    constexpr uint32_t on_all_desktops = 0xffffffff;
+    constexpr long asked_by_user = 2;
+    const device* d = device_of(f);
+    const x_device_data* device = x_data(d);
+    Window root = DefaultRootWindow(device->display);
+    auto supported = words_of_property(d, root, device->NET_SUPPORTED);
+    if (std::find(supported.begin(), supported.end(), device->NET_ACTIVE_WINDOW) == supported.end())
+        return false;
+    auto desktop = words_of_property(d, shell_window(f), device->NET_WM_DESKTOP);
+    if (!desktop.empty() && desktop[0] != on_all_desktops &&
+        desktop != words_of_property(d, root, device->NET_CURRENT_DESKTOP))
+        tell_window_manager(d, root, device->NET_CURRENT_DESKTOP, long(desktop[0]));
+    tell_window_manager(d, shell_window(f), device->NET_ACTIVE_WINDOW, asked_by_user);
+    return true;
+}
+
+static bool x_frame_iconified_p(frame* f)
+{
+    auto state = words_of_property(device_of(f), shell_window(f), x_data(device_of(f))->WM_STATE);
+    return !state.empty() && state.size() <= 2 && state[0] == IconicState;
+}
+
+static bool x_frame_focus(frame* f)
 {
     if (!XtIsRealized(x_data(f)->shell))
-        return;
+        return true;
     Display* display = x_display(f);
     XGrabServer(display); // nobody unmaps it meanwhile
     XWindowAttributes attributes;
     Window focus;
     int revert_to;
-    if (XGetWindowAttributes(display, shell_window(f), &attributes) &&
-        attributes.map_state == IsViewable) {
+    bool viewable = XGetWindowAttributes(display, shell_window(f), &attributes) &&
+                    attributes.map_state == IsViewable;
+    if (viewable) {
         XGetInputFocus(display, &focus, &revert_to);
         if (focus != PointerRoot)
             XSetInputFocus(display, shell_window(f), RevertToParent,
@@ -498,6 +584,8 @@ static void x_frame_focus(frame* f)
     }
     XUngrabServer(display);
     XFlush(display);
+    bool is_on_its_way = !viewable && !x_frame_iconified_p(f);
+    return viewable || is_on_its_way || activate_frame(f);
 }
 
 static void restack(const frame* f, unsigned mask, XWindowChanges changes)
@@ -552,22 +640,6 @@ static void x_frame_iconify(frame* f)
     if (!XIconifyWindow(display, shell_window(f), DefaultScreen(display)))
         complain_about_window_manager();
     f->iconified = true;
-}
-
-static bool x_frame_iconified_p(frame* f)
-{
-    Atom property = x_data(device_of(f))->WM_STATE, type;
-    int format;
-    unsigned long count = 0, left;
-    unsigned char* data = nullptr;
-    if (XGetWindowProperty(x_display(f), shell_window(f), property, 0, 2, False, property, &type,
-                           &format, &count, &left, &data) != Success ||
-        !data)
-        return false;
-    bool iconic =
-        format == 32 && count > 0 && count <= 2 && *reinterpret_cast<long*>(data) == IconicState;
-    XFree(data);
-    return iconic;
 }
 
 // ---- The pointer
@@ -635,13 +707,16 @@ static void x_frame_set_position(frame* f, int x, int y)
     XtVaSetValues(shell, XtNwinGravity, gravity, XtNx, x, XtNy, y, nullptr);
 }
 
-static void set_shell_text(const frame* f, const char* resource, const char* encoding,
-                           const char* text)
+static void set_shell_text(const frame* f, const shell_text& which, const char* text)
 {
+    Widget shell = x_data(f)->shell;
     String old = nullptr;
-    XtVaGetValues(x_data(f)->shell, resource, &old, nullptr);
-    if (!old || std::strcmp(old, text) != 0)
-        XtVaSetValues(x_data(f)->shell, resource, text, encoding, XA_STRING, nullptr);
+    XtVaGetValues(shell, which.resource, &old, nullptr);
+    if (old && std::strcmp(old, text) == 0)
+        return;
+    XtVaSetValues(shell, which.resource, text, which.encoding, XA_STRING, nullptr);
+    if (XtIsRealized(shell))
+        publish_in_utf_8(f, which);
 }
 
 static void x_frame_set_icon(frame* f)
@@ -730,10 +805,10 @@ void x_frame_set_methods()
     ops.frame_fully_visible_p_op = [](frame* f) { return x_data(f)->fully_visible; };
     ops.frame_iconified_p_op = x_frame_iconified_p;
     ops.frame_set_title_op = [](frame* f, const char* title) {
-        set_shell_text(f, XtNtitle, XtNtitleEncoding, title);
+        set_shell_text(f, title_text, title);
     };
     ops.frame_set_icon_name_op = [](frame* f, const char* name) {
-        set_shell_text(f, XtNiconName, XtNiconNameEncoding, name);
+        set_shell_text(f, icon_name_text, name);
     };
     ops.frame_set_pointer_op = x_frame_set_pointer;
     ops.frame_set_icon_op = x_frame_set_icon;

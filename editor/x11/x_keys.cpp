@@ -10,6 +10,9 @@
 
 #include <cctype>
 #include <string>
+#include <string_view>
+
+using namespace std::string_view_literals;
 
 static bool modifier_keys_are_sticky;
 
@@ -59,11 +62,8 @@ static Lisp_Object symbol_of_keysym(KeySym keysym)
     return intern_zstring(name.c_str());
 }
 
-Lisp_Object x_keysym_to_lisp(XKeyEvent* event, bool simple)
+Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple)
 {
-    char text[200];
-    KeySym keysym = NoSymbol;
-    XLookupString(event, text, sizeof text, &keysym, nullptr);
     if (keysym > 32 && keysym < 127)
         return box_char(static_cast<unsigned char>(keysym));
     switch (keysym) {
@@ -85,6 +85,36 @@ Lisp_Object x_keysym_to_lisp(XKeyEvent* event, bool simple)
         return event_symbol.delete_;
     }
     return simple ? nil : symbol_of_keysym(keysym);
+}
+
+// ---- Keyboards of other scripts
+
+static bool is_in_other_script(KeySym keysym)
+{
+    return (keysym >= 0x400 && keysym < 0x800) || (keysym >= 0xc00 && keysym < 0xf00) ||
+           keysym >= 0x1000370; // by their number in Unicode: Greek and those behind it
+}
+
+// What is on the keys of PC keyboards, from keycode 10 on, where Latin letters are typed: without
+// Shift, and with it.
+constexpr std::string_view latin_keys[] = {
+    "1234567890-=\0\0qwertyuiop[]\0\0asdfghjkl;'`\0\\zxcvbnm,./"sv,
+    "!@#$%^&*()_+\0\0QWERTYUIOP{}\0\0ASDFGHJKL:\"~\0|ZXCVBNM<>?"sv,
+};
+
+KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym)
+{
+    if (!is_in_other_script(keysym))
+        return keysym;
+    int shifted = key.state & ShiftMask ? 1 : 0; // in every second column
+    for (int column = shifted; column < x_data(d)->keyboard.keysyms_per_keycode; column += 2) {
+        KeySym other = x_keysym_of_key(d, KeyCode(key.keycode), column);
+        if (other > XK_space && other <= XK_asciitilde)
+            return other;
+    }
+    size_t place = size_t(key.keycode) - 10;
+    char latin = place < latin_keys[shifted].size() ? latin_keys[shifted][place] : '\0';
+    return latin ? KeySym(latin) : keysym;
 }
 
 // ---- Which keys are modifiers
@@ -300,10 +330,9 @@ void x_load_keyboard_mapping(device* d)
 void x_mapping_action(Widget, XEvent* event, String*, Cardinal*)
 {
     device* d = x_device_from_display(event->xany.display);
-    if (event->xmapping.request == MappingModifier)
+    // What a modifier is called depends on the keysyms of its keys.
+    if (event->xmapping.request != MappingPointer)
         x_rebuild_modifier_masks(d);
-    else if (event->xmapping.request == MappingKeyboard)
-        read_keysym_map(d);
 }
 
 // ---- Sticky modifiers: one that is pressed and released by itself counts for the next key

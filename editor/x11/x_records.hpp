@@ -58,10 +58,15 @@ struct x_device_data {
     Pixmap gray_stipple; // made when it is first needed
     x_shades shades;     // the last ones that were asked for
     Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;
+    Atom UTF8_STRING, NET_SUPPORTED, NET_ACTIVE_WINDOW, NET_CURRENT_DESKTOP, NET_WM_DESKTOP,
+        NET_WM_NAME, NET_WM_ICON_NAME;
     x_selection_atoms selection;
     x_font_property_atoms font_property;
     x_keyboard keyboard;
     x_sticky_modifiers sticky;
+    XIM input_method; // null: keys have what is on them, and no more
+    XIC input_context;
+    bool types_utf_8;             // letters outside of ASCII are several bytes
     Lisp_Object wm_command_frame; // the one that tells session managers how to start the editor
     Time mouse_timestamp;         // of the last key, button or pointer event
     Time global_mouse_timestamp;  // of the last key or button event

@@ -28,7 +28,7 @@ static struct {
     Lisp_Object head, tail; // converted events, in the order in which they came
 } x_dispatch_queue;
 
-static void append_to_queue(Lisp_Object event)
+void x_queue_event(Lisp_Object event)
 {
     event_chain_append(event, &x_dispatch_queue.head, &x_dispatch_queue.tail);
 }
@@ -37,7 +37,7 @@ void x_widget_event_handler(Widget, XtPointer, XEvent* event, Boolean*)
 {
     Lisp_Object converted = make_event();
     if (x_event_to_editor_event(event, as_event(converted)))
-        append_to_queue(converted);
+        x_queue_event(converted);
     else
         deallocate_event(converted);
 }
@@ -49,7 +49,7 @@ void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object o
     e->type_code = event_type_code::misc_user;
     e->channel = channel;
     e->misc_user = {function, object};
-    append_to_queue(made);
+    x_queue_event(made);
 }
 
 // ---- Descriptors of terminals and processes
@@ -313,7 +313,10 @@ struct quit_search {
 // -1: the key has no character.
 static int character_of_key(XKeyEvent* key)
 {
-    Lisp_Object keysym = x_keysym_to_lisp(key, true);
+    char text[8];
+    KeySym plain = NoSymbol;
+    XLookupString(key, text, sizeof text, &plain, nullptr);
+    Lisp_Object keysym = x_keysym_to_lisp(plain, true);
     if (is_integer(keysym))
         return unbox_int(keysym);
     const struct {
@@ -362,8 +365,10 @@ static void look_for_quit_on_display(const device* d)
     quit_search search{d, false};
     XEventsQueued(x_display(d), QueuedAfterReading);
     if (XCheckIfEvent(x_display(d), &found, x_quit_char_predicate,
-                      reinterpret_cast<XPointer>(&search)))
+                      reinterpret_cast<XPointer>(&search))) {
         quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
+        x_data(d)->sticky = {}; // the modifier is released without a key that it went with
+    }
 }
 
 static void look_for_quit_on_terminal(console* c)
@@ -380,7 +385,7 @@ static void look_for_quit_on_terminal(console* c)
             quit_flag = t;
             return;
         }
-        append_to_queue(key);
+        x_queue_event(key);
     }
 }
 
