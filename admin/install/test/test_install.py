@@ -1,4 +1,5 @@
 import os
+import resource
 import shutil
 import stat
 import subprocess
@@ -67,6 +68,10 @@ class Install(FolderTest):
         # Its contents cannot be read from the start.
         unreadable = "/proc/self/mem"
         self.assertEqual(self.install("-b", unreadable, "old"), (1, f"{unreadable}: Input/output error\n"))
+        # A limit stands in for a disk that is full when a part has been written.
+        result = self.install("-b", "new", "old", restore_signals=False,
+                              preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (2, 2)))
+        self.assertEqual(result, (1, "old: File too large\n"))
         self.assertEqual(self.read("old"), "old")
         self.assertEqual(sorted(os.listdir(self.folder)), ["new", "old"])
 
