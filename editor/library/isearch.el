@@ -161,8 +161,8 @@ for a regular expression."
   "Show STATE in the echo area, and what it found in the buffer."
   (goto-char (nth 1 state))
   (auto-show-make-point-visible)
-  (if (and (nth 2 state) (/= (nth 1 state) (nth 5 state)))
-      (isearch-highlight (nth 1 state) (nth 5 state)))
+  (cond ((= (nth 1 state) (nth 5 state)) (isearch-unhighlight))
+        ((nth 2 state) (isearch-highlight (nth 1 state) (nth 5 state))))
   (message "%s%s%sI-search%s: %s"
            (if (nth 2 state) "" "Failing ") (if (nth 4 state) "Wrapped " "") (if regexp "Regexp " "")
            (if (nth 3 state) "" " backward") (car state)))

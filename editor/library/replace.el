@@ -167,8 +167,9 @@ Behind the last newline there is no line, though a pattern may match the empty t
 (defun occur-go-to-line ()
   "Go to the text that this line of the list shows."
   (interactive)
-  (let* ((above (count-lines (point-min) (point-at-bol)))
-         (place (if (> above 0) (nth (1- above) occur-places)))) ; behind the headline
+  (let* ((headlines (- (count-lines (point-min) (point-max)) (length occur-places)))
+         (number (- (count-lines (point-min) (point-at-bol)) headlines))
+         (place (if (>= number 0) (nth number occur-places))))
     (or (and place (marker-buffer place)) (error "No line of a buffer is shown here"))
     (pop-to-buffer (marker-buffer place))
     (goto-char place)))

@@ -103,8 +103,9 @@ class Session(FolderTest):
 
     def test_a_list_of_lines_leads_to_them(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
-        self.type(b"\x1bxoccur\re$\r", "2 lines matching")
-        self.type(b"\x18o\x0e\x0e\r*", "*three\n")
+        self.expect("one\ntwo\nthree")  # until then, C-q belongs to the terminal
+        self.type(b"\x1bxoccur\re\x11\x0a\r", "2 lines matching")
+        self.type(b"\x18o\x0e\x0e\x0e\r*", "*three\n")
 
     def test_point_can_be_seen_in_narrow_windows(self):
         self.start(self.write("text", ""))
