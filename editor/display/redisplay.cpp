@@ -158,7 +158,7 @@ static output keep_start(window_refresh& r)
     window* w = r.w;
     w->flags.force_start = false;
     w->seen_modify_tick[DESIRED_LINES] = w->seen_face_tick[DESIRED_LINES] = box_int(0);
-    regenerate_window_lines(w, r.start, r.point, DESIRED_LINES);
+    show_from(r, r.start); // the start may be within a line, now that the text is widened
     if (r.inactive || r.shows_point())
         return output::everything;
     r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,

@@ -69,6 +69,9 @@ TEXTS = {
             (set-window-start (selected-window) 5) (goto-char 5) (sit-for 0) (insert "x") (sit-for 0)
             (split-window) (sit-for 0) (delete-other-windows) (sit-for 0))
           (erase-buffer) (insert (prin1-to-string (nreverse told))))""", ["(5 sizes sizes)"], None),
+    "a start within a line that was asked for": (
+        r'(insert "one two\nthree\n") (goto-char 6) (narrow-to-region 5 9) (recenter 0) (sit-for 0)'
+        r'(condition-case nil (scroll-down nil) (error nil)) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
     "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
