@@ -158,6 +158,17 @@ class VirtualDisplay:
         left, top = self.place(window)
         self.drag(1, *[(left + x, top + y) for x, y in (start, end)])
 
+    def is_idle(self, process):
+        """Whether a program waits for the user: neither it nor the display has anything to do."""
+        def states():
+            for number in process.pid, self.server.pid:
+                with open(f"/proc/{number}/status") as file:
+                    fields = dict(line.split(":", 1) for line in file)
+                yield fields["State"], fields["voluntary_ctxt_switches"]  # it has slept that often
+        before = list(states())
+        time.sleep(0.05)
+        return all("S (sleeping)" in state for state, _ in before) and list(states()) == before
+
     # ---- The user
 
     def keycode(self, key):
@@ -219,14 +230,3 @@ def read_picture(path):
     width = int(width)
     assert len(pixels) == width * int(height)
     return comments, [pixels[n:n + width] for n in range(0, len(pixels), width)]
-
-
-def is_idle(process):
-    """Whether a process waits for events, and does not compute."""
-    def state():
-        with open(f"/proc/{process.pid}/stat") as file:
-            fields = file.read().rsplit(")", 1)[1].split()
-        return fields[0], fields[11:13]  # what it does, and the time that it has computed
-    before = state()
-    time.sleep(0.05)
-    return before[0] == "S" and state() == before

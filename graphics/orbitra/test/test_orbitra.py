@@ -6,7 +6,7 @@ import time
 import unittest
 
 from collection import FolderTest, program, run
-from virtual_display import VirtualDisplay, is_idle, read_picture
+from virtual_display import VirtualDisplay, read_picture
 
 
 CHOOSER = "Select  Highlighted  Setup  with  Right  Mouse  Button  or  Space  Bar"
@@ -48,12 +48,12 @@ class OnDisplay(FolderTest):
 
     def save(self, window, key="F"):
         """Once the program has nothing to do, press a key that saves a picture, and read the file."""
-        self.screen.wait_for(lambda: is_idle(self.program), "idle program")
+        self.screen.wait_for(lambda: self.screen.is_idle(self.program), "idle program")
         if os.path.exists(self.saved):
             os.remove(self.saved)
         self.screen.key_in(window, key)
         self.screen.wait_for(lambda: os.path.exists(self.saved), "saved picture")
-        self.screen.wait_for(lambda: is_idle(self.program), "idle program")
+        self.screen.wait_for(lambda: self.screen.is_idle(self.program), "idle program")
         return read_picture(self.saved)
 
     def assertShown(self, window, picture):
@@ -188,7 +188,7 @@ class OnDisplay(FolderTest):
                     return int(file.read().split("nonvoluntary_ctxt_switches")[0].split()[-1])
             before = naps()
             time.sleep(0.3)
-            return is_idle(self.program) and naps() - before < 3
+            return self.screen.is_idle(self.program) and naps() - before < 3
 
         self.start("-delay", "1000")
         page = self.screen.window("Introducing")

@@ -7,7 +7,7 @@ import time
 import unittest
 
 from collection import FolderTest, program, run
-from virtual_display import VirtualDisplay, is_idle, read_picture
+from virtual_display import VirtualDisplay, read_picture
 
 USAGE = b"vexel [-Ls][-W#]"
 
@@ -43,7 +43,7 @@ class OnDisplay(FolderTest):
         return process, self.screen.window("Vexel")
 
     def finish(self, process):
-        self.screen.wait_for(lambda: is_idle(process), "finished picture")
+        self.screen.wait_for(lambda: self.screen.is_idle(process), "finished picture")
 
     def picture(self, *arguments):
         """The file of a finished picture."""
