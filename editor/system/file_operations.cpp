@@ -93,6 +93,8 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
     if (S_ISREG(status.st_mode) && !output.make_room(status.st_size))
         signal_file_error_errno("I/O error", list_of_one(new_name));
     copy_contents(input, output, file, new_name);
+    if (!output.end_text())
+        signal_file_error_errno("I/O error", list_of_one(new_name));
     struct stat copy;
     if (fstat(output.to(), &copy) == 0 && S_ISREG(copy.st_mode)) { // devices stay as they are
         timespec times[] = {status.st_atim, status.st_mtim};

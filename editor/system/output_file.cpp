@@ -215,11 +215,17 @@ bool output_file::write(const void* data, size_t size)
     return true;
 }
 
-bool output_file::finish(bool forced)
+bool output_file::end_text()
 {
     if (in_place && ftruncate(descriptor, lseek(descriptor, 0, SEEK_CUR)) != 0)
         return false;
-    if (fstat(descriptor, &state) != 0 ||
+    in_place = false;
+    return true;
+}
+
+bool output_file::finish(bool forced)
+{
+    if (!end_text() || fstat(descriptor, &state) != 0 ||
         (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0) || descriptor.close() != 0)
         return false;
     if (!beside.empty() && renameat(directory, beside.c_str(), directory, name.c_str()) != 0)

@@ -32,6 +32,8 @@ public:
     // Before SIZE bytes are written: where that many do not fit, the old text stays.
     bool make_room(int64_t size);
     bool write(const void* bytes, size_t size); // ends early when the user quits
+    // Nothing follows. Dates and permissions that are set before may be lost.
+    bool end_text();
     // FORCED to the disk, so that the text outlives a power failure.
     bool finish(bool forced = true);
 

@@ -306,6 +306,7 @@
        '(nil "text" t t)
        (in-folder
         (put-file "f" "text")
+        (call-process-internal "touch" nil nil nil "-d" "2001-02-03" (expand-file-name "f"))
         (let ((other (make-temp-name "/dev/shm/tessel-test-"))
               (time (nth 5 (file-attributes "f")))
               (null-modes (file-modes "/dev/null")))
