@@ -161,13 +161,17 @@ class Typing(FolderTest):
 (bind "1" '(lambda () (interactive)
             (let ((help-form '(progn (note 'helping) "Help")))
               (note (event-key (next-command-event nil "Key: "))))
-            (note (eq (next-window) (selected-window)))))""")
+            (note (eq (next-window) (selected-window)))))
+(bind "2x" 'tell-text)
+(setq prefix-help-command '(lambda () (interactive) (note (key-description (this-command-keys)))))""")
         self.type(b"1\x08")
         self.expect("helping")
         self.type(b" a")  # the blank only ends the help
         self.expect(str(ord("a")), "t")
         self.type(b"1b")
         self.expect(str(ord("b")), "t")
+        self.type(b"2\x08")  # what may follow this key?
+        self.expect('"2 C-h"')
 
     def test_processes_are_served_meanwhile(self):
         self.start("""
