@@ -161,6 +161,33 @@ Two clicks in a row select whole words, three whole lines."
   (interactive "e")
   (popup-menu (assoc "Edit" default-menubar) event))
 
+;; ---- What is under the mouse
+
+(defvar mouse-help-button nil
+  "The button of a toolbar whose help is shown, or nil.")
+
+(defun mouse-show-help (button)
+  "Show the help of BUTTON, of a toolbar, in place of the last one's. Nil shows none."
+  (unless (eq button mouse-help-button)
+    (let ((help (and button (toolbar-button-help-string button))))
+      (setq mouse-help-button button)
+      (clear-message 'help-echo nil nil help)
+      (if help (append-message 'help-echo help)))))
+
+(defun mouse-show-place (event)
+  "Show what the mouse is on: the help of a toolbar's button, text with a mouse face in that face."
+  (mouse-show-help (event-toolbar-button event))
+  (let ((position (event-point event)))
+    (highlight-extent (and position (extent-at position (window-buffer (event-window event)) 'mouse-face)) t)))
+
+(defun mouse-leave-frame (frame)
+  "Take back what `mouse-show-place' has shown in FRAME."
+  (mouse-show-help nil)
+  (highlight-extent nil))
+
+(setq mouse-motion-handler 'mouse-show-place)
+(add-hook 'mouse-leave-frame-hook 'mouse-leave-frame)
+
 (define-keys global-map
   '(button1 mouse-drag-region    (shift button1) mouse-extend-region    button2 mouse-yank
     button3 mouse-edit-menu      button4 mouse-wheel-up                 button5 mouse-wheel-down))

@@ -3,28 +3,29 @@
 (defvar toolbar-map (make-sparse-keymap 'toolbar-map)
   "What mouse buttons do over toolbars.")
 
-(defvar pressed-toolbar-button nil
-  "The button of a toolbar that the mouse holds down, or nil.")
-
 (defun press-toolbar-button (event)
-  "Press the button of the toolbar that EVENT happened on."
+  "Press the button of the toolbar that EVENT happened on, and do what it is for if it is released there."
   (interactive "e")
-  (setq pressed-toolbar-button (event-toolbar-button event))
-  (if pressed-toolbar-button (set-toolbar-button-down-flag pressed-toolbar-button t)))
+  (let ((button (event-toolbar-button event)))
+    (if (and button (toolbar-button-enabled-p button) (hold-toolbar-button button))
+        (let ((callback (toolbar-button-callback button)))
+          (if (symbolp callback) (call-interactively callback) (eval callback))))))
 
-(defun release-toolbar-button (event)
-  "Release the button of the toolbar that is pressed, and do what it is for if EVENT happened on it."
-  (interactive "e")
-  (let ((button pressed-toolbar-button))
-    (when button
-      (setq pressed-toolbar-button nil)
+(defun hold-toolbar-button (button)
+  "Show BUTTON as pressed while the mouse is on it, until it is released. Return true if it is on BUTTON then."
+  (let ((event (make-event)))
+    (unwind-protect
+        (progn
+          (set-toolbar-button-down-flag button t)
+          (while (not (eq (event-type (next-event event)) 'button-release))
+            (if (eq (event-type event) 'motion)
+                (set-toolbar-button-down-flag button (eq button (event-toolbar-button event)))
+              (dispatch-event event)))
+          (eq button (event-toolbar-button event)))
       (set-toolbar-button-down-flag button nil)
-      (if (and (eq button (event-toolbar-button event)) (toolbar-button-enabled-p button))
-          (let ((callback (toolbar-button-callback button)))
-            (if (symbolp callback) (call-interactively callback) (eval callback)))))))
+      (deallocate-event event))))
 
 (define-key toolbar-map 'button1 'press-toolbar-button)
-(define-key toolbar-map 'button1up 'release-toolbar-button)
 
 (defun init-toolbar-from-resources (locale)
   "Make toolbars as large as the window system's resources tell for LOCALE."
