@@ -193,9 +193,8 @@ bool event_pixel_position(const event* e, int* x, int* y, bool relative_to_windo
         return true;
     frame* f = as<frame>(e->channel);
     if (!relative_to_window) {
-        window* last = as<window>(f->last_nonmini_win);
-        *y -= shown_toolbar_size(last, toolbar_position::top);
-        *x -= shown_toolbar_size(last, toolbar_position::left);
+        *y -= f->toolbar_px[int(toolbar_position::top)];
+        *x -= f->toolbar_px[int(toolbar_position::left)];
     } else if (window* w = window_at_pixel(*x, *y, f->root_win)) {
         *x -= w->left_px;
         *y -= w->top_px;

@@ -10,6 +10,7 @@ struct frame : lcrecord_head {
     int32_t rows, cols;
     int32_t px_height, px_width; // of a terminal: rows and columns
     int32_t border_px;
+    int32_t toolbar_px[4];              // what the toolbar at each side takes from the windows
     int32_t pending_rows, pending_cols; // a size change that waits
     window_shadow* shadow_root;
     int32_t change_tick;
@@ -35,6 +36,7 @@ struct frame : lcrecord_head {
 
     bool live() const { return !dead; }
     bool minibuffer_only() const { return minibuf_win == root_win; }
+    bool has_toolbars() const { return type_ops->toolbar_output_frame_op; } // not on terminals
 };
 
 extern int frame_display_in_progress; // a frame is being drawn: its size changes wait
@@ -102,6 +104,7 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 // DELAY: not before the frame's next redisplay ends.
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
+void place_windows_beside_toolbars(frame* f);
 void begin_frame_display();
 void end_frame_display(frame* f);
 void end_all_frame_displays();

@@ -18,10 +18,10 @@ static int cached_number(frame* f, frame_value which)
     return is_integer(value) ? std::max(unbox_int(value), 0) : 0;
 }
 
-// What the frame's toolbar at that side takes, shown in the selected window's or not.
+// What the frame's size in pixels has for a toolbar at that side, whether there is one or not.
 static int toolbar_size(frame* f, toolbar_position side)
 {
-    if (f->cached[int(frame_value::top_toolbar_visible_p) + int(side)] == nil)
+    if (!f->has_toolbars() || f->cached[int(frame_value::top_toolbar_visible_p) + int(side)] == nil)
         return 0;
     return cached_number(f, frame_value(int(frame_value::top_toolbar_size) + int(side)));
 }
@@ -43,40 +43,42 @@ struct frame_metrics {
 
 // ---- Changing the size
 
-// Toolbars that the last window does not show leave their space to the text.
+// The last window's toolbars may be smaller than what the frame has room for, or larger: the text
+// gets the rest.
 static int unused_toolbar_size(frame* f, toolbar_position side)
 {
-    return shown_toolbar_size(as<window>(f->last_nonmini_win), side) > 0 ? 0
-                                                                         : toolbar_size(f, side);
+    return toolbar_size(f, side) - f->toolbar_px[int(side)];
 }
 
-static int text_edge(frame* f, toolbar_position side)
+void place_windows_beside_toolbars(frame* f)
 {
-    return f->border_px + shown_toolbar_size(as<window>(f->last_nonmini_win), side);
+    for (int side = 0; side < 4; ++side)
+        f->toolbar_px[side] =
+            shown_toolbar_size(as<window>(f->last_nonmini_win), toolbar_position(side));
+    int left = f->border_px + f->toolbar_px[int(toolbar_position::left)];
+    as<window>(f->root_win)->left_px = left;
+    as<window>(f->root_win)->top_px = f->border_px + f->toolbar_px[int(toolbar_position::top)];
+    if (f->has_minibuffer)
+        as<window>(f->minibuf_win)->left_px = left;
 }
 
 static void set_text_height(frame* f, int height, int line_height)
 {
     window* root = as<window>(f->root_win);
-    root->top_px = text_edge(f, toolbar_position::top);
     if (!f->has_minibuffer || f->minibuffer_only()) {
         resize_window_height(f->root_win, height, false);
         return;
     }
     resize_window_height(f->root_win, height - line_height, false);
-    as<window>(f->minibuf_win)->top_px = as<window>(f->root_win)->top_px + height - line_height;
+    as<window>(f->minibuf_win)->top_px = root->top_px + height - line_height;
     resize_window_height(f->minibuf_win, line_height, false);
 }
 
 static void set_text_width(frame* f, int width)
 {
-    int left = text_edge(f, toolbar_position::left);
-    as<window>(f->root_win)->left_px = left;
     resize_window_width(f->root_win, width, false);
-    if (f->has_minibuffer && !f->minibuffer_only()) {
-        as<window>(f->minibuf_win)->left_px = left;
+    if (f->has_minibuffer && !f->minibuffer_only())
         resize_window_width(f->minibuf_win, width, false);
-    }
 }
 
 static void change_frame_size_now(frame* f, int rows, int cols)
@@ -90,10 +92,15 @@ static void change_frame_size_now(frame* f, int rows, int cols)
         height += cached_number(f, frame_value::scrollbar_height);
         width += cached_number(f, frame_value::scrollbar_width);
     }
+    place_windows_beside_toolbars(f);
     height += unused_toolbar_size(f, toolbar_position::top) +
               unused_toolbar_size(f, toolbar_position::bottom);
     width += unused_toolbar_size(f, toolbar_position::left) +
              unused_toolbar_size(f, toolbar_position::right);
+    int least_rows = 0, least_cols = 0;
+    clamp_frame_size(f, &least_rows, &least_cols);
+    height = std::max(height, least_rows * character.height);
+    width = std::max(width, least_cols * character.width);
 
     set_text_height(f, height, character.height);
     set_text_width(f, width);

@@ -81,9 +81,9 @@ void invalidate_pixel_location_caches()
 
 // ---- The frame: toolbars and the border around the windows
 
-static int toolbar_size(frame* f, toolbar_position side)
+static int toolbar_size(const frame* f, toolbar_position side)
 {
-    return shown_toolbar_size(as<window>(f->last_nonmini_win), side);
+    return f->toolbar_px[int(side)];
 }
 
 // In one direction: what is at PIXEL, between the windows, which lie from START up to END, and the

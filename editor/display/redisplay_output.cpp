@@ -232,16 +232,14 @@ static void clear_borders(const line_output& out)
         top -= shadow;
         height += 2 * shadow;
     }
-    window* toolbars = as<window>(out.f->last_nonmini_win);
+    const int32_t* toolbars = out.f->toolbar_px;
     Lisp_Object window = to_lisp(out.w);
     if (window_touches_left_edge(out.w))
-        out.ops->clear_region_op(window, default_face_index,
-                                 shown_toolbar_size(toolbars, toolbar_position::left), top, border,
-                                 height);
+        out.ops->clear_region_op(window, default_face_index, toolbars[int(toolbar_position::left)],
+                                 top, border, height);
     if (window_touches_right_edge(out.w))
         out.ops->clear_region_op(window, default_face_index,
-                                 out.f->px_width - border -
-                                     shown_toolbar_size(toolbars, toolbar_position::right),
+                                 out.f->px_width - border - toolbars[int(toolbar_position::right)],
                                  top, border, height);
 }
 
@@ -368,7 +366,7 @@ static void clear_strip_above(window* w)
     if (window_touches_right_edge(w))
         width += f->border_px;
     // Without a toolbar it begins above the frame's first row.
-    int toolbar = shown_toolbar_size(as<window>(f->last_nonmini_win), toolbar_position::top);
+    int toolbar = f->toolbar_px[int(toolbar_position::top)];
     f->type_ops->clear_region_op(to_lisp(w), default_face_index, left, toolbar - 1, width,
                                  f->border_px + 1);
 }

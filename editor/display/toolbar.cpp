@@ -18,6 +18,7 @@
 #include "text/buffer.hpp"
 
 #include <algorithm>
+#include <utility>
 
 constexpr toolbar_position all_positions[] = {toolbar_position::top, toolbar_position::bottom,
                                               toolbar_position::left, toolbar_position::right};
@@ -59,6 +60,7 @@ constinit record_type_pair toolbar_button::type{{.type_name = "toolbar-button",
 
 static Lisp_Object mark_toolbar_data(Lisp_Object x, mark_function mark)
 {
+    mark(as<toolbar_data>(x)->last_window);
     mark(as<toolbar_data>(x)->last_buffer);
     return as<toolbar_data>(x)->buttons;
 }
@@ -179,11 +181,19 @@ static Lisp_Object& cached_of(window* w, window_value top, toolbar_position posi
     return w->cached[int(top) + int(position)];
 }
 
+static int wanted_size(frame* f, toolbar_position position)
+{
+    return shown_toolbar_size(as<window>(f->last_nonmini_win), position);
+}
+
 static bool is_up_to_date(frame* f, toolbar_position position)
 {
-    Lisp_Object data = f->toolbar_state[int(position)];
-    return data != nil &&
-           as<toolbar_data>(data)->last_buffer == as<window>(f->last_nonmini_win)->shown_buffer;
+    if (f->toolbar_state[int(position)] == nil)
+        return false;
+    const toolbar_data* data = as<toolbar_data>(f->toolbar_state[int(position)]);
+    return data->last_window == f->last_nonmini_win &&
+           data->last_buffer == as<window>(f->last_nonmini_win)->shown_buffer &&
+           f->toolbar_px[int(position)] == wanted_size(f, position);
 }
 
 static bool shows_buttons(frame* f, toolbar_position position)
@@ -192,52 +202,45 @@ static bool shows_buttons(frame* f, toolbar_position position)
     return data != nil && as<toolbar_data>(data)->buttons != nil;
 }
 
-static int size_of_toolbar(frame* f, toolbar_position position)
-{
-    Lisp_Object size = f->cached[int(frame_value::top_toolbar_size) + int(position)];
-    bool visible = f->cached[int(frame_value::top_toolbar_visible_p) + int(position)] != nil;
-    return visible && is_integer(size) ? unbox_int(size) : 0;
-}
-
 static void refresh_toolbar(frame* f, toolbar_position position)
 {
     window* w = as<window>(f->last_nonmini_win);
     Lisp_Object& state = f->toolbar_state[int(position)];
     if (state == nil) {
         toolbar_data* data = new_lcrecord_of<toolbar_data>();
-        data->last_buffer = data->buttons = nil;
+        data->last_window = data->last_buffer = data->buttons = nil;
         state = to_lisp(data);
     }
-    bool has_size = size_of_toolbar(f, position) != 0;
     toolbar_data* data = as<toolbar_data>(state);
-    Lisp_Object buttons =
-        has_size ? button_chain(f, cached_of(w, window_value::top_toolbar, position), data->buttons)
-                 : nil;
+    data->buttons =
+        wanted_size(f, position) == 0
+            ? nil
+            : button_chain(f, cached_of(w, window_value::top_toolbar, position), data->buttons);
+    data->last_window = to_lisp(w);
     data->last_buffer = w->shown_buffer;
-    data->buttons = buttons;
+    bool captioned = w->cached[window_value::toolbar_buttons_captioned_p] != nil;
+    if (std::exchange(data->captioned, captioned) != captioned)
+        for (Lisp_Object b = data->buttons; b != nil; b = as<toolbar_button>(b)->next)
+            as<toolbar_button>(b)->dirty = true;
 }
 
 void refresh_frame_toolbars(frame* f, bool initial)
 {
-    bool changed = f->changes & change_bits(change_kind::toolbar), size_changed = false;
+    bool changed = f->changes & change_bits(change_kind::toolbar);
     for (toolbar_position position : all_positions)
-        if (changed || !is_up_to_date(f, position)) {
-            bool was_shown = shows_buttons(f, position);
+        if (changed || !is_up_to_date(f, position))
             refresh_toolbar(f, position);
-            size_changed |= shows_buttons(f, position) != was_shown;
-        }
-    if (size_changed && !initial)
-        request_frame_size(f, f->rows, f->cols, false);
-}
-
-static bool has_toolbars(const device* d)
-{
-    return d->ops->toolbar_output_frame_op;
+    auto has_size_wanted = [f](toolbar_position position) {
+        return f->toolbar_px[int(position)] == wanted_size(f, position);
+    };
+    if (!initial &&
+        !std::all_of(std::begin(all_positions), std::end(all_positions), has_size_wanted))
+        request_frame_size(f, f->rows, f->cols, false); // the windows get other places
 }
 
 void output_frame_toolbars(frame* f)
 {
-    if (has_toolbars(device_of(f))) {
+    if (f->has_toolbars()) {
         bool up_to_date = !(f->changes & change_bits(change_kind::toolbar)) &&
                           std::all_of(std::begin(all_positions), std::end(all_positions),
                                       [f](toolbar_position p) { return is_up_to_date(f, p); });
@@ -251,7 +254,7 @@ void output_frame_toolbars(frame* f)
 
 static void init_from_resources(device* d, Lisp_Object locale)
 {
-    if (has_toolbars(d))
+    if (d->ops->toolbar_output_frame_op)
         run_device_init_function(d, symbols.init_toolbar_from_resources, locale);
 }
 
@@ -267,7 +270,7 @@ void init_device_toolbars(device* d)
 
 void setup_frame_toolbar_state(frame* f)
 {
-    if (!has_toolbars(device_of(f)))
+    if (!f->has_toolbars())
         return;
     refresh_frame_toolbars(f, true);
     init_from_resources(device_of(f), to_lisp(f));
@@ -285,9 +288,7 @@ void release_frame_toolbar_state(frame* f)
 
 toolbar_rectangle frame_toolbar_rectangle(frame* f, toolbar_position position, bool with_border)
 {
-    auto size = [w = as<window>(f->last_nonmini_win)](toolbar_position p) {
-        return shown_toolbar_size(w, p);
-    };
+    auto size = [f](toolbar_position p) { return f->toolbar_px[int(p)]; };
     int own = size(position), thickness = own - with_border;
     int above = size(toolbar_position::top), below = size(toolbar_position::bottom);
     int height = f->px_height - above - below;
@@ -311,8 +312,7 @@ static bool contains(int left, int top, int width, int height, int x, int y)
 Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y)
 {
     for (toolbar_position position : all_positions) {
-        if (shown_toolbar_size(as<window>(f->last_nonmini_win), position) < 1 ||
-            !shows_buttons(f, position))
+        if (f->toolbar_px[int(position)] < 1 || !shows_buttons(f, position))
             continue;
         toolbar_rectangle r = frame_toolbar_rectangle(f, position, false);
         if (!contains(r.x, r.y, r.width, r.height, x, y))
@@ -530,20 +530,11 @@ static void window_toolbar_changed(Lisp_Object, window*, Lisp_Object)
     mark_changed_everywhere(change_kind::toolbar);
 }
 
-static void default_toolbar_changed(Lisp_Object, window*, Lisp_Object)
+// What falls back on a default value changes with it, in single windows too.
+template <Lisp_Object toolbar_specifiers::*value, class Place>
+static void default_changed(Lisp_Object, Place*, Lisp_Object)
 {
-    recompute_cached_specifier_everywhere(at_default_position().toolbar);
-}
-
-static void default_size_changed(Lisp_Object, frame*, Lisp_Object)
-{
-    recompute_cached_specifier_everywhere(at_default_position().size);
-    mark_changed_everywhere(change_kind::toolbar);
-}
-
-static void default_visible_p_changed(Lisp_Object, frame*, Lisp_Object)
-{
-    recompute_cached_specifier_everywhere(at_default_position().visible_p);
+    recompute_cached_specifier_everywhere(at_default_position().*value);
     mark_changed_everywhere(change_kind::toolbar);
 }
 
@@ -580,19 +571,21 @@ template <int position> static void cache_side()
 
 static void cache_defaults()
 {
+    using side = toolbar_specifiers;
+    register_specifier_cache_slots(default_toolbar,
+                                   {window_value::default_toolbar, default_changed<&side::toolbar>,
+                                    frame_value::none, nullptr});
+    register_specifier_cache_slots(default_toolbar_height, {window_value::default_toolbar_height,
+                                                            default_changed<&side::size>,
+                                                            frame_value::default_toolbar_height,
+                                                            default_changed<&side::size>});
     register_specifier_cache_slots(
-        default_toolbar,
-        {window_value::default_toolbar, default_toolbar_changed, frame_value::none, nullptr});
-    register_specifier_cache_slots(
-        default_toolbar_height, {window_value::default_toolbar_height, window_cached_spec_changed,
-                                 frame_value::default_toolbar_height, default_size_changed});
-    register_specifier_cache_slots(default_toolbar_width,
-                                   {window_value::default_toolbar_width, window_cached_spec_changed,
-                                    frame_value::default_toolbar_width, default_size_changed});
+        default_toolbar_width, {window_value::default_toolbar_width, default_changed<&side::size>,
+                                frame_value::default_toolbar_width, default_changed<&side::size>});
     register_specifier_cache_slots(
         default_toolbar_visible_p,
-        {window_value::default_toolbar_visible_p, window_cached_spec_changed,
-         frame_value::default_toolbar_visible_p, default_visible_p_changed});
+        {window_value::default_toolbar_visible_p, default_changed<&side::visible_p>,
+         frame_value::default_toolbar_visible_p, default_changed<&side::visible_p>});
     register_specifier_cache_slots(toolbar_buttons_captioned_p,
                                    {window_value::toolbar_buttons_captioned_p,
                                     window_toolbar_changed, frame_value::none, nullptr});

@@ -22,8 +22,9 @@ struct toolbar_button : lcrecord_head {
 };
 
 struct toolbar_data : lcrecord_head {
-    Lisp_Object last_buffer;
+    Lisp_Object last_window, last_buffer; // that the buttons were made for
     Lisp_Object buttons;
+    bool captioned;
     static record_type_pair type;
 };
 

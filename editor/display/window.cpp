@@ -251,12 +251,12 @@ static Lisp_Object right_margin_pixel_width(Lisp_Object window)
     return box_int(window_right_margin_pixel_width(resolve_window_or_selected(window)));
 }
 
-// The size of the toolbar at that side of the frame, as long as it is shown there.
 int shown_toolbar_size(window* w, toolbar_position side)
 {
     int position = int(side);
     Lisp_Object size = w->cached[int(window_value::top_toolbar_height) + position];
-    bool shown = w->cached[int(window_value::top_toolbar) + position] != nil &&
+    bool shown = frame_of(w)->has_toolbars() &&
+                 w->cached[int(window_value::top_toolbar) + position] != nil &&
                  w->cached[int(window_value::top_toolbar_visible_p) + position] != nil;
     return shown && is_integer(size) ? std::max(unbox_int(size), 0) : 0;
 }
@@ -269,9 +269,8 @@ static Lisp_Object window_pixel_edges(Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
     frame* f = frame_of(w);
-    ::window* toolbars = as<::window>(f->last_nonmini_win);
-    int left = w->left_px - f->border_px - shown_toolbar_size(toolbars, toolbar_position::left);
-    int top = w->top_px - f->border_px - shown_toolbar_size(toolbars, toolbar_position::top);
+    int left = w->left_px - f->border_px - f->toolbar_px[int(toolbar_position::left)];
+    int top = w->top_px - f->border_px - f->toolbar_px[int(toolbar_position::top)];
     return list_of_four(box_int(left), box_int(top), box_int(left + w->width_px),
                         box_int(top + w->height_px));
 }

@@ -159,8 +159,9 @@ void free_window_shadow_tree(window_shadow* shadow);
 // The deepest window of the chain that the pixel lies in; null when there is none.
 window* window_at_pixel(int x, int y, Lisp_Object window);
 enum class toolbar_position;
-int shown_toolbar_size(window* w, toolbar_position side); // 0: none is shown there
-int window_character_height(window* w);                   // of the default face
+// What W wants for its toolbar at that side of the frame; the frame's toolbar_px is what there is.
+int shown_toolbar_size(window* w, toolbar_position side);
+int window_character_height(window* w); // of the default face
 int window_character_width(window* w);
 bool window_touches_top_edge(window* w);
 bool window_touches_left_edge(window* w);

@@ -159,6 +159,45 @@ class Bars(Widgets):
                             (set-specifier toolbar-buttons-captioned-p nil) (sit-for 0))""")
         self.check("(frame-height)", "24")
 
+    def test_toolbars_of_single_buffers(self):
+        self.start("-ib", "0")
+        self.check("""(progn
+          (setq a (current-buffer) b (get-buffer-create "b"))
+          (defun edges () (sit-for 0) (append (window-pixel-edges) (list (window-height))))
+          (set-specifier default-toolbar '([:style 3D])) (set-specifier default-toolbar-height 39)
+          (setq shown (edges))
+          (defun changes (buffer)
+            (set-window-buffer nil buffer)
+            (let ((old shown)) (mapcar '(lambda (new) (prog1 (- new (car old)) (setq old (cdr old)))) (edges))))
+          (changes a))""", "(0 0 0 0 0)")
+        for form, changes in (
+                ("default-toolbar-visible-p nil", "(0 0 0 39 3)"),
+                ("default-toolbar-height 78", "(0 0 0 -39 -3)"),
+                ("left-toolbar '([:style 2D])) (set-specifier left-toolbar-width 40", "(0 0 -40 0 0)")):
+            self.check(f"(progn (set-specifier {form} b) (changes b))", changes)
+            self.check("(changes a)", "(0 0 0 0 0)")
+            self.eval(f"(remove-specifier {form.split()[0]} b)")
+
+    def test_what_is_under_the_mouse(self):
+        self.start()
+        self.eval("""(progn
+          (set-specifier default-toolbar (list (vector (list (make-glyph "Go")) '(note 'gone) t "Goes away")))
+          (insert "on this") (set-extent-mouse-face (make-extent 4 8) 'highlight) (sit-for 0))""")
+        window, button, text = self.window(), (5, 40), (4 + 6 * 4, TEXT_TOP + 37 + 6)
+        self.screen.point(*text)
+        light_green = 0x90ee90
+        self.screen.wait_for(lambda: light_green in self.screen.pixels(window, 0, 37 + 6, 60, 1)[0], "highlighted text")
+        self.screen.point(*button)
+        self.wait_for("(car message-stack)", '(help-echo . "Goes away")')
+        up = self.screen.pixels(window, 1, 0, 1, 1)
+        self.screen.press(1)
+        self.screen.wait_for(lambda: self.screen.pixels(window, 1, 0, 1, 1) != up, "button that is down")
+        self.screen.point(*text)
+        self.screen.wait_for(lambda: self.screen.pixels(window, 1, 0, 1, 1) == up, "button that came up")
+        self.screen.press(1, 0)
+        self.screen.drag(1, button, text, button)
+        self.expect("gone")
+
 
 class Mouse(Widgets):
     def place(self, line, column):

@@ -41,9 +41,9 @@ static Lisp_Object default_face_value(frame* f, face_property property)
     return instantiate_specifier_quietly(face_spec(default_face_object, property), to_lisp(f));
 }
 
-static int toolbar_size(frame* f, toolbar_position side)
+static int toolbar_size(const frame* f, toolbar_position side)
 {
-    return shown_toolbar_size(as<window>(f->last_nonmini_win), side);
+    return f->toolbar_px[int(side)];
 }
 
 // The internal border and the toolbars belong to the widget, which has a background of its own.

@@ -304,22 +304,11 @@ static void inherit_from_shell(Widget text, Widget shell)
         XtVaSetValues(text, XtNiconic, True, nullptr);
 }
 
-static void place_windows(frame* f)
-{
-    window* last = as<window>(f->last_nonmini_win);
-    int left = f->border_px + shown_toolbar_size(last, toolbar_position::left);
-    int top = f->border_px + shown_toolbar_size(last, toolbar_position::top);
-    as<window>(f->root_win)->left_px = left;
-    as<window>(f->root_win)->top_px = top;
-    if (f->has_minibuffer)
-        as<window>(f->minibuf_win)->left_px = left;
-}
-
 static void x_compute_initial_frame_size(frame* f)
 {
     const x_frame_data* data = x_data(f);
     Widget application = x_data(device_of(f))->application_shell, text = data->frame_widget;
-    place_windows(f);
+    place_windows_beside_toolbars(f);
     inherit_from_shell(text, data->shell);
 
     String for_application = nullptr;

@@ -101,9 +101,9 @@ struct x_frame_data {
     int child_count;
     Lisp_Object reserved[2];
     x_toolbar_gcs toolbar_gcs;
-    int toolbar_sizes[4]; // as last applied
-    bool toolbar_drawn[4];
-    char* geometry; // the last specification that the shell was given
+    int toolbar_sizes[4];        // as last applied
+    XRectangle toolbar_drawn[4]; // where they are on the screen; width 0: not there
+    char* geometry;              // the last specification that the shell was given
     bool fully_visible;
     bool owns_shell;
     bool size_is_given; // to the text window by what is around it

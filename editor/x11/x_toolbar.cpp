@@ -12,6 +12,7 @@
 #include "x11/x_output.hpp"
 
 #include <algorithm>
+#include <cstring>
 #include <string_view>
 #include <utility>
 
@@ -25,8 +26,7 @@ static Lisp_Object size_of(frame* f, toolbar_position position)
 
 static bool is_shown(frame* f, toolbar_position position)
 {
-    return f->toolbar_state[int(position)] != nil &&
-           shown_toolbar_size(as<window>(f->last_nonmini_win), position) > 0;
+    return f->toolbar_state[int(position)] != nil && f->toolbar_px[int(position)] > 0;
 }
 
 static int shadow_thickness(const frame* f)
@@ -183,7 +183,7 @@ constexpr int toolbar_blank_default_size = 8;
 static int button_length(frame* f, toolbar_position position, const toolbar_button* b,
                          bool vertical)
 {
-    int toolbar_size = unbox_int(size_of(f, position)), edges = 2 * shadow_thickness(f);
+    int toolbar_size = f->toolbar_px[int(position)], edges = 2 * shadow_thickness(f);
     if (b->blank) {
         int size =
             is_integer(b->down_glyph) ? unbox_int(b->down_glyph) : toolbar_blank_default_size;
@@ -212,8 +212,28 @@ static void place_button(frame* f, toolbar_button* b, const toolbar_area& area)
     b->dirty = false;
 }
 
+// All that a toolbar takes from the windows; its buttons leave the outermost pixels free.
+static XRectangle whole_area(frame* f, toolbar_position position)
+{
+    toolbar_rectangle r = frame_toolbar_rectangle(f, position, false);
+    if (!r.vertical)
+        return {0, short(r.y), Dimension(f->px_width), Dimension(std::max(r.height, 0))};
+    return {short(position == left ? 0 : r.x), short(r.y), Dimension(std::max(r.width, 0)),
+            Dimension(std::max(r.height + (position == left), 0))};
+}
+
+static void x_clear_area(const frame* f, const XRectangle& area)
+{
+    if (area.width && area.height)
+        XClearArea(x_display(f), x_text_window(f), area.x, area.y, area.width, area.height, False);
+}
+
 static void x_draw_toolbar(frame* f, toolbar_position position)
 {
+    if (XRectangle& drawn = x_data(f)->toolbar_drawn[int(position)]; !drawn.width) {
+        x_clear_area(f, drawn = whole_area(f, position));
+        for_each_button(f, position, [](toolbar_button* b) { b->dirty = true; });
+    }
     toolbar_rectangle r = frame_toolbar_rectangle(f, position, true);
     int place = r.vertical ? r.y : r.x, end = place + (r.vertical ? r.height : r.width);
     auto area = [&](int from, int length) {
@@ -240,37 +260,20 @@ static void x_draw_toolbar(frame* f, toolbar_position position)
         place = start;
     }
     place_buttons(true);
-    if (!r.vertical)
-        f->type_ops->clear_region_op(to_lisp(f), default_face_index, f->px_width - 1, r.y, 1,
-                                     r.height);
-    x_data(f)->toolbar_drawn[int(position)] = true;
-    XFlush(x_display(f));
-}
-
-// CHANGE below 0: only the strip at the far edge that the toolbar gives up.
-static void x_clear_toolbar_area(frame* f, toolbar_position position, int change)
-{
-    toolbar_rectangle r = frame_toolbar_rectangle(f, position, true);
-    if (change < 0 && r.vertical) {
-        r.x += r.width + change;
-        r.width = -change;
-    } else if (change < 0) {
-        r.y += r.height + change;
-        r.height = -change;
-    }
-    x_data(f)->toolbar_drawn[int(position)] = false;
-    f->type_ops->clear_region_op(to_lisp(f), default_face_index, r.x, r.y, r.width, r.height);
     XFlush(x_display(f));
 }
 
 static void x_draw_frame_toolbars(frame* f)
 {
     lisp_assert(is_x_frame(f));
+    for (toolbar_position position : all_positions) {
+        XRectangle area = whole_area(f, position), &drawn = x_data(f)->toolbar_drawn[int(position)];
+        if (std::memcmp(&area, &drawn, sizeof area))
+            x_clear_area(f, std::exchange(drawn, {}));
+    }
     for (toolbar_position position : all_positions)
         if (is_shown(f, position))
             x_draw_toolbar(f, position);
-        else if (x_data(f)->toolbar_drawn[int(position)])
-            x_clear_toolbar_area(f, position, 0);
 }
 
 // ---- What the server lost
@@ -320,8 +323,6 @@ static void fit_container(frame* f, toolbar_position position, int old_size, int
     visibility = kept_visibility;
 
     int change = new_size - old_size;
-    if (change < 0)
-        x_clear_toolbar_area(f, position, change);
     bool is_width = position == left || position == right;
     mark_frame_changed(f, change_kind::window_tree);
     manager_change_size(container, Dimension(preferred.width + (is_width ? change : 0)),

@@ -74,7 +74,7 @@ struct widgets : testing::Test {
             nil, nil, nil);
         add_spec_to_specifier(symbol_value(intern_zstring("top-toolbar-height")), box_int(40), nil,
                               nil, nil);
-        refresh_frame_toolbars(f, true);
+        refresh_frame_toolbars(f, false);
     }
     Lisp_Object first_button() { return as<toolbar_data>(f->toolbar_state[0])->buttons; }
 };
