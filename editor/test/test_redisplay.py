@@ -131,6 +131,14 @@ class Redisplay(unittest.TestCase):
                 self.assertEqual(screen.line(8), text)
                 self.assertEqual({attributes for _, attributes in screen.cells[8]}, {frozenset({7})})
 
+    def test_the_modeline_tells_where_point_is_moved(self):
+        part = self.draw(r"""(setq-default modeline-format "%l") (setq modeline-format "%l")
+            (insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n") (goto-char 1) (split-window) (sit-for 0)
+            (set-window-start (next-window) 13) (sit-for 0) (ding t)""", 10, 30)[0]
+        screen = Screen(10, 30)
+        screen.write(part)
+        self.assertEqual([screen.line(row) for row in (3, 4, 8)], ["1", "7", "9"])
+
     def test_updates(self):
         parts = self.draw(CHANGES, 16, 60)
         self.assertEqual(len(parts), 1001)
