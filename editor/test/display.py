@@ -92,8 +92,8 @@ class Display(VirtualDisplay):
 
     def support_activation(self):
         """Promise to show hidden windows, and listen to who asks for that."""
-        self.set_atoms(self.root, "_NET_SUPPORTED", "ATOM", self.atom("_NET_ACTIVE_WINDOW"))
         self.XSelectInput(self.display, self.root, 1 << 19)
+        self.set_atoms(self.root, "_NET_SUPPORTED", "ATOM", self.atom("_NET_ACTIVE_WINDOW"))
 
     def focus(self, window):
         self.XSetInputFocus(self.display, self.top_level(window), 1, 0)

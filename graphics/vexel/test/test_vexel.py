@@ -168,9 +168,8 @@ class OnDisplay(FolderTest):
         _, whole = self.picture(*options)
         process, window = self.start("-s", "state", *options)
         self.screen.key_in(window, "f")
-        self.screen.wait_for(lambda: os.path.exists(self.path("state")), "saved state")
-        process.kill()
-        process.wait()
+        self.screen.key_in(window, "q")
+        self.assertEqual(process.wait(20), 0)
         with open(self.path("state"), "rb") as file:
             lines = file.read().split(b"\n", 14)
         self.assertEqual(lines[0], b"# width=40 height=30 ")
