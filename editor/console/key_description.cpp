@@ -333,6 +333,7 @@ struct where_is_search {
     bool search(Lisp_Object object, int modifiers)
     {
         quit_check();
+        check_native_stack();
         if (std::find(path.begin(), path.end(), object) != path.end())
             return false;
         path.push_back(object);
