@@ -19,7 +19,10 @@
 #include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
+#include <charconv>
 #include <string>
+#include <string_view>
+#include <vector>
 
 buffer* current_buffer_record;
 Lisp_Object buffer_name_list;
@@ -216,6 +219,17 @@ static Lisp_Object make_indirect_buffer(Lisp_Object, Lisp_Object)
     signal_error_formatted("make-indirect-buffer not yet implemented, oops");
 }
 
+// N if NAME is BASE with <N> behind it, else 0.
+static int number_behind(const lisp_string& base, const lisp_string& name)
+{
+    if (name.size <= base.size || std::memcmp(name.data, base.data, size_t(base.size)) != 0)
+        return 0;
+    std::string_view rest(name.data + base.size, size_t(name.size - base.size));
+    int number = 0;
+    std::from_chars(rest.data() + 1, rest.data() + rest.size(), number);
+    return number >= 2 && rest == '<' + std::to_string(number) + '>' ? number : 0;
+}
+
 // (generate-new-buffer-name NAME &optional IGNORE)
 // Return a name that no buffer has: NAME, or NAME with <2>, <3> and so on behind it.
 // IGNORE is a name that will do even if a buffer has it.
@@ -224,12 +238,20 @@ static Lisp_Object generate_new_buffer_name(Lisp_Object name, Lisp_Object ignore
     check_string(name);
     if (lookup_buffer(name, false) == nil)
         return name;
-    for (int i = 2;; ++i) {
-        Lisp_Object candidate = concat_two_strings(name, format_to_lisp_string("<%d>", i));
-        if ((ignore != nil && string_equal(candidate, ignore) != nil) ||
-            lookup_buffer(candidate, false) == nil)
-            return candidate;
-    }
+    // One of the first numbers is free, since there is none more than there are buffers.
+    std::vector<bool> taken(size_t(unbox_int(length(buffer_name_list))) + 3);
+    auto note = [&](const lisp_string& other, bool is_taken) {
+        if (size_t number = size_t(number_behind(as_string(name), other)); number < taken.size())
+            taken[number] = is_taken;
+    };
+    for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail))
+        note(as_string(car_of(car_of(tail))), true);
+    if (is_string(ignore))
+        note(as_string(ignore), false);
+    int number = 2;
+    while (taken[size_t(number)])
+        ++number;
+    return concat_two_strings(name, format_to_lisp_string("<%d>", number));
 }
 
 // ---- What a buffer tells about itself
