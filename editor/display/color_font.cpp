@@ -345,7 +345,7 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 //
 // Their type data: the face and the property that they are, both nil for others.
 
-enum { attached_face, attached_property, attachment_size };
+enum { attached_face, attached_property };
 
 void attach_specifier_to_face(Lisp_Object x, Lisp_Object face, Lisp_Object property)
 {
@@ -353,7 +353,7 @@ void attach_specifier_to_face(Lisp_Object x, Lisp_Object face, Lisp_Object prope
     as<specifier>(x)->type_data[attached_property] = property;
 }
 
-static void tell_face(Lisp_Object x, Lisp_Object locale)
+void tell_face_of_change(Lisp_Object x, Lisp_Object locale)
 {
     const Lisp_Object* attachment = as<specifier>(x)->type_data;
     if (attachment[attached_face] != nil)
@@ -490,22 +490,22 @@ static Lisp_Object instantiate_face_boolean(Lisp_Object x, Lisp_Object, Lisp_Obj
     return negate && value != unbound_marker ? box_bool(value == nil) : value;
 }
 
-static constinit specifier_type_methods color_type{.specifier_type_name = "color",
-                                                   .specifier_type_extra_data_size =
-                                                       attachment_size,
-                                                   .specifier_type_validate = validate_color,
-                                                   .specifier_type_instantiate = instantiate_color,
-                                                   .specifier_type_after_change = tell_face},
+static constinit specifier_type_methods color_type{
+    .specifier_type_name = "color",
+    .specifier_type_extra_data_size = face_attachment_size,
+    .specifier_type_validate = validate_color,
+    .specifier_type_instantiate = instantiate_color,
+    .specifier_type_after_change = tell_face_of_change},
     font_type{.specifier_type_name = "font",
-              .specifier_type_extra_data_size = attachment_size,
+              .specifier_type_extra_data_size = face_attachment_size,
               .specifier_type_validate = validate_font,
               .specifier_type_instantiate = instantiate_font,
-              .specifier_type_after_change = tell_face},
+              .specifier_type_after_change = tell_face_of_change},
     face_boolean_type{.specifier_type_name = "face-boolean",
-                      .specifier_type_extra_data_size = attachment_size,
+                      .specifier_type_extra_data_size = face_attachment_size,
                       .specifier_type_validate = validate_face_boolean,
                       .specifier_type_instantiate = instantiate_face_boolean,
-                      .specifier_type_after_change = tell_face};
+                      .specifier_type_after_change = tell_face_of_change};
 
 // (color-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are colours.

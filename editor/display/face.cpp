@@ -242,7 +242,7 @@ static Lisp_Object new_property_specifier(Lisp_Object x, face_property property)
     Lisp_Object specifier = make_specifier(type);
     if (property == face_property::background_pixmap)
         set_image_specifier_attachee(specifier, x, name);
-    else if (property != face_property::display_table)
+    else
         attach_specifier_to_face(specifier, x, name);
     return specifier;
 }

@@ -9,6 +9,7 @@
 #include "core/lists.hpp"
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
+#include "display/color_font.hpp"
 #include "display/frame.hpp"
 #include "display/specifier_locales.hpp"
 #include "display/start_up_steps.hpp"
@@ -169,7 +170,10 @@ static void validate_boolean(Lisp_Object instantiator)
         signal_error_with_object("Must be t or nil", instantiator);
 }
 
-static constinit specifier_type_methods generic_type{.specifier_type_name = "generic"},
+static constinit specifier_type_methods generic_type{
+    .specifier_type_name = "generic",
+    .specifier_type_extra_data_size = face_attachment_size,
+    .specifier_type_after_change = tell_face_of_change},
     integer_type{.specifier_type_name = "integer", .specifier_type_validate = check_integer},
     natnum_type{.specifier_type_name = "natnum", .specifier_type_validate = check_natnum},
     boolean_type{.specifier_type_name = "boolean", .specifier_type_validate = validate_boolean};
