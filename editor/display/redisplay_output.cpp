@@ -79,10 +79,17 @@ static const face_cache_element* faces_if_any_changed(const window* w)
     return nullptr;
 }
 
+static bool same_edges(const line_edges& a, const line_edges& b)
+{
+    return a.left_out == b.left_out && a.left_in == b.left_in && a.right_in == b.right_in &&
+           a.right_out == b.right_out;
+}
+
 static bool same_geometry(const screen_line& a, const screen_line& b)
 {
     return a.baseline_y == b.baseline_y && a.line_ascent == b.line_ascent &&
-           a.line_descent == b.line_descent && a.clipped_height == b.clipped_height;
+           a.line_descent == b.line_descent && a.clipped_height == b.clipped_height &&
+           same_edges(a.edges, b.edges);
 }
 
 static int rune_at_pixel(const screen_block& block, int pixel)
@@ -345,7 +352,8 @@ static band band_to_clear(window* w, const screen_lines& current, const screen_l
         return {true};
     if (current.cur == 0 || desired.cur == 0 ||
         current.data[0].is_modeline != desired.data[0].is_modeline ||
-        !same_geometry(current.data[0], desired.data[0])) {
+        !same_geometry(current.data[0], desired.data[0]) ||
+        !same_edges(current.data[current.cur - 1].edges, desired.data[desired.cur - 1].edges)) {
         w->flags.redraw = true;
         return {true};
     }

@@ -54,6 +54,10 @@ TEXTS = {
     "display tables": ('(insert "abc") (let ((table (make-vector 256 nil)))'
                        '(aset table ?a "[A]") (aset table ?c (vector ?x (make-glyph "yz")))'
                        "(set-specifier current-display-table table (current-buffer)))", ["[A]bxyz"], None),
+    "a display table that a face gets later": (
+        """(insert "abab") (set-extent-face (make-extent 3 5) (make-face 'tabled)) (sit-for 0)"""
+        "(let ((table (make-vector 256 nil))) (aset table ?a \"[A]\") (set-face-display-table 'tabled table))",
+        ["ab[A]b"], None),
     "a narrowed buffer": ('(insert "one\ntwo\nthree") (narrow-to-region 5 7)', ["tw"], (0, 2)),
     "point below the window": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
                                ["8", "9", "10", "11", "12"], (4, 2)),
@@ -179,12 +183,14 @@ CHANGES = r"""
               overlay-arrow-position (copy-marker (save-excursion (goto-char (place)) (beginning-of-line) (point))))
         (if extent (set-extent-begin-glyph extent (make-glyph (make-string (1+ (chance 60)) ?G))))
         (setq selective-display (nth (chance 4) '(nil nil t 3)))
+        (set-specifier left-margin-width (* 3 (chance 2)) (current-buffer))
         (message (make-string (chance 70) ?m))
         (setq cursor-in-echo-area (= (chance 3) 0))
         (set-frame-size nil (- 60 (* 10 (chance 2))) (- 16 (chance 3)))))
 (defun keep-text-in-windows (w)
   (if (>= (window-start w) (point-max)) (set-window-start w (point-min)))
   (if (eq w (selected-window)) nil (keep-text-in-windows (next-window w))))
+(set-face-reverse-p 'left-margin t)
 (erase-buffer)
 (let ((i 0))
   (while (< i 800)

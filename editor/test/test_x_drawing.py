@@ -72,6 +72,19 @@ class Drawing(OnPlainFrame):
             self.assertEqual([len(set(line)) for line in lines], [1] * self.height)
             self.assertEqual(sum(line[0] == BLACK for line in lines), 1)
 
+    def test_margins(self):
+        self.insert(r"text\n\nmore text")
+        self.eval("""(progn (set-face-background 'left-margin "green") (set-face-background 'right-margin "blue")
+                            (set-specifier scrollbar-width 20) (draw))""")
+        for columns in (3, 0, 1):
+            self.eval(f"""(progn (set-specifier left-margin-width {columns} (current-buffer))
+                                 (set-specifier right-margin-width {columns} (current-buffer))
+                                 (sit-for 0) (list-fonts "-"))""")
+            rows = self.screen.pixels(self.window(), 0, 0, int(self.eval("(frame-pixel-width)")), 5 * self.height)
+            size = columns * self.width
+            self.assertEqual({(tuple(row[:size]), row.count(GREEN), row.count(BLUE)) for row in rows},
+                             {((GREEN,) * size, size, size)})
+
     def test_forms_of_the_cursor(self):
         self.insert("   ")
         self.eval("(goto-char 2)")

@@ -80,7 +80,8 @@ static void x_clear_window_tail(window* w, int top, int bottom)
     frame* f = frame_of(w);
     Lisp_Object window = to_lisp(w);
     int height = bottom - top;
-    line_edges edges = compute_window_margin_bounds(w, !window_has_right_divider_p(w));
+    line_edges edges = compute_window_margin_bounds(w, false);
+    line_edges all = compute_window_margin_bounds(w, !window_has_right_divider_p(w));
     auto clear = [&](int face_index, int from, int to) {
         x_clear_rectangle(window, face_index, from, top, to - from, height);
     };
@@ -88,6 +89,8 @@ static void x_clear_window_tail(window* w, int top, int bottom)
         int left = toolbar_size(f, toolbar_position::left);
         clear(default_face_index, left, left + f->border_px);
     }
+    clear(default_face_index, all.left_out, edges.left_out); // behind a scrollbar
+    clear(default_face_index, edges.right_out, all.right_out);
     if (edges.left_in > edges.left_out)
         clear(face_cache_index_for_face(w, left_margin_face_object), edges.left_out, edges.left_in);
     clear(default_face_index, edges.left_in, edges.right_in);
