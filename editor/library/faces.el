@@ -260,13 +260,20 @@ Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
   "The resources that set properties of faces.
 Each element is (PROPERTY NAME CLASS TYPE); the name and the class follow those of the face.")
 
+(defun resource-of-locale (name class type locale)
+  "Return the window system's resource NAME for LOCALE, see `x-get-resource', or nil if it tells nothing new.
+What a device or a frame has in common with all others is for the global locale alone. Stored for each of
+them, it would win over what is set globally later."
+  (let ((value (x-get-resource name class type locale nil 'warn))
+        (around (cond ((framep locale) (frame-device locale)) ((devicep locale) 'global))))
+    (if (and value around (equal value (x-get-resource name class type around nil t))) nil value)))
+
 (defun init-face-from-resources (face &optional locale)
   "Set the properties of FACE that the window system's resources tell for LOCALE."
   (when (fboundp 'x-get-resource)
     (dolist (resource face-resources)
-      (let ((value (x-get-resource (format "%s.%s" face (nth 1 resource))
-                                   (concat "Face." (nth 2 resource))
-                                   (nth 3 resource) locale nil 'warn)))
+      (let ((value (resource-of-locale (format "%s.%s" face (nth 1 resource)) (concat "Face." (nth 2 resource))
+                                       (nth 3 resource) locale)))
         (if value
             (set-face-property face (car resource) (if (consp value) (car value) value) locale 'x))))))
 

@@ -32,7 +32,7 @@
   "Set specifiers to what the window system's resources tell for LOCALE.
 Each element of SIZES is (VARIABLE NAME CLASS)."
   (dolist (size sizes)
-    (let ((pixels (x-get-resource (nth 1 size) (nth 2 size) 'natnum locale nil 'warn)))
+    (let ((pixels (resource-of-locale (nth 1 size) (nth 2 size) 'natnum locale)))
       (if pixels (set-specifier (symbol-value (car size)) pixels locale)))))
 
 (defun init-scrollbar-from-resources (locale)

@@ -296,6 +296,16 @@ class Resources(OnDisplay):
         self.check("""(x-get-resource "none" "None" 'boolean)""", "nil")
         self.assertRegex(self.eval('(x-put-resource "no colon")'), "Invalid resource line")
 
+    def test_what_is_set_later_wins_over_resources_for_everything(self):
+        self.start("-xrm", "*scrollBarWidth: 25", "-xrm", "*frame.other.scrollBarWidth: 30",
+                   "-xrm", "*bold.attributeBackground: red")
+        self.eval("""(progn (setq frames (list (selected-frame) (make-frame '(name "other"))))
+          (defun look () (mapcar '(lambda (f) (list (specifier-instance scrollbar-width f)
+                                                    (face-background-name 'bold f))) frames)))""")
+        self.check("(look)", '((25 "red") (30 "red"))')
+        self.eval("""(progn (set-specifier scrollbar-width 10) (set-face-background 'bold "blue"))""")
+        self.check("(look)", '((10 "blue") (30 "blue"))')
+
 
 class Displays(OnDisplay):
     def test_names(self):
