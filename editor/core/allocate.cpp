@@ -47,6 +47,11 @@ bool memory_reserve_is_whole()
     return reserve == full_reserve;
 }
 
+void give_out_memory_reserve()
+{
+    reserve = 0;
+}
+
 void restore_memory_reserve()
 {
     if (arena_room() >= 4 * full_reserve)

@@ -86,5 +86,6 @@ void free_to_lcrecord_list(Lisp_Object list, Lisp_Object record);
 
 // Part of the memory is held back so that the error about exhausted memory can still be handled.
 bool memory_reserve_is_whole();
-void restore_memory_reserve(); // after a collection, when there is room again
+void give_out_memory_reserve(); // when the text has to be saved now
+void restore_memory_reserve();  // after a collection, when there is room again
 size_t arena_room_before_reserve();

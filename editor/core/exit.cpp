@@ -117,6 +117,7 @@ void prepare_for_exit(int signal_number, Lisp_Object)
 {
     preparing_for_armageddon = 1;
     inhibit_quit = t;
+    give_out_memory_reserve();
     take_exit_step([] { do_auto_save(t, nil); });
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);

@@ -6,6 +6,7 @@
 
 #include "system/signals.hpp"
 
+#include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
@@ -167,6 +168,7 @@ static void auto_save_in_emergency()
     Lisp_Object saved_inhibit_quit = inhibit_quit;
     inhibit_quit = t;
     ++gc_forbidden;
+    give_out_memory_reserve();
     bool failed;
     call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
     --gc_forbidden;
