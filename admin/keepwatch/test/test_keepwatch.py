@@ -179,14 +179,15 @@ class Selection(Case):
         self.assertEqual(keepwatch("-t", "-a", "-p", f"{one},{two}", self.path("other"))[0], [str(one)])
 
     def test_long_commands_and_long_addresses(self):
-        os.symlink(sys.executable, self.path("a-command-of-24-letters"))
+        name = f"command-{os.getpid()}-with-a-long-name"
+        os.symlink(sys.executable, self.path(name))
         code = "import socket\nself = socket.socket(socket.AF_INET6); self.bind(('::1', 0)); self.listen()"
-        holder = subprocess.Popen([self.path("a-command-of-24-letters"), "-c",
+        holder = subprocess.Popen([self.path(name), "-c",
                                    code + "\nprint(self.getsockname()[1], flush=True); import sys; sys.stdin.read()"],
                                   stdin=subprocess.PIPE, stdout=subprocess.PIPE)
         with holder:
             port = int(holder.stdout.readline())
-            for arguments in [("-c", "a-command-of-24-letters"), ("-i", f"tcp:{port}")]:
+            for arguments in [("-c", name), ("-i", f"tcp:{port}")]:
                 with self.subTest(arguments):
                     lines, _ = keepwatch("-t", *arguments)
                     self.assertEqual(lines, [str(holder.pid)])
