@@ -8,7 +8,7 @@ import subprocess
 import sys
 import unittest
 
-UNSHARE = ["unshare", "--mount", "--pid", "--net", "--fork", "--mount-proc",
+UNSHARE = ["unshare", "--mount", "--pid", "--net", "--kill-child", "--mount-proc",
            *([] if os.geteuid() == 0 else ["--user", "--map-root-user"])]
 
 
