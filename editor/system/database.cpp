@@ -122,7 +122,9 @@ static Lisp_Object open_database(Lisp_Object file, Lisp_Object type, Lisp_Object
         signal_error_with_object("Unsupported database type", type);
     int permissions = mode == nil ? 0755 : unbox_int(mode);
     std::string path = name_text(expand_file_name(file));
-    DBM* handle = dbm_open(path.data(), flags, permissions);
+    // The library writes nothing without reading.
+    int library_flags = flags & O_WRONLY ? (flags & ~O_WRONLY) | O_RDWR : flags;
+    DBM* handle = dbm_open(path.data(), library_flags, permissions);
     if (!handle)
         return nil;
     auto* d = new_lcrecord_of<database>();
@@ -199,12 +201,14 @@ static Lisp_Object to_string(datum value)
     return string_from_bytes(value.dptr, value.dptr ? value.dsize : 0);
 }
 
-template <class Operation> static bool succeeds(database* d, Operation operation)
+// The library does not always tell the reason: USUAL_ERROR stands for it then.
+template <class Operation> static bool succeeds(database* d, int usual_error, Operation operation)
 {
     errno = 0;
     if (operation() == 0)
         return true;
-    d->saved_errno = errno;
+    bool read_only = (d->access & O_ACCMODE) == O_RDONLY;
+    d->saved_errno = errno ? errno : read_only ? EACCES : usual_error;
     return false;
 }
 
@@ -218,7 +222,7 @@ static Lisp_Object put_database(Lisp_Object key, Lisp_Object value, Lisp_Object 
     database* d = check_open_database(x);
     check_string(key);
     check_string(value);
-    return box_bool(succeeds(d, [=] {
+    return box_bool(succeeds(d, EEXIST, [=] {
         return dbm_store(d->handle, to_datum(key), to_datum(value),
                          replace == nil ? DBM_INSERT : DBM_REPLACE);
     }));
@@ -231,7 +235,7 @@ static Lisp_Object remove_database(Lisp_Object key, Lisp_Object x)
 {
     database* d = check_open_database(x);
     check_string(key);
-    return box_bool(!succeeds(d, [=] { return dbm_delete(d->handle, to_datum(key)); }));
+    return box_bool(!succeeds(d, ENOENT, [=] { return dbm_delete(d->handle, to_datum(key)); }));
 }
 
 // (get-database KEY DATABASE &optional DEFAULT)

@@ -4,6 +4,7 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/lists.hpp"
+#include "core/quit.hpp"
 #include "core/variables.hpp"
 #include "system/files.hpp"
 #include "system/start_up_steps.hpp"
@@ -36,6 +37,7 @@ struct sound_description {
 static void read_properties(Lisp_Object list, sound_description& result)
 {
     for (; is_cons(list) && is_cons(cdr_of(list)); list = cdr_of(cdr_of(list))) {
+        quit_check(); // the list may have no end
         Lisp_Object key = car_of(list), value = car_of(cdr_of(list));
         if (key == symbols.volume && is_number(value))
             result.volume = value;

@@ -22,6 +22,18 @@
                        (setq db (open-database name 'dbm nil "r"))
                        (prog1 (get-database "a" db) (close-database db)))))))
 
+(check "one that is only to be written is written, and those to be read refuse"
+       '(t t t "File exists" nil "Permission denied" "1")
+       (in-folder
+        (let* ((name (expand-file-name "data")) (db (open-database name nil nil "w+")) (text (prin1-to-string db)))
+          (append (list (null (null (string-match "writeonly" text)))
+                        (put-database "a" "1" db)
+                        (progn (close-database db) (setq db (open-database name nil nil "w")) (put-database "b" "2" db))
+                        (progn (put-database "a" "3" db) (database-last-error db)))
+                  (progn (close-database db)
+                         (setq db (open-database name nil nil "r"))
+                         (list (put-database "c" "1" db) (database-last-error db) (get-database "a" db)))))))
+
 (check "open and closed databases"
        '((t t dbm nil "readwrite") (t nil dbm nil "closed")
          (error "Attempting to access closed database") (error "Attempting to access closed database")
