@@ -10,6 +10,7 @@
 #include "core/shared_symbols.hpp"
 #include "display/face.hpp"
 #include "display/frame.hpp"
+#include "display/specifier_owner.hpp"
 #include "display/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"
@@ -342,24 +343,6 @@ static Lisp_Object list_fonts(Lisp_Object pattern, Lisp_Object device)
 }
 
 // ---- Specifiers that belong to faces
-//
-// Their type data: the face and the property that they are, both nil for others.
-
-enum { attached_face, attached_property };
-
-void attach_specifier_to_face(Lisp_Object x, Lisp_Object face, Lisp_Object property)
-{
-    as<specifier>(x)->type_data[attached_face] = face;
-    as<specifier>(x)->type_data[attached_property] = property;
-}
-
-void tell_face_of_change(Lisp_Object x, Lisp_Object locale)
-{
-    const Lisp_Object* attachment = as<specifier>(x)->type_data;
-    if (attachment[attached_face] != nil)
-        note_face_property_changed(attachment[attached_face], attachment[attached_property],
-                                   locale);
-}
 
 // The instantiator [FACE PROPERTY], or [FACE] for the property that the specifier itself is.
 static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
@@ -367,7 +350,7 @@ static Lisp_Object inherited_property(Lisp_Object x, Lisp_Object instantiator,
 {
     const lisp_vector& parts = as_vector(instantiator);
     Lisp_Object property =
-        parts.size > 1 ? parts.contents[1] : as<specifier>(x)->type_data[attached_property];
+        parts.size > 1 ? parts.contents[1] : as<specifier>(x)->type_data[property_of_owner];
     if (property == nil)
         signal_error_formatted(unattached);
     return face_spec(get_face(parts.contents[0]), face_property_of(property));
@@ -492,20 +475,20 @@ static Lisp_Object instantiate_face_boolean(Lisp_Object x, Lisp_Object, Lisp_Obj
 
 static constinit specifier_type_methods color_type{
     .specifier_type_name = "color",
-    .specifier_type_extra_data_size = face_attachment_size,
+    .specifier_type_extra_data_size = owner_data_size,
     .specifier_type_validate = validate_color,
     .specifier_type_instantiate = instantiate_color,
-    .specifier_type_after_change = tell_face_of_change},
+    .specifier_type_after_change = tell_specifier_owner},
     font_type{.specifier_type_name = "font",
-              .specifier_type_extra_data_size = face_attachment_size,
+              .specifier_type_extra_data_size = owner_data_size,
               .specifier_type_validate = validate_font,
               .specifier_type_instantiate = instantiate_font,
-              .specifier_type_after_change = tell_face_of_change},
+              .specifier_type_after_change = tell_specifier_owner},
     face_boolean_type{.specifier_type_name = "face-boolean",
-                      .specifier_type_extra_data_size = face_attachment_size,
+                      .specifier_type_extra_data_size = owner_data_size,
                       .specifier_type_validate = validate_face_boolean,
                       .specifier_type_instantiate = instantiate_face_boolean,
-                      .specifier_type_after_change = tell_face_of_change};
+                      .specifier_type_after_change = tell_specifier_owner};
 
 // (color-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are colours.

@@ -25,10 +25,4 @@ extern Lisp_Object null_color_instance, null_font_instance;
 Lisp_Object make_color_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 Lisp_Object make_font_instance(Lisp_Object name, Lisp_Object device, errb_mode errb);
 
-// Colour, font, face-boolean and generic specifiers know the property of a face that they are, if
-// any: their type data begin with the face and the property.
-constexpr int face_attachment_size = 2;
-void attach_specifier_to_face(Lisp_Object specifier, Lisp_Object face, Lisp_Object property);
-void tell_face_of_change(Lisp_Object specifier, Lisp_Object locale);
-
 [[noreturn]] void refuse_dump_of_window_system_object(Lisp_Object object);

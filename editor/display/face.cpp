@@ -14,6 +14,7 @@
 #include "display/color_font.hpp"
 #include "display/frame.hpp"
 #include "display/image.hpp"
+#include "display/specifier_owner.hpp"
 #include "display/start_up_steps.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/printer.hpp"
@@ -240,10 +241,7 @@ static Lisp_Object new_property_specifier(Lisp_Object x, face_property property)
                        : property == face_property::background_pixmap ? shared.image
                                                                       : symbols.face_boolean;
     Lisp_Object specifier = make_specifier(type);
-    if (property == face_property::background_pixmap)
-        set_image_specifier_attachee(specifier, x, name);
-    else
-        attach_specifier_to_face(specifier, x, name);
+    set_specifier_owner(specifier, x, name);
     return specifier;
 }
 

@@ -13,6 +13,7 @@
 #include "display/face.hpp"
 #include "display/frame.hpp"
 #include "display/image_types.hpp"
+#include "display/specifier_owner.hpp"
 #include "display/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"
@@ -33,21 +34,14 @@ static Lisp_Object glyph_kind_symbol(glyph_kind kind)
 
 // ---- Specifiers of images
 //
-// Their type data: the mask of the types that their images may have, nil for all; the glyph or face
-// that they belong to; and the property that they are of it.
+// Behind their owner: the mask of the types that their images may have, nil for all.
 
-enum { allowed_mask, attachee, attachee_property, image_data_size };
+enum { allowed_mask = owner_data_size, image_data_size };
 
 int image_specifier_mask(Lisp_Object x)
 {
     Lisp_Object mask = as<specifier>(x)->type_data[allowed_mask];
     return mask == nil ? any_image_type : unbox_int(mask);
-}
-
-void set_image_specifier_attachee(Lisp_Object x, Lisp_Object owner, Lisp_Object property)
-{
-    as<specifier>(x)->type_data[attachee] = owner;
-    as<specifier>(x)->type_data[attachee_property] = property;
 }
 
 // An instantiator is brought into its final form once for each type of console, when it is added.
@@ -77,22 +71,13 @@ static Lisp_Object going_to_add_image(Lisp_Object x, Lisp_Object, Lisp_Object ta
     return added;
 }
 
-static void image_specifier_changed(Lisp_Object x, Lisp_Object locale)
-{
-    const Lisp_Object* data = as<specifier>(x)->type_data;
-    if (is<face>(data[attachee]))
-        note_face_property_changed(data[attachee], data[attachee_property], locale);
-    else if (is<glyph>(data[attachee]) && as<glyph>(data[attachee])->change_callback)
-        as<glyph>(data[attachee])->change_callback(data[attachee], data[attachee_property], locale);
-}
-
 constinit specifier_type_methods image_specifier_type{
     .specifier_type_name = "image",
     .specifier_type_extra_data_size = image_data_size,
     .specifier_type_validate = validate_image_instantiator,
     .specifier_type_instantiate = image_specifier_instantiate,
     .specifier_type_going_to_add = going_to_add_image,
-    .specifier_type_after_change = image_specifier_changed};
+    .specifier_type_after_change = tell_specifier_owner};
 
 // (image-specifier-p OBJECT)
 // Return t if OBJECT is a specifier whose values are images.
@@ -160,12 +145,18 @@ static Lisp_Object glyph_getprop(Lisp_Object x, Lisp_Object property)
                                    : plist_lookup_unchecked(&as<glyph>(x)->plist, property);
 }
 
+static void set_glyph_face(Lisp_Object x, Lisp_Object face)
+{
+    as<glyph>(x)->face = face;
+    redraw_where_glyph_is_shown(x);
+}
+
 static bool glyph_putprop(Lisp_Object x, Lisp_Object property, Lisp_Object value)
 {
     if (property_specifier(x, property) != nil)
         return false;
     if (property == shared.face)
-        as<glyph>(x)->face = get_face(value);
+        set_glyph_face(x, get_face(value));
     else
         plist_store_unchecked(&as<glyph>(x)->plist, property, value);
     return true;
@@ -177,7 +168,7 @@ static bool glyph_remprop(Lisp_Object x, Lisp_Object property)
         signal_error_with_object("Can't remove property from object", property);
     if (property != shared.face)
         return plist_remove_unchecked(&as<glyph>(x)->plist, property);
-    as<glyph>(x)->face = nil;
+    set_glyph_face(x, nil);
     return true;
 }
 
@@ -241,8 +232,17 @@ Lisp_Object new_glyph(glyph_kind kind,
     g->contrib_p_specifier = new_property_specifier(shared.boolean, t);
     g->baseline_specifier = new_property_specifier(shared.generic, nil);
     g->change_callback = change_callback;
-    set_image_specifier_attachee(g->image_specifier, made, shared.image);
+    set_specifier_owner(g->image_specifier, made, shared.image);
+    set_specifier_owner(g->contrib_p_specifier, made, symbols.contrib_p);
+    set_specifier_owner(g->baseline_specifier, made, symbols.baseline);
     return made;
+}
+
+void note_glyph_property_changed(Lisp_Object x, Lisp_Object property, Lisp_Object locale)
+{
+    if (as<glyph>(x)->change_callback)
+        as<glyph>(x)->change_callback(x, property, locale);
+    redraw_where_glyph_is_shown(x);
 }
 
 // The kind that SYMBOL names; nothing is buffer.
@@ -325,6 +325,17 @@ Lisp_Object glyph_baseline_instance(Lisp_Object x, Lisp_Object domain)
     Lisp_Object baseline =
         is<glyph>(x) ? quiet_instance(as<glyph>(x)->baseline_specifier, domain) : nil;
     return is_integer(baseline) ? box_int(std::clamp(unbox_int(baseline), 0, 100)) : nil;
+}
+
+int picture_top_in_line(Lisp_Object x, Lisp_Object window, int line_ascent)
+{
+    Lisp_Object baseline = glyph_baseline_instance(x, window);
+    if (baseline == nil)
+        return 0;
+    Lisp_Object instance = glyph_instance_in_window(x, window, true);
+    if (!is<image_instance>(instance) || !as<image_instance>(instance)->is_picture())
+        return 0;
+    return line_ascent - as<image_instance>(instance)->pixmap.height * unbox_int(baseline) / 100;
 }
 
 bool glyph_contrib_p_instance(Lisp_Object x, Lisp_Object domain)

@@ -49,6 +49,8 @@ int glyph_pixel_height(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_ascent(Lisp_Object glyph, int face_index, Lisp_Object window);
 int glyph_pixel_descent(Lisp_Object glyph, int face_index, Lisp_Object window);
 Lisp_Object glyph_baseline_instance(Lisp_Object glyph, Lisp_Object domain); // nil, or 0 to 100
+// How far below the top of its line the picture of GLYPH begins; negative: above it.
+int picture_top_in_line(Lisp_Object glyph, Lisp_Object window, int line_ascent);
 bool glyph_contrib_p_instance(Lisp_Object glyph, Lisp_Object domain);
 int glyph_cache_index(window* w, Lisp_Object glyph);
 const glyph_cache_entry& built_in_glyph_metrics(window* w, built_in_glyph which);
@@ -57,4 +59,6 @@ void refresh_builtin_glyph_cache_entries(window* w); // before the window is red
 void mark_glyph_cache(glyph_cache* cache, mark_function mark);
 // The vector of 256 elements by which text in that face is shown, or nil.
 Lisp_Object display_table_for_face(window* w, int face_index);
+void note_glyph_property_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);
+void redraw_where_glyph_is_shown(Lisp_Object glyph);
 void display_change_callback(Lisp_Object glyph, Lisp_Object property, Lisp_Object locale);

@@ -8,6 +8,7 @@
 #include "display/image.hpp"
 #include "display/line_writer.hpp"
 #include "display/redisplay.hpp"
+#include "display/toolbar.hpp"
 
 // ---- Measuring
 
@@ -114,6 +115,32 @@ void mark_glyph_cache(glyph_cache* cache, mark_function mark)
 {
     for (glyph_cache_entry& entry : *cache)
         mark(entry.glyph);
+}
+
+static bool is_shown_in(window* w, Lisp_Object glyph)
+{
+    const window_shadow* shadow = window_shadow_lookup(w);
+    if (!shadow || !shadow->current_lines)
+        return false;
+    for (const screen_line& line : *shadow->current_lines)
+        if (line.block_list)
+            for (const screen_block& block : *line.block_list)
+                for (const screen_cell& cell : *block.runes)
+                    if (cell.kind == rune_kind::glyph && cell.glyph.glyph == glyph)
+                        return true;
+    return false;
+}
+
+void redraw_where_glyph_is_shown(Lisp_Object x)
+{
+    for_every_frame([=](frame* f) {
+        bool shown = false;
+        for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
+        if (shown)
+            mark_frame_changed(f,
+                               change_kind::frame); // its place is the same, what is there is not
+        redraw_toolbar_buttons_with_glyph(f, x);
+    });
 }
 
 void display_change_callback(Lisp_Object, Lisp_Object, Lisp_Object)

@@ -106,5 +106,3 @@ Lisp_Object image_specifier_instantiate(Lisp_Object specifier, Lisp_Object match
 
 int image_specifier_mask(Lisp_Object specifier); // of the types it allows
 // Who is told when it changes: a glyph or a face.
-void set_image_specifier_attachee(Lisp_Object specifier, Lisp_Object attachee,
-                                  Lisp_Object property);

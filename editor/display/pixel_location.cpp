@@ -171,10 +171,23 @@ static void take_glyph(pixel_location& found, const screen_cell& cell)
     }
 }
 
+static void take_place_in_object(lookup& l, const screen_line& line, const screen_cell& cell)
+{
+    l.found.object_x = l.x - cell.x_pixel;
+    l.found.object_y = l.y - (line.baseline_y - line.line_ascent);
+    if (cell.kind != rune_kind::glyph)
+        return;
+    l.found.object_x += cell.glyph.offset;
+    l.found.object_y -=
+        picture_top_in_line(cell.glyph.glyph, to_lisp(l.found.over), line.line_ascent);
+    // Each pixel of a glyph has an answer of its own.
+    l.columns = {l.x, l.x + 1};
+    l.rows = {l.y, l.y + 1};
+}
+
 static void locate_in_margin(lookup& l, const screen_line& line)
 {
     int next, block = locate_pixel_area(line, l.x, &next);
-    l.found.object_y = l.y - (line.baseline_y - line.line_ascent);
     const Dynarr<screen_cell>* runes = runes_of(line, block);
     int rune = runes ? rune_at(*runes, l.x) : -1;
     if (rune < 0) {
@@ -184,6 +197,7 @@ static void locate_in_margin(lookup& l, const screen_line& line)
     const screen_cell& cell = (*runes)[rune];
     take_glyph(l.found, cell);
     l.columns.narrow(cell.x_pixel, cell.x_pixel + cell.pixel_width);
+    take_place_in_object(l, line, cell);
 }
 
 // Behind a glyph comes the position of the next character.
@@ -234,8 +248,7 @@ static void locate_in_text(lookup& l, const screen_line& line, int row)
     if (is_behind || is_newline(cell))
         return;
     take_glyph(found, cell);
-    found.object_x = l.x - cell.x_pixel;
-    found.object_y = l.y - (line.baseline_y - line.line_ascent);
+    take_place_in_object(l, line, cell);
     if (!glyphs_follow && found.code == location_code::nothing)
         found.code = location_code::text;
 }

@@ -9,9 +9,9 @@
 #include "core/lists.hpp"
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
-#include "display/color_font.hpp"
 #include "display/frame.hpp"
 #include "display/specifier_locales.hpp"
+#include "display/specifier_owner.hpp"
 #include "display/start_up_steps.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"
@@ -172,11 +172,14 @@ static void validate_boolean(Lisp_Object instantiator)
 
 static constinit specifier_type_methods generic_type{
     .specifier_type_name = "generic",
-    .specifier_type_extra_data_size = face_attachment_size,
-    .specifier_type_after_change = tell_face_of_change},
+    .specifier_type_extra_data_size = owner_data_size,
+    .specifier_type_after_change = tell_specifier_owner},
     integer_type{.specifier_type_name = "integer", .specifier_type_validate = check_integer},
     natnum_type{.specifier_type_name = "natnum", .specifier_type_validate = check_natnum},
-    boolean_type{.specifier_type_name = "boolean", .specifier_type_validate = validate_boolean};
+    boolean_type{.specifier_type_name = "boolean",
+                 .specifier_type_extra_data_size = owner_data_size,
+                 .specifier_type_validate = validate_boolean,
+                 .specifier_type_after_change = tell_specifier_owner};
 
 bool is_specifier_of_type(Lisp_Object x, const specifier_type_methods& methods)
 {

@@ -252,6 +252,22 @@ void output_frame_toolbars(frame* f)
     f->changes &= ~change_bits(change_kind::toolbar);
 }
 
+void redraw_toolbar_buttons_with_glyph(frame* f, Lisp_Object glyph)
+{
+    for (Lisp_Object data : f->toolbar_state) {
+        Lisp_Object next = data == nil ? nil : as<toolbar_data>(data)->buttons;
+        for (; next != nil; next = as<toolbar_button>(next)->next) {
+            toolbar_button* b = as<toolbar_button>(next);
+            for (Lisp_Object own : {b->up_glyph, b->down_glyph, b->disabled_glyph, b->cap_up_glyph,
+                                    b->cap_down_glyph, b->cap_disabled_glyph})
+                if (own == glyph) {
+                    b->dirty = true;
+                    mark_frame_changed(f, change_kind::toolbar);
+                }
+        }
+    }
+}
+
 static void init_from_resources(device* d, Lisp_Object locale)
 {
     if (d->ops->toolbar_output_frame_op)

@@ -38,6 +38,7 @@ Lisp_Object toolbar_button_at_pixel(frame* f, int x, int y);          // nil: no
 Lisp_Object toolbar_button_glyph(window* w, const toolbar_button* b); // what it shows now
 void refresh_frame_toolbars(frame* f, bool initial);
 void output_frame_toolbars(frame* f);
+void redraw_toolbar_buttons_with_glyph(frame* f, Lisp_Object glyph);
 void setup_frame_toolbar_state(frame* f);   // of a new frame
 void release_frame_toolbar_state(frame* f); // before it is deleted
 // What the Lisp library does about the toolbars of a new device, and of the first one on a window

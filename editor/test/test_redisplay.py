@@ -54,6 +54,9 @@ TEXTS = {
     "display tables": ('(insert "abc") (let ((table (make-vector 256 nil)))'
                        '(aset table ?a "[A]") (aset table ?c (vector ?x (make-glyph "yz")))'
                        "(set-specifier current-display-table table (current-buffer)))", ["[A]bxyz"], None),
+    "a glyph that becomes another": (
+        r"""(insert "abc") (let ((glyph (make-glyph "<<"))) (set-extent-begin-glyph (make-extent 2 3) glyph) (sit-for 0)
+          (set-glyph-image glyph ">>"))""", ["a>>bc"], None),
     "a display table that a face gets later": (
         """(insert "abab") (set-extent-face (make-extent 3 5) (make-face 'tabled)) (sit-for 0)"""
         "(let ((table (make-vector 256 nil))) (aset table ?a \"[A]\") (set-face-display-table 'tabled table))",

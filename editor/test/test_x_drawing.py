@@ -40,8 +40,8 @@ class OnPlainFrame(OnDisplay):
         self.check(PLAIN, "nil")
         size = self.eval("""(let ((font (face-font-instance 'default)))
           (list (font-instance-width font) (font-instance-ascent font) (font-instance-descent font)))""")
-        self.width, ascent, descent = map(int, size.strip("()").split())
-        self.height = ascent + descent
+        self.width, self.ascent, descent = map(int, size.strip("()").split())
+        self.height = self.ascent + descent
 
     def cell(self, column, row=0, width=1):
         return self.screen.pixels(self.window(), column * self.width, row * self.height, width * self.width,
@@ -176,6 +176,14 @@ static char *a[] = {
         self.assertEqual(self.shown(bitmap % ':foreground "red" :background "blue"', 3, 1), [[RED, BLUE, RED]])
         masked = bitmap % ':foreground "red" :background "blue" :mask-data (9 2 "\\003\\000\\000\\000")'
         self.assertEqual(self.shown(masked, 3, 1), [[RED, BLUE, WHITE]])
+
+    def test_places_in_the_line(self):
+        self.eval(r"""(progn (setq glyph (make-glyph '[xbm :data (8 4 "\377\377\377\377")]))
+                            (insert "x") (set-extent-begin-glyph place glyph))""")
+        for percentage, top in (("nil", 0), (100, self.ascent - 4), (25, self.ascent - 1)):
+            self.eval(f"""(progn (set-glyph-baseline glyph {percentage}) (sit-for 0) (list-fonts "-"))""")
+            rows = self.screen.pixels(self.window(), 0, 0, 1, 2 * self.height)
+            self.assertEqual([y for y, row in enumerate(rows) if row == [BLACK]], list(range(top, top + 4)))
 
     def test_faces_of_mail_headers(self):
         header = rb"""X-Face:  NN>4=V?NP6{xR*]=mQ;)Np3#?+q@{.'ie0p$tK8?30q1e0\Cyd]DE0z=7D^^sNRUiDJ8y3J

@@ -84,17 +84,28 @@ void x_draw_image_cell(window* w, const screen_line& line, const image_instance*
         return;
     int top = line.baseline_y - line.line_ascent;
     int line_height = line.line_ascent + line.line_descent - line.clipped_height;
+    int bottom = top + line_height;
     int left = std::max<int>(cell.x_pixel, clip_start), right = cell.x_pixel + cell.pixel_width;
     if (left >= right)
         return;
     int source_x = cell.glyph.offset + left - cell.x_pixel;
     int width = std::clamp(image->pixmap.width - source_x, 0, right - left);
-    int height = std::min(image->pixmap.height, line_height);
-    int kept = x_data(image)->mask ? 0 : height; // the rest shows the background
-    if (kept < line_height)
-        x_fill_background(w, cell.face_index, left, top + kept, right - left, line_height - kept);
+    int image_top = top + picture_top_in_line(cell.glyph.glyph, to_lisp(w), line.line_ascent);
+    int first = std::clamp(image_top, top, bottom);
+    int end = std::clamp(image_top + image->pixmap.height, first, bottom);
+    // The rest shows the background, and so does what a mask leaves out.
+    auto clear = [&](int from, int to) {
+        if (from < to)
+            x_fill_background(w, cell.face_index, left, from, right - left, to - from);
+    };
+    if (x_data(image)->mask) {
+        clear(top, bottom);
+    } else {
+        clear(top, first);
+        clear(end, bottom);
+    }
     const face_cache_element& face = (*w->face_cache)[cell.face_index];
-    x_draw_image(frame_of(w), image, {source_x, 0, width, height, left, top},
+    x_draw_image(frame_of(w), image, {source_x, first - image_top, width, end - first, left, first},
                  x_pixel_of_color(face.fg_color), x_pixel_of_color(face.bg_color));
     if (cell.cursor == cursor_kind::here && x_shows_text_cursor(w))
         draw_cursor_on_image(w, cell.x_pixel, top,
