@@ -62,6 +62,9 @@ struct face_cache_element {
 
     // What the drawing code wants to know.
     bool has(face_attribute attribute) const { return attribute_bits & attribute; }
+    // Terminals exchange the colours themselves.
+    Lisp_Object foreground() const { return has(attribute_reverse) ? bg_color : fg_color; }
+    Lisp_Object background() const { return has(attribute_reverse) ? fg_color : bg_color; }
     bool changed() const { return is_changed; }
     bool updated() const { return is_updated; }
 };

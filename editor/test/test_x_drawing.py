@@ -62,11 +62,12 @@ class Drawing(OnPlainFrame):
         self.check(f'(progn (insert "{text}") (goto-char (point-max)) nil)', "nil")
 
     def test_faces(self):
-        self.insert(r"ab____cd    ef\n")
-        self.eval("""(progn (paint 'marked 3 5 'foreground "blue" 'background "green")
+        self.insert(r"ab____cd    ef  \n")
+        self.eval("""(progn (paint 'marked 3 5 'foreground "blue" 'background "green") (paint 'exchanged 15 17 'reverse t)
                             (paint 'under 9 11 'underline t) (paint 'through 11 13 'strikethru t))""")
         self.wait_for_colors({0xff00, BLUE}, 2, 0, 2)
         self.assertEqual(self.colors(0), {WHITE, BLACK})
+        self.assertEqual(self.colors(14, 0, 2), {BLACK})
         for column in (8, 10):
             lines = self.cell(column, 0, 2)
             self.assertEqual([len(set(line)) for line in lines], [1] * self.height)

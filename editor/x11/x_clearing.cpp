@@ -32,8 +32,8 @@ static void fill_with(const frame* f, Lisp_Object foreground, Lisp_Object backgr
 void x_fill_background(window* w, int face_index, int x, int y, int width, int height)
 {
     const face_cache_element& face = (*w->face_cache)[face_index];
-    fill_with(frame_of(w), face.fg_color, face.bg_color, face.bg_pixmap_instance, x, y, width,
-              height);
+    fill_with(frame_of(w), face.foreground(), face.background(), face.bg_pixmap_instance, x, y,
+              width, height);
 }
 
 static Lisp_Object default_face_value(frame* f, face_property property)

@@ -117,7 +117,7 @@ struct line_painter {
     {
         return face(face_cache_index_for_face(w, text_cursor_face_object));
     }
-    GC cursor_gc() const { return x_get_gc(d, {.foreground = cursor_face().bg_color}); }
+    GC cursor_gc() const { return x_get_gc(d, {.foreground = cursor_face().background()}); }
 
     void draw_text(const x_text& text) const;
     void draw_cursor_shape(int x, int y, int width, int height) const;
@@ -266,7 +266,7 @@ void line_painter::draw_text(const x_text& text) const
     }
 
     const face_cache_element& colors = own && block ? cursor_colors : look;
-    GC gc = x_get_gc(d, {look.font_inst, colors.fg_color, colors.bg_color});
+    GC gc = x_get_gc(d, {look.font_inst, colors.foreground(), colors.background()});
     {
         bool clipped = line.clipped_height > 0 || start > x || end < x + width;
         clip_rectangle clip(*this, gc, clipped, start, end);
@@ -276,7 +276,7 @@ void line_painter::draw_text(const x_text& text) const
             draw_attributes(*this, look, gc, x, width);
     }
     if (crossed && block) {
-        gc = x_get_gc(d, {look.font_inst, cursor_colors.fg_color, cursor_colors.bg_color});
+        gc = x_get_gc(d, {look.font_inst, cursor_colors.foreground(), cursor_colors.background()});
         clip_rectangle clip(*this, gc, true, cursor.start,
                             std::min(cursor.start + cursor.width, end));
         XDrawImageString(display, target, gc, x, line.baseline_y, characters, count);

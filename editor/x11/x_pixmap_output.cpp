@@ -66,7 +66,7 @@ static void draw_cursor_on_image(window* w, int x, int y, int width, int height)
         return;
     frame* f = frame_of(w);
     Lisp_Object color =
-        (*w->face_cache)[face_cache_index_for_face(w, text_cursor_face_object)].bg_color;
+        (*w->face_cache)[face_cache_index_for_face(w, text_cursor_face_object)].background();
     GC gc = x_get_gc(device_of(f), {.foreground = color});
     if (look.bar > 0)
         width = std::min(width, look.bar);
@@ -106,7 +106,7 @@ void x_draw_image_cell(window* w, const screen_line& line, const image_instance*
     }
     const face_cache_element& face = (*w->face_cache)[cell.face_index];
     x_draw_image(frame_of(w), image, {source_x, first - image_top, width, end - first, left, first},
-                 x_pixel_of_color(face.fg_color), x_pixel_of_color(face.bg_color));
+                 x_pixel_of_color(face.foreground()), x_pixel_of_color(face.background()));
     if (cell.cursor == cursor_kind::here && x_shows_text_cursor(w))
         draw_cursor_on_image(w, cell.x_pixel, top,
                              std::min(cursor.width, cell.x_pixel + cell.pixel_width - cursor.start),
@@ -129,9 +129,9 @@ void x_draw_line_cell(window* w, const screen_line& line, const screen_cell& cel
                            x_get_gc(device_of(f), {.foreground = color}), cell.x_pixel, from,
                            unsigned(cell.pixel_width), unsigned(to - from));
     };
-    fill(face.fg_color, top, rule_top);
-    fill(face.fg_color, rule_bottom, bottom);
-    fill(face.bg_color, rule_top, rule_bottom);
+    fill(face.foreground(), top, rule_top);
+    fill(face.foreground(), rule_bottom, bottom);
+    fill(face.background(), rule_top, rule_bottom);
 }
 
 constexpr int divider_line_pixels = 3, divider_line_offset = 2;
@@ -156,11 +156,11 @@ void x_draw_vertical_divider(window* w, bool clear)
                            unsigned(width), unsigned(height));
     };
     int line = left + divider_line_offset;
-    fill(face.bg_color, face.fg_color, line, top, divider_line_pixels, bottom - top);
+    fill(face.background(), face.foreground(), line, top, divider_line_pixels, bottom - top);
     if (w->cached[window_value::modeline_shadow_thickness] == box_int(0)) {
         // Through the flat modeline.
-        fill(face.bg_color, face.fg_color, left, bottom, x_divider_pixels, modeline);
-        fill(face.fg_color, face.bg_color, line, bottom, divider_line_pixels, modeline);
+        fill(face.background(), face.foreground(), left, bottom, x_divider_pixels, modeline);
+        fill(face.foreground(), face.background(), line, bottom, divider_line_pixels, modeline);
     }
 }
 
@@ -278,8 +278,8 @@ void x_draw_modeline_bevel(window* w, const screen_line& line)
     if (thickness == 0)
         return;
     const face_cache_element& face = (*w->face_cache)[modeline_face_index];
-    unsigned long foreground = x_pixel_of_color(face.fg_color);
-    unsigned long background = x_pixel_of_color(face.bg_color);
+    unsigned long foreground = x_pixel_of_color(face.foreground());
+    unsigned long background = x_pixel_of_color(face.background());
     unsigned long top = background, bottom = background;
     x_bevel_shadow_colors(f, &top, &bottom, background,
                           x_data(f)->frame_widget->core.background_pixel);
