@@ -24,6 +24,8 @@ TEXTS = {
     "scrolled sideways": ('(setq truncate-lines t) (insert "0123456789abcdef\n01234\n\n0\t|")'
                           "(set-window-hscroll (selected-window) 10) (goto-char 3)",
                           ["$abcdef", "$", "", "$"], (0, 0)),
+    "below a line that has grown": (r'(insert "abc\ndef") (goto-char 2) (sit-for 0) (insert "x") (sit-for 0) (goto-char 7)',
+                                    ["axbc", "def"], (1, 1)),
     "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
                               ["a ...", "d", "   e"], (0, 1)),
     "lines hidden behind a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',
