@@ -11,6 +11,7 @@
 #include "lisp/eval.hpp"
 #include "lisp/printer.hpp"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
@@ -118,6 +119,9 @@ void prepare_for_exit(int signal_number, Lisp_Object)
     preparing_for_armageddon = 1;
     inhibit_quit = t;
     give_out_memory_reserve();
+    // The program may have been stopped in runaway recursion.
+    eval_depth = 0;
+    max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
     take_exit_step([] { do_auto_save(t, nil); });
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
@@ -168,10 +172,13 @@ void end_if_signalled()
 {
     if (ending_signal == 0 || in_fatal_signal)
         return;
-    if (gc_in_progress)
+    if (gc_in_progress) {
         async_event_pending = 1;
-    else
-        fatal_signal_handler(ending_signal);
+        return;
+    }
+    // By the signal again, so that it is handled on the stack that is there for that.
+    install_signal_handler(ending_signal, fatal_signal_handler);
+    raise(ending_signal);
 }
 
 void fatal_signal_handler(int signal_number)
@@ -191,9 +198,13 @@ void fatal_signal_handler(int signal_number)
         begin_native_stack(fatal_signal_stack_size);
     if (!in_fatal_signal) {
         in_fatal_signal = true;
-        prepare_for_exit(signal_number, nil);
-        print_to_stderr("\nLisp backtrace follows:\n\n");
-        debug_print_backtrace();
+        try {
+            prepare_for_exit(signal_number, nil);
+            print_to_stderr("\nLisp backtrace follows:\n\n");
+            debug_print_backtrace();
+        } catch (const lisp_exit&) {
+            // Nobody goes on from here.
+        }
     }
     install_signal_handler(signal_number, SIG_DFL);
     kill(getpid(), signal_number);

@@ -42,8 +42,9 @@ signal_handler install_signal_handler(int signal_number, signal_handler handler)
 {
     struct sigaction action = {}, old;
     action.sa_handler = handler;
-    // The handler of fatal signals saves the text, also when the stack has run out.
-    action.sa_flags = handler == fatal_signal_handler ? SA_ONSTACK : 0;
+    // Who saves the text at the end has a stack for that, since the usual one may have run out.
+    bool ends_program = handler == fatal_signal_handler || handler == ending_signal_handler;
+    action.sa_flags = ends_program ? SA_ONSTACK : 0;
     sigemptyset(&action.sa_mask);
     sigaction(signal_number, &action, &old);
     return old.sa_handler;

@@ -157,17 +157,28 @@ class Session(FolderTest):
 
     def test_text_is_saved_when_the_stack_runs_out(self):
         self.start(self.write("text", ""))
-        self.type(b"kept", "kept")
+        self.type(b"kept!", "kept!")
         # Less than the editor found when it started, so it does not see the end coming.
         resource.prlimit(self.terminal.pid, resource.RLIMIT_STACK, (400000, 400000))
         self.terminal.type(b"\x1bxeval-expression\r(let ((max-lisp-eval-depth 100000))"
                            b" (fset 'f '(lambda () (1+ (f)))) (f))\r")
+        self.check_saved_at_the_end(signal.SIGSEGV)
+
+    def test_text_is_saved_when_a_program_far_down_the_stack_is_ended(self):
+        self.start(self.write("text", ""))
+        self.type(b"kept", "kept")
+        self.type(b"\x1bxeval-expression\r(defun f () (unwind-protect (f) (condition-case nil (f) (error (f)))))\r", "\nf")
+        self.type(b"\x1bxeval-expression\r(progn (insert ?!) (sit-for 0) (f))\r", "kept!")
+        os.kill(self.terminal.pid, signal.SIGTERM)
+        self.check_saved_at_the_end(signal.SIGTERM)
+
+    def check_saved_at_the_end(self, number):
         while self.terminal.read(5):
             pass
         status = os.waitpid(self.terminal.pid, 0)[1]
         self.terminal.status = True
-        self.assertEqual(os.WTERMSIG(status), signal.SIGSEGV)
-        self.assertEqual(self.content(self.path("#text#")), "kept")
+        self.assertEqual(os.WTERMSIG(status), number)
+        self.assertEqual(self.content(self.path("#text#")), "kept!")
 
     def test_the_debugger(self):
         self.start(self.write("text", "the text\n"), rows=20)
