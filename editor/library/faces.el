@@ -219,7 +219,7 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
      (foreground ((x color) . "navy") (nil . [modeline]))
      (background (nil . [modeline]))
      (reverse (nil . [modeline])))
-    (modeline-mousable "what can be clicked on in modelines"
+    (modeline-mousable "the name of the major mode in modelines"
      (foreground ((x color) . "firebrick") (nil . [modeline]))
      (background (nil . [modeline]))
      (reverse (nil . [modeline])))

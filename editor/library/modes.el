@@ -55,9 +55,17 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
 (defvar minor-mode-map-alist nil
   "The keymaps of minor modes: ((VARIABLE . KEYMAP) ...), KEYMAP active where VARIABLE is non-nil.")
 
+(defun modeline-part-in-face (face element)
+  "Return ELEMENT, a part of a `modeline-format', as it is to be shown in FACE."
+  (let ((extent (make-extent nil nil)))
+    (set-extent-face extent face)
+    (cons extent element)))
+
 (setq-default modeline-format
-              '("-%*%+- " (16 . ("%b")) "  " global-mode-string "  %[(" mode-name minor-mode-alist "%n)%]"
-                (line-number-mode "--L%l") (column-number-mode "--C%c") "--%p%-"))
+              (list "-%*%+- " (list 16 (modeline-part-in-face 'modeline-buffer-id "%b")) "  " 'global-mode-string "  %[("
+                    (modeline-part-in-face 'modeline-mousable 'mode-name)
+                    (modeline-part-in-face 'modeline-mousable-minor-mode 'minor-mode-alist) "%n)%]"
+                    '(line-number-mode "--L%l") '(column-number-mode "--C%c") "--%p%-"))
 
 ;; ---- Minor modes
 
