@@ -45,13 +45,21 @@ bool is_selected_on_device(window* w)
     return f->selected_win == to_lisp(w) && device_of(f)->selected_frame == to_lisp(f);
 }
 
-// Neither that of the device's selected frame nor one that serves it.
+static bool serves_selected_frame(window* minibuffer)
+{
+    Lisp_Object selected = device_of(frame_of(minibuffer))->selected_frame;
+    return !is_frame(selected) || as<frame>(selected)->minibuf_win == to_lisp(minibuffer);
+}
+
+bool asks_for_other_frame(window* w)
+{
+    return to_lisp(w) == minibuffer_window_global && minibuffer_depth() > 0 &&
+           !serves_selected_frame(w);
+}
+
 bool is_inactive_minibuffer(window* w)
 {
-    if (!w->is_minibuffer())
-        return false;
-    Lisp_Object selected = device_of(frame_of(w))->selected_frame;
-    return is_frame(selected) && as<frame>(selected)->minibuf_win != to_lisp(w);
+    return w->is_minibuffer() && !serves_selected_frame(w) && !asks_for_other_frame(w);
 }
 
 bool minibuffers_are_synchronized(buffer* b)
@@ -318,8 +326,8 @@ static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
 
 static void refresh_leaf(window* w)
 {
-    bool shows_echo_area =
-        w->is_minibuffer() && echo_area_shows_text() && w->shown_buffer != echo_area_buffer;
+    bool shows_echo_area = w->is_minibuffer() && echo_area_shows_text() &&
+                           w->shown_buffer != echo_area_buffer && !asks_for_other_frame(w);
     int depth = binding_depth();
     if (shows_echo_area)
         show_echo_area(w);

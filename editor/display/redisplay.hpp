@@ -34,7 +34,9 @@ Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
 bool is_selected_on_device(window* w); // of the selected frame of its device
-bool is_inactive_minibuffer(window* w);
+// The minibuffer keeps its question while another frame is selected, whose own has the messages.
+bool asks_for_other_frame(window* w);
+bool is_inactive_minibuffer(window* w);       // shows nothing: it is another frame's
 bool minibuffers_are_synchronized(buffer* b); // inactive ones show their text too
 bool echo_area_shows_text();
 int window_middle_pixel(window* w); // of its text area

@@ -19,9 +19,12 @@ The other arguments are as for `specifier-instance'."
 If it is one of `built-in-face-specifiers', VALUE holds in LOCALE, on devices that match TAG-SET; these and
 HOW-TO-ADD are as for `set-specifier'."
   (let ((specifier (get (get-face face) property)))
-    (if (specifierp specifier)
-        (set-specifier specifier value locale tag-set how-to-add)
-      (put (get-face face) property value))))
+    (prog1
+        (if (specifierp specifier)
+            (set-specifier specifier value locale tag-set how-to-add)
+          (put (get-face face) property value))
+      (if (and (eq property 'background) (eq (get-face face) (find-face 'default)))
+          (fit-faces-to-background)))))
 
 (defun remove-face-property (face property &optional locale tag-set exact-p)
   "Remove PROPERTY from FACE.
@@ -246,6 +249,30 @@ Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
       (dolist (pair (cdr property))
         (if (valid-specifier-tag-set-p (car pair)) ; not all programs have all kinds of consoles
             (set-face-property face (car property) (cdr pair) nil (car pair) 'append))))))
+
+;; ---- Colours that can be read
+
+(defvar colors-by-background
+  '((highlight background "lightgreen" "darkgreen")
+    (primary-selection background "gray80" "gray35")
+    (secondary-selection background "paleturquoise" "darkslategray")
+    (zquill-region background "gray75" "gray40")
+    (isearch background "khaki" "saddlebrown"))
+  "Colours of X displays that depend on the background of text: ((FACE PROPERTY ON-LIGHT ON-DARK) ...).")
+
+(defun fit-faces-to-background ()
+  "Choose colours for faces that can be read on the background of text. Those that the user has set stay."
+  (let ((device (if (fboundp 'default-x-device) (default-x-device))))
+    (when device
+      (let* ((rgb (color-instance-rgb-components (face-background-instance 'default device)))
+             (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; as the eye sees them; white has 655350
+             (dark (< brightness 300000)))
+        (dolist (entry colors-by-background)
+          (let* ((face (car entry))
+                 (property (nth 1 entry))
+                 (old (cdr (face-property face property 'global '(x color) t))))
+            (if (member old (nthcdr 2 entry))
+                (set-face-property face property (nth (if dark 3 2) entry) 'global '(x color)))))))))
 
 ;; ---- Faces and the resources of the window system
 

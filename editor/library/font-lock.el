@@ -3,16 +3,18 @@
 ;; What a place is, a comment or a string, the syntax table tells; what counts as a keyword, the major mode. A
 ;; change is shown at once in its line, and in the lines behind it as far as they have become something else.
 
-(dolist (entry '((font-lock-comment-face "comments" "firebrick" "red" dim)
-                 (font-lock-string-face "strings" "dark green" "green" nil)
-                 (font-lock-keyword-face "keywords" "blue" "blue" highlight)
-                 (font-lock-function-name-face "names where they are defined" "dark cyan" "cyan" highlight)))
+(dolist (entry '((font-lock-comment-face "comments" "firebrick" "salmon" "red" dim)
+                 (font-lock-string-face "strings" "dark green" "light green" "green" nil)
+                 (font-lock-keyword-face "keywords" "blue" "light sky blue" "magenta" highlight)
+                 (font-lock-function-name-face "names where they are defined" "dark cyan" "cyan" "cyan" highlight)))
   (let ((face (make-face (car entry) (nth 1 entry))))
-    ;; A display has many colours on white, a terminal eight on what may be black.
-    (if (valid-specifier-tag-p 'x) (set-face-property face 'foreground (nth 2 entry) nil '(x color)))
+    (when (valid-specifier-tag-p 'x)
+      (set-face-property face 'foreground (nth 2 entry) nil '(x color))
+      (push (list (car entry) 'foreground (nth 2 entry) (nth 3 entry)) colors-by-background))
+    ;; A terminal has eight colours, on white or on black.
     (when (valid-specifier-tag-p 'tty)
-      (set-face-property face 'foreground (nth 3 entry) nil '(tty color))
-      (if (nth 4 entry) (set-face-property face (nth 4 entry) t nil '(tty mono))))))
+      (set-face-property face 'foreground (nth 4 entry) nil '(tty color))
+      (if (nth 5 entry) (set-face-property face (nth 5 entry) t nil '(tty mono))))))
 
 (defvar font-lock-keywords nil
   "What is shown in this mode beside comments and strings: ((REGEXP GROUP FACE) ...).")

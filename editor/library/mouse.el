@@ -66,21 +66,31 @@
                       (save-excursion (move-to-window-line -1) (point)))
                     (cdr drag)))))
 
+(defun mouse-track (follow)
+  "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one."
+  (let ((event (make-event)) released)
+    (unwind-protect
+        (while (not released)
+          (next-event event)
+          (setq released (eq (event-type event) 'button-release))
+          (if (or released (eq (event-type event) 'motion))
+              (funcall follow event)
+            (dispatch-event event)))
+      (deallocate-event event))))
+
 (defun mouse-track-region (anchor clicks)
   "Let the region follow the mouse until its button is released."
   (let* ((window (selected-window))
          (mouse-drag-event (copy-event current-mouse-event))
-         (timer (add-timeout 0.05 'mouse-drag-scroll (cons anchor clicks) 0.05))
-         (event (make-event)))
+         (timer (add-timeout 0.05 'mouse-drag-scroll (cons anchor clicks) 0.05)))
     (unwind-protect
-        (while (not (eq (event-type (next-event event)) 'button-release))
-          (if (not (eq (event-type event) 'motion))
-              (dispatch-event event)
-            (copy-event event mouse-drag-event)
-            (let ((position (and (eq (event-window event) window) (event-closest-point event))))
-              (if position (mouse-select anchor position clicks)))))
-      (disable-timeout timer)
-      (deallocate-event event))))
+        (mouse-track (lambda (event)
+                       (copy-event event mouse-drag-event)
+                       (let ((position (and (eq (event-type event) 'motion)
+                                            (eq (event-window event) window)
+                                            (event-closest-point event))))
+                         (if position (mouse-select anchor position clicks)))))
+      (disable-timeout timer))))
 
 (defun mouse-offer-region ()
   "Offer the text that the mouse has selected to other programs."
@@ -91,10 +101,12 @@
 ;; ---- Commands
 
 (defun mouse-set-point (event)
-  "Select the window that EVENT happened in, and go to its place. Return it, or nil if there is no text."
+  "Select the window that EVENT happened in, and go to its place. Return it, or nil if there is no text.
+A minibuffer can be selected only while it waits for an answer."
   (interactive "e")
   (let ((window (event-window event)) (position (event-closest-point event)))
-    (when window
+    (when (and window
+               (or (not (window-minibuffer-p window)) (eq window (active-minibuffer-window))))
       (select-window window)
       (if (and position (event-over-text-area-p event)) (goto-char position)))))
 
@@ -127,34 +139,61 @@ Two clicks in a row select whole words, three whole lines."
   (let ((text (or (get-selection)
                   (let ((text (x-get-cutbuffer-internal 'CUT_BUFFER0))) (and text (text-from-latin-1 text))))))
     (if (null text) (error "No text is selected"))
-    (mouse-set-point event)
-    (barf-if-buffer-read-only)
-    (push-mark (point) t)
-    (insert text)))
+    (when (mouse-set-point event)
+      (barf-if-buffer-read-only)
+      (push-mark (point) t)
+      (insert text))))
+
+(defun mouse-drag-modeline (event)
+  "Move the border between the window above the mouse and the one below it, until the button is released."
+  (interactive "e")
+  (let ((selected (selected-window)) (window (event-window event)))
+    (unwind-protect
+        (progn
+          (select-window window)
+          (mouse-track (lambda (event)
+                         (let* ((edges (window-pixel-edges window))
+                                (line (/ (window-pixel-height window) (window-height window)))
+                                (lines (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)))
+                           (condition-case nil
+                               (if (/= lines 0) (enlarge-window lines))
+                             (error nil)))))) ; there is no window below, or no room
+      (if (window-live-p selected) (select-window selected)))))
 
 (defconst mouse-wheel-lines 3
   "How many lines one notch of the mouse wheel scrolls.")
 
-(defun mouse-scroll (event lines)
-  "Scroll the window under the mouse by LINES."
+(defun mouse-scroll (event scroll amount)
+  "Call SCROLL with AMOUNT in the window under the mouse."
   (let ((selected (selected-window)) (window (event-window event)))
     (when window
       (unwind-protect
           (progn
             (select-window window)
-            (condition-case nil (scroll-up lines) (error nil)))
+            (condition-case nil (funcall scroll amount) (error nil)))
         (select-window selected))))
-  (setq zquill-region-stays t))
+  (setq zquill-region-stays t
+        this-command scroll)) ; point may stay where it is, out of sight
 
 (defun mouse-wheel-up (event)
   "Scroll the window under the mouse towards the beginning of its text."
   (interactive "e")
-  (mouse-scroll event (- mouse-wheel-lines)))
+  (mouse-scroll event 'scroll-down mouse-wheel-lines))
 
 (defun mouse-wheel-down (event)
   "Scroll the window under the mouse towards the end of its text."
   (interactive "e")
-  (mouse-scroll event mouse-wheel-lines))
+  (mouse-scroll event 'scroll-up mouse-wheel-lines))
+
+(defun mouse-wheel-left (event)
+  "Scroll the window under the mouse towards the beginnings of its lines."
+  (interactive "e")
+  (mouse-scroll event 'scroll-right mouse-wheel-lines))
+
+(defun mouse-wheel-right (event)
+  "Scroll the window under the mouse towards the ends of its lines."
+  (interactive "e")
+  (mouse-scroll event 'scroll-left mouse-wheel-lines))
 
 (defun mouse-edit-menu (event)
   "Show the commands of the Edit menu where the mouse is."
@@ -190,4 +229,12 @@ Two clicks in a row select whole words, three whole lines."
 
 (define-keys global-map
   '(button1 mouse-drag-region    (shift button1) mouse-extend-region    button2 mouse-yank
-    button3 mouse-edit-menu      button4 mouse-wheel-up                 button5 mouse-wheel-down))
+    button3 mouse-edit-menu      button4 mouse-wheel-up                 button5 mouse-wheel-down
+    (shift button4) mouse-wheel-left    button6 mouse-wheel-left
+    (shift button5) mouse-wheel-right   button7 mouse-wheel-right
+    (control button4) ignore            (control button5) ignore
+    button0 ignore)) ; all buttons behind the seventh
+
+(defvar modeline-map (make-sparse-keymap 'modeline-map)
+  "What mouse buttons do over modelines.")
+(define-key modeline-map 'button1 'mouse-drag-modeline)

@@ -13,17 +13,15 @@
 
 (defun hold-toolbar-button (button)
   "Show BUTTON as pressed while the mouse is on it, until it is released. Return true if it is on BUTTON then."
-  (let ((event (make-event)))
+  (let ((over t))
     (unwind-protect
         (progn
           (set-toolbar-button-down-flag button t)
-          (while (not (eq (event-type (next-event event)) 'button-release))
-            (if (eq (event-type event) 'motion)
-                (set-toolbar-button-down-flag button (eq button (event-toolbar-button event)))
-              (dispatch-event event)))
-          (eq button (event-toolbar-button event)))
-      (set-toolbar-button-down-flag button nil)
-      (deallocate-event event))))
+          (mouse-track (lambda (event)
+                         (setq over (eq button (event-toolbar-button event)))
+                         (set-toolbar-button-down-flag button over))))
+      (set-toolbar-button-down-flag button nil))
+    over))
 
 (define-key toolbar-map 'button1 'press-toolbar-button)
 

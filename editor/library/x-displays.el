@@ -86,14 +86,25 @@ there may be a list of all words for the toolkit, or nil for an option that chan
     (setq x-default-face-set t)
     (let ((font (x-get-resource "font" "Font" 'string))
           (foreground (x-get-resource "foreground" "Foreground" 'string))
-          (background (x-get-resource "background" "Background" 'string)))
+          (background (x-get-resource "background" "Background" 'string))
+          (cursor (x-get-resource "cursorColor" "CursorColor" 'string))
+          (pointer (x-get-resource "pointerColor" "PointerColor" 'string)))
       (if (car (x-get-resource "reverseVideo" "ReverseVideo" 'boolean nil nil 'warn))
           (let ((new-foreground (or background "white")))
             (setq background (or foreground "black")
                   foreground new-foreground)))
       (if font (set-face-property 'default 'font font 'global 'x))
       (if foreground (set-face-property 'default 'foreground foreground 'global 'x))
-      (if background (set-face-property 'default 'background background 'global 'x)))))
+      (if background (set-face-property 'default 'background background 'global 'x))
+      (if cursor (set-face-property 'text-cursor 'background cursor 'global 'x))
+      (when pointer
+        (set-face-property 'pointer 'foreground pointer 'global 'x)
+        (add-hook 'create-frame-hook 'x-color-pointer)))))
+
+(defun x-color-pointer (frame)
+  "Give the mouse pointer over FRAME the colours of the face `pointer'."
+  (if (eq (device-type (frame-device frame)) 'x)
+      (set-frame-pointer frame (glyph-image-instance (make-glyph "left_ptr" 'pointer) frame))))
 
 ;; ---- The keyboard
 

@@ -45,6 +45,14 @@ class Menus(Widgets):
         width = int(self.eval("(frame-pixel-width)"))
         self.screen.drag(1, (width - 20, 10), (width - 20, 30))
         self.expect("help")
+        # A key closes it, and does nothing else.
+        self.screen.focus(self.window())
+        self.screen.point(10, 10)
+        self.screen.click(1)
+        self.settle()
+        for key in ("Escape", "d"):
+            self.screen.key(key)
+        self.wait_for("(buffer-string)", '"d"')
         # Without it there is room for one more line.
         self.check("(progn (set-specifier menubar-visible-p nil) (sit-for 0) (frame-height))", "25")
 
@@ -93,7 +101,9 @@ class Menus(Widgets):
 
     def test_dialog_boxes(self):
         self.start()
-        for answer, key in (("yes", ("Return",)), ("no", ("Tab", "space"))):
+        self.eval("(setq menu-no-selection-hook '((lambda () (note 'nothing))))")
+        for answer, key in (("yes", ("Return",)), ("no", ("Tab", "space")), ("no", ("Tab", "Return")),
+                            ("nothing", ("Escape",)), ("nothing", ("Tab", "Escape"))):
             self.eval("""(popup-dialog-box '("Well?" ["Yes" (note 'yes) t] ["No" (note 'no) t]))""")
             time.sleep(0.3)
             width, height = (int(self.eval(f"(frame-pixel-{size})")) for size in ("width", "height"))
@@ -150,6 +160,9 @@ class Bars(Widgets):
             self.screen.point(x, 23 + 15)
             self.screen.click(1)
         self.expect("gone", "end")
+        self.screen.drag(1, (5, 38), (300, 200))  # released somewhere else
+        self.screen.drag(1, (5, 38), (300, 200), (6, 38))
+        self.expect("gone")
         self.eval("(progn (set-specifier top-toolbar-visible-p nil) (sit-for 0))")
         self.check("(list (frame-height) (frame-pixel-height))", f"(24 {height})")
         # The variable was right when the toolbar was described.
@@ -217,6 +230,13 @@ class Mouse(Widgets):
         self.screen.click(2)
         self.wait_for("(buffer-substring 20 28)", '"fourfive"')
 
+    def test_modeline(self):
+        self.start()
+        self.eval("(progn (split-window-vertically) (sit-for 0))")
+        line = TEXT_TOP + int(self.eval("(window-pixel-height)")) - 8
+        self.screen.drag(1, (100, line), (100, line + 20), (100, line + 39))
+        self.wait_for("(list (window-height) (window-height (next-window)))", "(16 10)")
+
     def test_wheel(self):
         self.start()
         self.eval(r'(progn (insert (make-string 100 ?\n)) (goto-char 1))')
@@ -226,6 +246,9 @@ class Mouse(Widgets):
         self.wait_for("(window-start)", "4")
         self.screen.click(4)
         self.wait_for("(window-start)", "1")
+        self.screen.point(int(self.eval("(frame-pixel-width)")) - 10, 100)  # over the scrollbar
+        self.screen.click(5)
+        self.wait_for("(window-start)", "4")
 
 
 if __name__ == "__main__":

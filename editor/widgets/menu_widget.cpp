@@ -255,11 +255,42 @@ static void follow_pointer(Widget w, const pointer_event& event)
     show_chain(w, std::move(chain));
 }
 
+static Widget open_menu; // the one that has the pointer for itself
+
 static void grab_pointer(Widget w, Time time)
 {
     menu_state& state = state_of(w);
     state.grabbed = XtGrabPointer(w, False, unsigned(pointer_events), GrabModeAsync, GrabModeAsync,
                                   None, menu_part(w).cursor, time) == GrabSuccess;
+    if (state.grabbed)
+        open_menu = w;
+}
+
+static void release_pointer(Widget w, Time time)
+{
+    if (!std::exchange(state_of(w).grabbed, false))
+        return;
+    XtUngrabPointer(w, time);
+    open_menu = nullptr;
+}
+
+// CHOSEN is null when it is nothing.
+static void leave(Widget w, wlib_value* chosen, Time time)
+{
+    close_submenus(w);
+    release_pointer(w, time);
+    if (std::exchange(state_of(w).popped_up, false))
+        XtPopdown(XtParent(w));
+    XFlush(XtDisplay(w)); // what was chosen may take its time
+    XtCallCallbackList(w, menu_part(w).select, chosen);
+}
+
+bool xzw_menu_close_open()
+{
+    if (!open_menu)
+        return false;
+    leave(open_menu, nullptr, CurrentTime);
+    return true;
 }
 
 // False: the widget is gone.
@@ -321,14 +352,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     if (event->type != ButtonRelease || !state.grabbed ||
         release_keeps_menu(w, event->xbutton.time))
         return;
-    wlib_value* chosen = state.chain.back();
-    close_submenus(w);
-    XtUngrabPointer(w, event->xbutton.time);
-    state.grabbed = false;
-    if (std::exchange(state.popped_up, false))
-        XtPopdown(XtParent(w));
-    XFlush(XtDisplay(w)); // what was chosen may take its time
-    XtCallCallbackList(w, menu_part(w).select, chosen);
+    leave(w, state.chain.back(), event->xbutton.time);
 }
 
 void xzw_menu_popup(Widget menu, XEvent* event)
@@ -436,8 +460,7 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
 static void destroy(Widget w)
 {
     menu_state* state = menu_part(w).state;
-    if (state->grabbed)
-        XtUngrabPointer(w, CurrentTime);
+    release_pointer(w, CurrentTime);
     free_menu_gcs(w);
     XFreePixmap(XtDisplay(w), state->gray_stipple);
     for (size_t i = 1; i < state->panes.size(); ++i) {

@@ -20,6 +20,7 @@
 #include <Xm/ToggleBG.h>
 #include <cctype>
 #include <string>
+#include <utility>
 #include <vector>
 
 bool wlib_is_motif_widget(Widget widget)
@@ -68,11 +69,22 @@ constexpr dialog_style dialog_styles[] = {
 
 constexpr int gap = 13; // pixels between the parts of a dialog
 
-static XtTranslations no_middle_button()
+// As when the window is closed.
+static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
+{
+    while (widget && !XmIsDialogShell(XtParent(widget)))
+        widget = XtParent(widget);
+    if (widget)
+        XtUnmanageChild(widget);
+}
+
+// The middle button does nothing, and Escape closes the dialog, wherever the focus is.
+static XtTranslations translations_of_parts()
 {
     static XtTranslations table;
     if (!table)
-        table = XtParseTranslationTable("<Btn2Down>: ");
+        table = XtParseTranslationTable("<Btn2Down>: \n"
+                                        "<KeyPress>osfCancel: dismiss-dialog()\n");
     return table;
 }
 
@@ -80,12 +92,22 @@ static Widget make_part(const char* name, WidgetClass part_class, Widget parent)
 {
     Widget part = XtCreateWidget(name, part_class, parent, nullptr, 0);
     if (!XmIsSeparator(part) && !XmIsRowColumn(part))
-        XtOverrideTranslations(part, no_middle_button());
+        XtOverrideTranslations(part, translations_of_parts());
     return part;
+}
+
+static void define_dismissal(Widget widget)
+{
+    static bool is_defined;
+    static char name[] = "dismiss-dialog";
+    static XtActionsRec actions[] = {{name, dismiss_dialog}};
+    if (!std::exchange(is_defined, true))
+        XtAppAddActions(XtWidgetToApplicationContext(widget), actions, 1);
 }
 
 static Widget make_form(wlib_instance* instance, const dialog_style& style)
 {
+    define_dismissal(instance->parent);
     Widget parent = instance->parent;
     if (instance->popup)
         parent =
@@ -97,21 +119,16 @@ static Widget make_form(wlib_instance* instance, const dialog_style& style)
 
 static Widget make_button(Widget row, int number)
 {
+    static XtTranslations pressed_by_return;
+    if (!pressed_by_return)
+        pressed_by_return = XtParseTranslationTable("<KeyPress>Return: ArmAndActivate()\n"
+                                                    "<KeyPress>KP_Enter: ArmAndActivate()\n"
+                                                    "Ctrl<KeyPress>m: ArmAndActivate()\n");
     Widget button =
         make_part(("button" + std::to_string(number)).c_str(), xmPushButtonWidgetClass, row);
     XtVaSetValues(button, XmNnavigationType, XmTAB_GROUP, nullptr);
+    XtOverrideTranslations(button, pressed_by_return);
     return button;
-}
-
-static void make_return_press(Widget button)
-{
-    static XtTranslations table;
-    if (!table)
-        table = XtParseTranslationTable("<KeyPress>Return: ArmAndActivate()\n"
-                                        "<KeyPress>KP_Enter: ArmAndActivate()\n"
-                                        "Ctrl<KeyPress>m: ArmAndActivate()\n");
-    XtVaSetValues(button, XmNhighlightThickness, 1, XmNshowAsDefault, 1, nullptr);
-    XtOverrideTranslations(button, table);
 }
 
 // Returns the first button of all.
@@ -121,7 +138,7 @@ static Widget make_buttons(Widget row, int left, int right)
     for (int i = 1; i <= left; ++i)
         buttons.push_back(make_button(row, i));
     if (left > 0)
-        make_return_press(buttons[0]);
+        XtVaSetValues(buttons[0], XmNhighlightThickness, 1, XmNshowAsDefault, 1, nullptr);
     Widget space = make_part("separator_button", xmLabelWidgetClass, row);
     XtVaSetValues(space, XmNmappedWhenManaged, False, nullptr);
     for (int i = left + 1; i <= left + right; ++i)

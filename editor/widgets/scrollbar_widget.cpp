@@ -213,7 +213,7 @@ static void draw_arrow(Widget w, bool first)
         double along = first ? from_tip : l.arrow - from_tip;
         if (bar.orientation == horizontal)
             std::swap(along, across);
-        return XPoint{short(square.x + across), short(square.y + along)};
+        return XPoint{short(int(square.x + across)), short(int(square.y + along))};
     };
     double side = l.arrow, edge = std::min(bar.shadow_thickness, l.arrow / 2);
     XPoint outer[] = {point(0, side / 2), point(side, 0), point(side, side)};

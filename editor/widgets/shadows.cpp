@@ -45,7 +45,7 @@ static bool shade(Widget widget, const XColor& background, double factor, int li
         return false;
     if (result->pixel != background.pixel)
         return true;
-    XFreeColors(XtDisplay(widget), widget->core.colormap, &result->pixel, 1, 0);
+    x_free_colors(XtDisplay(widget), widget->core.colormap, &result->pixel, 1);
     change_parts(result, [=](int part) { return part > limit ? 65535 : part + step; });
     return allocate(widget, result);
 }

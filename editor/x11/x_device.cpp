@@ -22,6 +22,7 @@
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_gc_cache.hpp"
+#include "x11/x_menu.hpp"
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"
 
@@ -297,6 +298,7 @@ static void x_device_open(device* d, Lisp_Object)
     x_check_geometry_resource(data->display);
     x_load_keyboard_mapping(d);
     x_open_input_method(d);
+    x_let_keys_close_menus(data->display);
 
     d->input_descriptor = d->output_descriptor = ConnectionNumber(data->display);
     device_init_baud_rate(d);

@@ -46,3 +46,4 @@ inline Lisp_Object item_lisp_object(const void* call_data)
 // ---- Menubars (x_menubar.cpp)
 
 bool initialize_frame_menubar(frame* f); // true: it is to be shown
+void x_let_keys_close_menus(Display* display);

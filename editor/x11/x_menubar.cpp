@@ -16,6 +16,7 @@
 #include "text/excursions.hpp"
 
 #include "widgets/frame_widget.hpp"
+#include "widgets/menu_widget.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
@@ -285,7 +286,23 @@ static void x_free_frame_menubars(frame* f)
     wlib_destroy_all(std::exchange(data->id, 0));
 }
 
-// ---- The user opens it
+// ---- The user opens it, and closes it with any key
+
+static XtEventDispatchProc dispatch_key;
+
+static Boolean dispatch_key_unless_menu_is_open(XEvent* event)
+{
+    KeySym keysym = XLookupKeysym(&event->xkey, 0);
+    return (!IsModifierKey(keysym) && xzw_menu_close_open()) || dispatch_key(event);
+}
+
+void x_let_keys_close_menus(Display* display)
+{
+    XtEventDispatchProc old =
+        XtSetEventDispatcher(display, KeyPress, dispatch_key_unless_menu_is_open);
+    if (old != dispatch_key_unless_menu_is_open)
+        dispatch_key = old;
+}
 
 static void run_activate_menubar_hook()
 {
@@ -403,6 +420,7 @@ static void x_popup_menu(Lisp_Object description, Lisp_Object event)
     Widget menu = wlib_create_widget("popup", "popup", id, tree.get(), x_data(f)->shell, true,
                                      nullptr, popup_choice_callback, popup_closed_callback);
     protect_popup_callbacks(id);
+    xzw_menu_close_open();
     if (zquill_regions)
         zquill_region_stays = true;
     ++popup_up_p;

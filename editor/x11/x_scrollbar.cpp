@@ -230,6 +230,21 @@ static void x_horizontal_scrollbar_callback(Widget widget, int id, void* call_da
 
 // ---- Making and freeing widgets
 
+// The wheel does here what it does over the text.
+static void pass_wheel_to_text(Widget widget, XtPointer, XEvent* event, Boolean*)
+{
+    const device* d = x_device_from_display(event->xbutton.display);
+    const frame* f = x_frame_of_any_window(d, event->xbutton.window);
+    if (event->xbutton.button <= Button3 || !f)
+        return;
+    XEvent over_text = *event;
+    const WidgetRec* text = x_data(f)->frame_widget;
+    over_text.xbutton.window = x_text_window(f);
+    over_text.xbutton.x += widget->core.x - text->core.x;
+    over_text.xbutton.y += widget->core.y - text->core.y;
+    x_widget_event_handler(nullptr, nullptr, &over_text, nullptr);
+}
+
 static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record* s)
 {
     auto* data = static_cast<x_scrollbar_data*>(checked_malloc_zeroed(sizeof(x_scrollbar_data)));
@@ -242,6 +257,7 @@ static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record
         x_data(frame_of(w))->container, false,
         vertical ? x_vertical_scrollbar_callback : x_horizontal_scrollbar_callback, nullptr,
         nullptr);
+    XtAddEventHandler(data->widget, ButtonPressMask, False, pass_wheel_to_text, nullptr);
 }
 
 static void x_release_scrollbar(window_scrollbar_record* s)

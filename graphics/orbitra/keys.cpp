@@ -330,7 +330,7 @@ constexpr command commands[] = {
     {'A', quiet, [](W) { draw_images(critical_arc, 1); }},
     {'a', setting, [](W) { flip(attractors); }},
     {'B', quiet, toggle_both},
-    {'b', quiet, [](W) { toggle(other_main()); }},
+    {'b', quiet, [](W) { toggle(which->up ? other_main() : *which); }},
     {'C', quiet, toggle_critical},
     {'c', quiet, [](W) { Clear(trajec); }},
     {'D', quiet, [](W) { AllFlushBuffer(); }},

@@ -32,7 +32,10 @@ static void close_window(plot_window& window)
 {
     if (!others_up(window))
         Cleanup(0);
-    if (window.close_key) {
+    const bool both_up = canvas.up && lyajec.up;
+    if (both_up && (&window == &canvas || &window == &lyajec)) {
+        hide(window); // only the last one ends the program
+    } else if (window.close_key) {
         run_command(window.close_key, window);
     } else {
         showbar = 0;
