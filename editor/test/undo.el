@@ -125,3 +125,41 @@
        '((40000) (15000 10000) (15000) (10 10))
        (mapcar 'kept-by-a-collection
                '((40000 10 10) (15000 10000 10) (15000 20000 10) (10 10))))
+
+;; ---- Random changes, undone
+
+(defvar seed 1)
+(defun pick (limit)
+  (setq seed (logand (+ (* seed 5129) 12345) 134217727))
+  (% (/ seed 64) limit))
+
+(defun characters-with-properties ()
+  (let ((place (point-max)) result)
+    (while (> place 1)
+      (setq place (1- place)
+            result (cons (list (char-after place) (get-text-property place 'foo) (get-text-property place 'bar))
+                         result)))
+    result))
+
+(defun undone-difference (changes)
+  "Make random CHANGES and undo them all. Return nil when the text is what it was, with its properties."
+  (in-new-buffer
+   (insert "abcdefghijklmnop")
+   (mapcar '(lambda (property) (put-text-property (1+ (pick 17)) (1+ (pick 17)) property (1+ (pick 3))))
+           '(foo bar foo bar))
+   (setq buffer-undo-list nil)
+   (let ((before (characters-with-properties)) (start seed) rest)
+     (while (> changes 0)
+       (goto-char (1+ (pick (point-max))))
+       (if (= (pick 3) 0) (insert "XY") (delete-region (point) (1+ (pick (point-max)))))
+       (undo-boundary)
+       (setq changes (1- changes)))
+     (setq rest buffer-undo-list)
+     (while rest (setq rest (primitive-undo 1 rest)))
+     (if (equal before (characters-with-properties)) nil (list start before (characters-with-properties))))))
+
+(check "undoing everything brings back the text with its properties" nil
+       (let ((rounds (if collecting 10 300)) difference)
+         (while (and (> rounds 0) (null difference))
+           (setq difference (undone-difference 6) rounds (1- rounds)))
+         difference))

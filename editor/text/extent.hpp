@@ -63,8 +63,10 @@ bool extents_have_equal_properties(extent* a, extent* b, int depth = 0);
 // SOURCE's properties on a new extent of OBJECT, detached when START is -1.
 extent* copy_extent_internal(extent* source, int start, int end, Lisp_Object object);
 
-// Whether E is a run of text with a text property.
-bool is_text_property(const extent* e);
+// Text that was put into BUFFER at POSITION loses the text properties that came from its neighbours,
+// unless all of it has them in STRING, where it stands at OFFSET.
+void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
+                                    Lisp_Object string, int offset);
 
 // Gives the text the text property of E, so that it joins the runs around it. False: E carries
 // none.

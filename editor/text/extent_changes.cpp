@@ -11,7 +11,6 @@
 #include "text/extent_map.hpp"
 #include "text/string_extents.hpp"
 #include "text/text.hpp"
-#include "text/undo.hpp"
 
 // Extents keep memory indices, so a change moves only those that have an end between the gap's old
 // and its new place. Both orders stay as they are.
@@ -36,13 +35,6 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
     });
 }
 
-// Text that comes back by undo has its own text properties, those of the deleted string: it does not
-// join the runs beside it as typed text does.
-static bool grows_at_its_edges(const extent* e)
-{
-    return !undo_in_progress || !extent_root_ancestor(e)->flags.duplicable || !is_text_property(e);
-}
-
 // The new text lies between the position and the gap, so an extent that goes on behind it has grown
 // by itself.
 void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
@@ -53,10 +45,8 @@ void stretch_extents_for_insertion(Lisp_Object object, int position, int length)
     });
     map_extents(object, position, position, map_all_extents_closed, [=](extent* e) {
         const extent* root = extent_root_ancestor(e);
-        bool grows = grows_at_its_edges(e);
-        bool leaves_start =
-            e->start == position && e->start != e->end && (root->flags.start_open || !grows);
-        bool reaches_end = e->end == position && !root->flags.end_open && grows;
+        bool leaves_start = e->start == position && e->start != e->end && root->flags.start_open;
+        bool reaches_end = e->end == position && !root->flags.end_open;
         move_extent_ends(e, e->start + leaves_start * length, e->end + reaches_end * length);
         return false;
     });

@@ -80,6 +80,9 @@ static bool is_covered_by_equal(extent* e, int from, int to, Lisp_Object object)
 void add_string_extents_to_buffer(Lisp_Object string, buffer* b, int position, int length,
                                   int offset)
 {
+    // What comes back by undo does not join the text around it as typed text does.
+    if (undo_in_progress)
+        drop_inherited_text_properties(to_lisp(b), position, length, string, offset);
     map_extents(string, offset, offset + length, map_overlapping, [=](extent* e) {
         int from = std::max(e->start + position - offset, position);
         int to = std::min(e->end + position - offset, position + length);

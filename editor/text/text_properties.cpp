@@ -22,7 +22,7 @@ static constinit struct {
         paste{"text-prop-extent-paste-function"};
 } symbols;
 
-bool is_text_property(const extent* e)
+static bool is_run(const extent* e)
 {
     return extent_root_plist_get(e, symbols.text_prop) != nil;
 }
@@ -226,7 +226,7 @@ static void change_openness_of_runs(const run_change& change)
 {
     map_extents(change.object, change.start, change.end, map_end_closed | map_all_extents_closed,
                 [&](extent* e) {
-                    if (!is_text_property(e))
+                    if (!is_run(e))
                         return false;
                     int start = extent_start_pos(e), end = extent_end_pos(e);
                     if (change.property == symbols.start_open) {
@@ -277,6 +277,26 @@ bool paste_text_property(extent* e, int start, int end, Lisp_Object object)
     put_text_property_internal(start, end, object, property,
                                extent_property_value(e, property, nil), true);
     return true;
+}
+
+void drop_inherited_text_properties(Lisp_Object buffer, int position, int length,
+                                    Lisp_Object string, int offset)
+{
+    map_extents(buffer, position, position + length, map_all_extents_open, [=](extent* e) {
+        Lisp_Object property = extent_root_plist_get(e, symbols.text_prop);
+        if (property == nil || !extent_root_ancestor(e)->flags.duplicable)
+            return false;
+        Lisp_Object value = extent_property_value(e, property, nil);
+        bool is_own = false;
+        map_extents(string, offset, offset + length, map_all_extents_open, [&](extent* own) {
+            return is_own = is_run_of(own, property) && own->start <= offset &&
+                            own->end >= offset + length &&
+                            extent_property_value(own, property, nil) == value;
+        });
+        if (!is_own)
+            put_text_property_internal(position, position + length, buffer, property, nil, true);
+        return false;
+    });
 }
 
 struct text_range {
