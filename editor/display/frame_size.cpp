@@ -35,6 +35,8 @@ struct frame_metrics {
         default_face_char_metrics(to_lisp(f), &height, &width);
         height = std::max(height, 1);
         line_end = width = std::max(width, 1);
+        if (is_terminal_frame(f))
+            return; // they have so many columns and no more
         for (built_in_glyph glyph : {built_in_glyph::truncation, built_in_glyph::continuation})
             line_end = std::max(line_end, glyph_pixel_width(built_in_glyphs[int(glyph)],
                                                             default_face_index, f->selected_win));
@@ -81,26 +83,31 @@ static void set_text_width(frame* f, int width)
         resize_window_width(f->minibuf_win, width, false);
 }
 
+// Of the windows; toolbars that are not there leave theirs besides.
+static int text_width(frame* f, int columns)
+{
+    frame_metrics character(f);
+    int scrollbar = is_window_system_frame(f) ? cached_number(f, frame_value::scrollbar_width) : 0;
+    return (columns - 1) * character.width + character.line_end + scrollbar +
+           unused_toolbar_size(f, toolbar_position::left) +
+           unused_toolbar_size(f, toolbar_position::right);
+}
+
 static void change_frame_size_now(frame* f, int rows, int cols)
 {
     lisp_assert(!frame_display_in_progress);
     frame_metrics character(f);
     f->pending_rows = f->pending_cols = 0;
     int height = rows * character.height;
-    int width = (cols - 1) * character.width + character.line_end;
-    if (is_window_system_frame(f)) {
+    if (is_window_system_frame(f))
         height += cached_number(f, frame_value::scrollbar_height);
-        width += cached_number(f, frame_value::scrollbar_width);
-    }
     place_windows_beside_toolbars(f);
     height += unused_toolbar_size(f, toolbar_position::top) +
               unused_toolbar_size(f, toolbar_position::bottom);
-    width += unused_toolbar_size(f, toolbar_position::left) +
-             unused_toolbar_size(f, toolbar_position::right);
     int least_rows = 0, least_cols = 0;
     clamp_frame_size(f, &least_rows, &least_cols);
     height = std::max(height, least_rows * character.height);
-    width = std::max(width, least_cols * character.width);
+    int width = std::max(text_width(f, cols), least_cols * character.width);
 
     set_text_height(f, height, character.height);
     set_text_width(f, width);
@@ -142,6 +149,15 @@ void request_frame_char_size(frame* f, int cols, int rows, bool pretend)
         f->type_ops->frame_set_char_size_op(f, cols, rows);
     else
         request_frame_size(f, rows, cols, false);
+}
+
+void make_room_for_line_ends()
+{
+    for_every_frame([](frame* f) {
+        if (is_window_system_frame(f) && f->created &&
+            as<window>(f->root_win)->width_px != text_width(f, f->cols))
+            request_frame_char_size(f, f->cols, f->rows, false);
+    });
 }
 
 void begin_frame_display()

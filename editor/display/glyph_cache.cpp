@@ -149,6 +149,7 @@ void display_change_callback(Lisp_Object, Lisp_Object, Lisp_Object)
     for_every_frame(
         [](frame* f) { for_each_window(f, [](window* w) { w->glyph_cache->clear(); }); });
     mark_changed_everywhere(change_kind::clip);
+    make_room_for_line_ends();
 }
 
 // ---- Display tables

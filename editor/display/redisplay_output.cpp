@@ -110,6 +110,21 @@ static int rune_reaching_pixel(const screen_block& block, int pixel)
     return i;
 }
 
+// Glyphs of the built-in kinds and characters have the width of their rune; the blank behind a line
+// may be narrower than the cursor.
+static cursor_area cursor_area_of(window* w, const screen_line& line)
+{
+    if (line.cursor_rune < 0 || line.is_modeline)
+        return {};
+    const Dynarr<screen_block>& blocks = *line.block_list;
+    lisp_assert(blocks.cur != 0 && blocks[0].type == block_kind::text);
+    lisp_assert(line.cursor_rune < blocks[0].runes->cur);
+    const screen_cell& cell = (*blocks[0].runes)[line.cursor_rune];
+    int height, width;
+    default_face_char_metrics(to_lisp(w), &height, &width);
+    return {cell.x_pixel, cell.kind == rune_kind::blank ? width : cell.pixel_width, height};
+}
+
 // Draws the runes of the wanted block that differ from the shown one, from START up to END.
 static bool diff_display_blocks(const line_output& out, int shown_block, int wanted_block,
                                 int start_pixel, int end_pixel)
@@ -120,7 +135,11 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
     const Dynarr<screen_cell>&old_runes = *from.runes, &runes = *to.runes;
     int first = start_pixel <= to.start_pixel ? 0 : rune_at_pixel(to, start_pixel);
     int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
-    if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted)) {
+    // The cursor of the text below the overlay arrow shines through.
+    bool same_cursor = to.type != block_kind::arrow_overlay ||
+                       cursor_area_of(out.w, *out.shown).start == out.cursor.start;
+    if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted) &&
+        same_cursor) {
         int common = std::min(old_runes.cur, end);
         while (first < common && is_drawn_alike(out, old_runes[first], runes[first]))
             ++first;
@@ -160,21 +179,6 @@ int locate_pixel_area(const screen_line& line, int pixel, int* next)
 }
 
 // ---- One line
-
-// Glyphs of the built-in kinds and characters have the width of their rune; the blank behind a line
-// may be narrower than the cursor.
-static cursor_area cursor_area_of(window* w, const screen_line& line)
-{
-    if (line.cursor_rune < 0 || line.is_modeline)
-        return {};
-    const Dynarr<screen_block>& blocks = *line.block_list;
-    lisp_assert(blocks.cur != 0 && blocks[0].type == block_kind::text);
-    lisp_assert(line.cursor_rune < blocks[0].runes->cur);
-    const screen_cell& cell = (*blocks[0].runes)[line.cursor_rune];
-    int height, width;
-    default_face_char_metrics(to_lisp(w), &height, &width);
-    return {cell.x_pixel, cell.kind == rune_kind::blank ? width : cell.pixel_width, height};
-}
 
 static void clear_gap(const line_output& out, int start, int end)
 {
@@ -316,7 +320,8 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         const screen_line& last = (*lines)[lines->cur - 1];
         top = last.baseline_y + last.line_descent - last.clipped_height;
     }
-    if (has_changes(f, change_bits(change_kind::window_tree))) {
+    // The corner beside the horizontal scrollbar may have been modeline.
+    if (has_changes(f, change_bits(change_kind::window_tree)) || w->flags.redraw) {
         int scrollbar = window_edge_specifier_width(w);
         if (f->scrollbars_top)
             top -= lines->cur > 0 ? 0 : scrollbar;

@@ -18,6 +18,9 @@ TEXTS = {
     "a tab at the edge": (r'(insert (make-string 26 ?a) "\tx")', ["a" * 26 + "   \\", "   x"], (1, 4)),
     "long lines": ('(insert (make-string 29 ?a) "\n" (make-string 30 ?b) "\nc")',
                    ["a" * 29, "b" * 29 + "\\", "b", "c"], (3, 1)),
+    "a wide mark at the edge": (
+        """(set-glyph-image continuation-glyph "<>" (current-buffer)) (set-frame-width nil 30) (insert (make-string 40 ?a))""",
+        ["a" * 28 + "<>", "a" * 12], None),
     "an escape at the edge": (r'(insert (make-string 27 ?a) "\200b")', ["a" * 27 + "\\2\\", "00b"], None),
     "truncated lines": ('(setq truncate-lines t) (insert (make-string 29 ?a) "\n" (make-string 30 ?b) "\nc")',
                         ["a" * 29, "b" * 29 + "$", "c"], (2, 1)),

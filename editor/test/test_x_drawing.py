@@ -115,6 +115,29 @@ class Drawing(OnPlainFrame):
             for i in (0, 20, 77, 140):
                 self.wait_for_colors({i + 1 << 16}, i % 31, i // 31)
 
+    def test_changes_leave_what_drawing_everything_does(self):
+        self.insert(r"text\nmore text")
+
+        def look():
+            self.eval("""(progn (sit-for 0.05) (list-fonts "-"))""")  # scrollbars draw themselves meanwhile
+            size = self.screen.attributes(self.window())
+            return self.screen.pixels(self.window(), 0, 0, size.width, size.height)
+
+        for change in (
+                "(set-specifier scrollbar-width 15)", "(set-specifier scrollbar-height 15)",
+                "(split-window-horizontally)", "(set-specifier has-modeline-p nil)",
+                "(set-specifier has-modeline-p t)", "(set-specifier modeline-shadow-thickness 7)",
+                "(set-specifier modeline-shadow-thickness 2)", "(delete-other-windows)",
+                """(setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker (point-at-bol)))""",
+                "(beginning-of-line)", '(insert "a")', '(insert "b")', "(goto-char 2)",
+                """(set-glyph-image continuation-glyph "<=>")""", "(set-specifier left-toolbar '([:style 3D]))",
+                "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)"):
+            self.eval(change)
+            seen = look()
+            self.eval("(redraw-frame nil t)")
+            self.assertTrue(seen == look(), change)
+        self.check("(= (frame-pixel-width) (nth 2 (window-pixel-edges)))", "t")
+
     def test_what_was_covered_is_drawn_again(self):
         self.insert(r"some text\nmore of it")
         self.eval("(split-window-horizontally)")
