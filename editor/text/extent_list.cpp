@@ -53,8 +53,7 @@ int index_in_start_order(const extent_order_list& list, const extent* e)
     int index = list.start_order.first_where([e](const extent& other) {
         return other.start != e->start ? other.start > e->start : other.end <= e->end;
     });
-    while (index < list.size() && list.start_order[index] != e)
-        ++index;
+    index = list.start_order.index_from(index, e);
     lisp_assert(index < list.size());
     return index;
 }
@@ -64,9 +63,7 @@ static int index_in_end_order(const extent_order_list& list, const extent* e)
     int index = list.end_order.first_where([e](const extent& other) {
         return other.end != e->end ? other.end > e->end : other.start < e->start;
     });
-    do
-        --index;
-    while (index >= 0 && list.end_order[index] != e);
+    index = list.end_order.index_before(index, e);
     lisp_assert(index >= 0);
     return index;
 }

@@ -34,6 +34,33 @@ const extent_order::block& extent_order::block_of(int i) const
     return blocks[recent];
 }
 
+// Thousands of extents may have the same ends, so these look at nothing but the pointers.
+int extent_order::index_from(int i, const extent* e) const
+{
+    const low_ptr<extent> wanted(const_cast<extent*>(e));
+    while (i < size()) {
+        const block& b = block_of(i);
+        for (int k = i - b.first; k < b.count; ++k)
+            if (b.extents[k].raw() == wanted.raw())
+                return b.first + k;
+        i = b.first + b.count;
+    }
+    return size();
+}
+
+int extent_order::index_before(int i, const extent* e) const
+{
+    const low_ptr<extent> wanted(const_cast<extent*>(e));
+    while (i > 0) {
+        const block& b = block_of(i - 1);
+        for (int k = i - b.first - 1; k >= 0; --k)
+            if (b.extents[k].raw() == wanted.raw())
+                return b.first + k;
+        i = b.first;
+    }
+    return -1;
+}
+
 int extent_order::end_of_block(int i) const
 {
     const block& b = block_of(i);

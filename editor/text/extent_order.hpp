@@ -64,6 +64,10 @@ public:
         return b.first + low;
     }
 
+    // Of E, which must be there: at I or behind it, or before I.
+    int index_from(int i, const extent* e) const;
+    int index_before(int i, const extent* e) const;
+
     // Behind I and all extents that share its block; and where the one of them ends that ends last.
     int end_of_block(int i) const;
     int last_end_in_block(int i) const;
