@@ -31,6 +31,17 @@
            (garbage-collect)
            (list gc-cons-threshold (car order) (nth 1 order)))))
 
+;; More than there is memory, in a compiled loop that calls nothing: (while (> i 0) (cons i nil) (setq i (1- i)))
+(check "instructions alone collect their garbage" 0
+       (let ((i (many 30000000)))
+         (byte-code "\010\301V\203\020\000\010\302B\210\010S\020\202\000\000\010\207" [i 0 nil] 2)))
+(check "sorting collects what the predicate leaves behind" '(1 2 3)
+       (let ((list (make-list 3000 3)))
+         (setcar (nthcdr 1000 list) 1)
+         (setcar (nthcdr 2000 list) 2)
+         (setcdr (nthcdr 2 (setq list (sort list '(lambda (a b) (make-string (many 20000) ?x) (< a b))))) nil)
+         list))
+
 ;; Once the list is gone, there is memory again.
 (check "running out of memory is an error like others"
        '((error "Memory exhausted") 1000)
@@ -75,6 +86,10 @@
 
 ;; ---- Hash tables
 
+(check "a table that cannot grow any more is not rebuilt for each new key" (many 2400000)
+       (let ((table (make-hashtable 0)) (n 0))
+         (while (< n (many 2400000)) (puthash n t table) (setq n (1+ n)))
+         (hashtable-fullness table)))
 (check "eq, eql and equal tables"
        '(nil found found nil deep)
        (let ((deep '(((((((1)))))) "x")))
