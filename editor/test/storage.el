@@ -87,8 +87,8 @@
 ;; ---- Hash tables
 
 (check "a table that cannot grow any more is not rebuilt for each new key" (many 2400000)
-       (let ((table (make-hashtable 0)) (n 0))
-         (while (< n (many 2400000)) (puthash n t table) (setq n (1+ n)))
+       (let ((table (make-hashtable 0)) (n (many 2400000)))
+         (while (> n 0) (puthash n t table) (setq n (1- n)))
          (hashtable-fullness table)))
 (check "eq, eql and equal tables"
        '(nil found found nil deep)
