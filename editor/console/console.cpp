@@ -50,9 +50,8 @@ void print_connected_record(const char* kind, const lcrecord_head* record,
                             const console_type_ops* ops, Lisp_Object name, Lisp_Object connection,
                             Lisp_Object target)
 {
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<%s %s 0x%x>", kind,
-                               is_string(name) ? as_string(name).data : "nil", int(record->uid));
+    refuse_to_print_readably(
+        std::string(kind) + " " + (is_string(name) ? as_string(name).data : "nil"), record);
     print_c_text("#<", target);
     print_c_text(ops->console_type_name, target);
     print_c_text("-", target);
@@ -61,9 +60,7 @@ void print_connected_record(const char* kind, const lcrecord_head* record,
         print_c_text(" on ", target);
         print_object(connection, target, true);
     }
-    char number[20];
-    std::snprintf(number, sizeof number, " 0x%x>", unsigned(record->uid));
-    print_c_text(number, target);
+    print_end_with_id(record, target);
 }
 
 static void print_console(Lisp_Object x, Lisp_Object target, bool)

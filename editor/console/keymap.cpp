@@ -53,16 +53,16 @@ static Lisp_Object keymap_fullness(Lisp_Object map);
 static void keymap_print_method(Lisp_Object object, Lisp_Object target, bool)
 {
     const keymap* map = as_keymap(object);
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<keymap 0x%x>", int(map->uid));
+    refuse_to_print_readably("keymap", map);
     print_c_text("#<keymap ", target);
     if (map->name != nil)
         prin1(map->name, target);
     int count = unbox_int(keymap_fullness(object));
     char rest[80];
-    std::snprintf(rest, sizeof rest, "%s%d entr%s 0x%x>", map->name != nil ? " " : "", count,
-                  count == 1 ? "y" : "ies", unsigned(map->uid));
+    std::snprintf(rest, sizeof rest, "%s%d entr%s", map->name != nil ? " " : "", count,
+                  count == 1 ? "y" : "ies");
     print_c_text(rest, target);
+    print_end_with_id(map, target);
 }
 
 constinit record_type_pair keymap::type{{.type_name = "keymap",

@@ -15,8 +15,6 @@
 #include "lisp/printer.hpp"
 #include "lisp/suspension.hpp"
 
-#include <cstdio>
-
 Lisp_Object null_color_instance, null_font_instance;
 
 static constinit struct {
@@ -40,8 +38,7 @@ static void print_instance(const char* kind, Instance* i,
                            void (*print_data)(Instance*, Lisp_Object, bool), Lisp_Object target,
                            bool escape_name)
 {
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<%s 0x%x>", kind, int(i->uid));
+    refuse_to_print_readably(kind, i);
     print_c_text("#<", target);
     print_c_text(kind, target);
     print_c_text(" ", target);
@@ -50,9 +47,7 @@ static void print_instance(const char* kind, Instance* i,
     print_object(i->instance_device, target, false);
     if (print_data)
         print_data(i, target, false);
-    char number[20];
-    std::snprintf(number, sizeof number, " 0x%x>", unsigned(i->uid));
-    print_c_text(number, target);
+    print_end_with_id(i, target);
 }
 
 // ---- Colours

@@ -20,7 +20,6 @@
 #include "text/buffer.hpp"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 static Lisp_Object create_frame_hook, delete_frame_hook, select_frame_hook, deselect_frame_hook,
@@ -65,17 +64,14 @@ static Lisp_Object mark_frame(Lisp_Object x, mark_function mark)
 static void print_frame(Lisp_Object x, Lisp_Object target, bool)
 {
     const frame* f = as<frame>(x);
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<frame %s 0x%x>",
-                               is_string(f->frame_name) ? as_string(f->frame_name).data : "nil",
-                               int(f->uid));
+    refuse_to_print_readably(std::string("frame ") +
+                                 (is_string(f->frame_name) ? as_string(f->frame_name).data : "nil"),
+                             f);
     print_c_text("#<", target);
     print_c_text(f->live() ? f->type_ops->console_type_name : "dead", target);
     print_c_text("-frame ", target);
     print_object(f->frame_name, target, true);
-    char number[20];
-    std::snprintf(number, sizeof number, " 0x%x>", unsigned(f->uid));
-    print_c_text(number, target);
+    print_end_with_id(f, target);
 }
 
 constinit record_type_pair frame::type{{.type_name = "frame",

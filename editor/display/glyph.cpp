@@ -19,7 +19,6 @@
 #include "lisp/suspension.hpp"
 
 #include <algorithm>
-#include <cstdio>
 
 static constinit struct {
     symbol_global glyphp{"glyphp"}, icon{"icon"}, contrib_p{"contrib-p"}, baseline{"baseline"};
@@ -100,15 +99,12 @@ static Lisp_Object mark_glyph(Lisp_Object x, mark_function mark)
 static void print_glyph(Lisp_Object x, Lisp_Object target, bool)
 {
     const glyph* g = as<glyph>(x);
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<glyph 0x%x>", int(g->uid));
+    refuse_to_print_readably("glyph", g);
     print_c_text("#<glyph (", target);
     print_object(glyph_kind_symbol(g->glyph_type), target, false);
     print_c_text(") ", target);
     print_object(g->image_specifier, target, true);
-    char number[20];
-    std::snprintf(number, sizeof number, "0x%x>", unsigned(g->uid));
-    print_c_text(number, target);
+    print_end_with_id(g, target, "");
 }
 
 static bool glyphs_equal(Lisp_Object a, Lisp_Object b, int depth)

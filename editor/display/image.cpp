@@ -157,8 +157,7 @@ static void print_pixmap(const image_instance* i, Lisp_Object target)
 static void print_image(Lisp_Object x, Lisp_Object target, bool escape)
 {
     image_instance* i = as<image_instance>(x);
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<image-instance 0x%x>", int(i->uid));
+    refuse_to_print_readably("image-instance", i);
     print_c_text("#<image-instance (", target);
     print_object(image_type_symbol(int(i->instance_type) - 1), target, false);
     print_c_text(") ", target);
@@ -175,9 +174,7 @@ static void print_image(Lisp_Object x, Lisp_Object target, bool escape)
         print_pixmap(i, target);
     if (auto print_data = ops_of(i).image_print_op)
         print_data(i, target, escape);
-    char number[20];
-    std::snprintf(number, sizeof number, " 0x%x>", unsigned(i->uid));
-    print_c_text(number, target);
+    print_end_with_id(i, target);
 }
 
 static void finalize_image(void* record, bool for_disksave)

@@ -17,8 +17,6 @@
 #include "lisp/suspension.hpp"
 #include "text/buffer.hpp"
 
-#include <cstdio>
-
 static constinit Dynarr<specifier_type_methods*> specifier_types;
 
 // The newest one; not kept alive by being here.
@@ -67,9 +65,7 @@ static void print_specifier(Lisp_Object x, Lisp_Object target, bool)
 {
     specifier* s = as<specifier>(x);
     const char* type = s->type_methods->specifier_type_name;
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<%s-specifier 0x%x>", type,
-                               int(s->uid));
+    refuse_to_print_readably(std::string(type) + "-specifier", s);
     int depth = binding_depth();
     bind_dynamically(symbols.print_string_length, box_int(100));
     bind_dynamically(symbols.print_length, box_int(5));
@@ -85,9 +81,7 @@ static void print_specifier(Lisp_Object x, Lisp_Object target, bool)
         print_c_text(" fallback=", target);
         print_object(s->fallback_value, target, true);
     }
-    char number[20];
-    std::snprintf(number, sizeof number, " 0x%x>", unsigned(s->uid));
-    print_c_text(number, target);
+    print_end_with_id(s, target);
     unwind_to_depth(depth);
 }
 

@@ -14,7 +14,6 @@
 #include "text/text.hpp"
 
 #include <algorithm>
-#include <cstdio>
 
 Lisp_Object minibuffer_window_global;
 int window_select_counter;
@@ -49,16 +48,13 @@ static Lisp_Object mark_window(Lisp_Object x, mark_function mark)
 static void print_window(Lisp_Object x, Lisp_Object target, bool)
 {
     const window* w = as<window>(x);
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<window 0x%x>", int(w->uid));
+    refuse_to_print_readably("window", w);
     print_c_text("#<window", target);
     if (is<buffer>(w->shown_buffer)) {
         print_c_text(" on ", target);
         print_object(as<buffer>(w->shown_buffer)->name, target, true);
     }
-    char number[20];
-    std::snprintf(number, sizeof number, " 0x%x>", unsigned(w->uid));
-    print_c_text(number, target);
+    print_end_with_id(w, target);
 }
 
 void free_window_caches(window* w)

@@ -17,7 +17,6 @@
 #include "text/text.hpp"
 
 #include <algorithm>
-#include <cstdio>
 #include <tuple>
 
 // The indices are those of other entries, which come first, or -1.
@@ -72,12 +71,9 @@ static Lisp_Object mark_configuration(Lisp_Object x, mark_function mark)
 
 static void print_configuration(Lisp_Object x, Lisp_Object target, bool)
 {
-    unsigned uid = as<window_configuration>(x)->uid;
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<window-configuration 0x%x>", int(uid));
-    char text[50];
-    std::snprintf(text, sizeof text, "#<window-configuration 0x%x>", uid);
-    print_c_text(text, target);
+    refuse_to_print_readably("window-configuration", as<window_configuration>(x));
+    print_c_text("#<window-configuration", target);
+    print_end_with_id(as<window_configuration>(x), target);
 }
 
 static bool saved_entry_equal(const saved_window_entry& a, const saved_window_entry& b)

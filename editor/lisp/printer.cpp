@@ -216,6 +216,20 @@ void print_internal_object(Lisp_Object x, Lisp_Object target, bool)
     print_bytes(text, length, target);
 }
 
+void refuse_to_print_readably(const std::string& kind, const lcrecord_head* record)
+{
+    if (print_readably)
+        signal_error_formatted("printing unreadable object #<%s 0x%x>", kind.c_str(),
+                               unsigned(record->uid));
+}
+
+void print_end_with_id(const lcrecord_head* record, Lisp_Object target, const char* blank)
+{
+    char text[20];
+    print_bytes(text, std::snprintf(text, sizeof text, "%s0x%x>", blank, unsigned(record->uid)),
+                target);
+}
+
 static void print_record(Lisp_Object x, Lisp_Object target, bool escape)
 {
     const record_type* type = x.address<record_head>()->type;
@@ -223,12 +237,10 @@ static void print_record(Lisp_Object x, Lisp_Object target, bool escape)
         type->print_method(x, target, escape);
         return;
     }
-    char text[200];
-    int length = std::snprintf(text, sizeof text, "#<%s 0x%x>", type->type_name,
-                               unsigned(as<lcrecord_head>(x)->uid));
-    if (print_readably)
-        signal_error_formatted("printing unreadable object %s", text);
-    print_bytes(text, length, target);
+    refuse_to_print_readably(type->type_name, as<lcrecord_head>(x));
+    print_c_text("#<", target);
+    print_c_text(type->type_name, target);
+    print_end_with_id(as<lcrecord_head>(x), target);
 }
 
 void print_compiled_function(Lisp_Object x, Lisp_Object target, bool escape)

@@ -5,6 +5,7 @@
 #include "core/object.hpp"
 
 #include <cstdio>
+#include <string>
 
 void print_object(Lisp_Object object, Lisp_Object target, bool escape);
 void print_stream_emit(Lisp_Object target, const char* text, Lisp_Object string, int offset,
@@ -15,6 +16,10 @@ void print_bytes_to_stdio(FILE* file, const char* text, int length);
 void print_error_object(Lisp_Object error, Lisp_Object target);
 // A record without read syntax: "#<INTERNAL QUILL BUG ...>".
 void print_internal_object(Lisp_Object record, Lisp_Object target, bool escape);
+// For records that nothing can read back; their printed form ends with their number. KIND is what
+// stands before that in "#<KIND 0x1f>".
+void refuse_to_print_readably(const std::string& kind, const lcrecord_head* record);
+void print_end_with_id(const lcrecord_head* record, Lisp_Object target, const char* blank = " ");
 void print_symbol(Lisp_Object symbol, Lisp_Object target, bool escape);
 void print_float(Lisp_Object number, Lisp_Object target, bool escape);
 void print_compiled_function(Lisp_Object function, Lisp_Object target, bool escape);

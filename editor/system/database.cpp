@@ -5,7 +5,6 @@
 #include "core/features.hpp"
 #include "core/lists.hpp"
 #include "core/symbols.hpp"
-#include "lisp/format.hpp"
 #include "lisp/printer.hpp"
 #include "system/files.hpp"
 #include "system/start_up_steps.hpp"
@@ -48,12 +47,11 @@ static const char* access_state(const database* d)
 static void print_database(Lisp_Object x, Lisp_Object target, bool)
 {
     const database* d = as<database>(x);
-    if (print_readably)
-        signal_error_formatted("printing unreadable object #<database 0x%x>", unsigned(d->uid));
-    Lisp_Object text =
-        format_to_lisp_string("#<database %s (%s/%s/%s) 0x%x>", name_text(d->file_name), "dbm",
-                              "nil", access_state(d), unsigned(d->uid));
-    print_c_text(name_text(text), target);
+    refuse_to_print_readably("database", d);
+    std::string text =
+        std::string("#<database ") + name_text(d->file_name) + " (dbm/nil/" + access_state(d) + ")";
+    print_c_text(text.c_str(), target);
+    print_end_with_id(d, target);
 }
 
 static void close_handle(database* d)
