@@ -176,7 +176,8 @@ class Images(OnPlainFrame):
         rows = [[y % 4] * 3 for y in range(10)]
         striped = [[(WHITE, RED, GREEN, BLUE)[y % 4]] * 3 for y in range(10)]
         for interlaced in (False, True):
-            file = self.write(f"{interlaced}.gif", gif(rows, interlaced))
+            animation = gif(rows, interlaced)[:-1] + b",and more that is not read"
+            file = self.write(f"{interlaced}.gif", animation)
             self.assertEqual(self.shown(f'"{file}"', 3, 10), striped)
 
         jpeg = subprocess.run(["cjpeg", "-quality", "100"], input=b"P6 8 8 255\n" + b"\xff\0\0" * 64,

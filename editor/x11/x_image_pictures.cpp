@@ -270,6 +270,19 @@ class gif_decoder {
         signal_error_with_object("Unable to decode GIF",
                                  string_from_external_text(message ? message : "unknown error"));
     }
+    void check(int result) const
+    {
+        if (result != GIF_OK)
+            fail(file->Error);
+    }
+
+    void skip_extension()
+    {
+        int code;
+        GifByteType* block;
+        for (check(DGifGetExtension(file, &code, &block)); block;)
+            check(DGifGetExtensionNext(file, &block));
+    }
 
 public:
     gif_decoder(Lisp_Object data, Lisp_Object instantiator)
@@ -294,24 +307,50 @@ public:
     int width() const { return file->SWidth; }
     int height() const { return file->SHeight; }
 
-    // The first image, which must cover the screen, and its colours.
-    const SavedImage& decode(const ColorMapObject** colors)
+    // Goes to the first image, which must cover the screen. Those behind it are not read.
+    const ColorMapObject& find_image()
     {
-        if (DGifSlurp(file) != GIF_OK)
-            fail(file->Error);
-        if (file->ImageCount == 0)
-            fail(D_GIF_ERR_NO_IMAG_DSCR);
-        const SavedImage& first = file->SavedImages[0];
-        const GifImageDesc& place = first.ImageDesc;
-        *colors = place.ColorMap ? place.ColorMap : file->SColorMap;
-        if (!*colors)
+        GifRecordType record = UNDEFINED_RECORD_TYPE;
+        while (record != IMAGE_DESC_RECORD_TYPE) {
+            check(DGifGetRecordType(file, &record));
+            if (record == TERMINATE_RECORD_TYPE)
+                fail(D_GIF_ERR_NO_IMAG_DSCR);
+            if (record == EXTENSION_RECORD_TYPE)
+                skip_extension();
+        }
+        check(DGifGetImageDesc(file));
+        const GifImageDesc& place = file->Image;
+        const ColorMapObject* colors = place.ColorMap ? place.ColorMap : file->SColorMap;
+        if (!colors)
             fail(D_GIF_ERR_NO_COLOR_MAP);
         if (place.Left != 0 || place.Top != 0 || place.Width != width() || place.Height != height())
             signal_error_with_object("First image in GIF file is not full size", instantiator);
-        return first;
+        return *colors;
+    }
+
+    bool is_interlaced() const { return file->Image.Interlace; }
+
+    void read_row(GifPixelType* to)
+    {
+        quit_check();
+        check(DGifGetLine(file, to, width()));
     }
 };
 } // namespace
+
+// Every eighth row comes first, then those in the middle between them, and so on.
+static void put_interlaced_rows(gif_decoder& decoder, pixmap_in_bands& pixmap,
+                                const unsigned long* table)
+{
+    constexpr int passes[][2] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
+    ptrdiff_t width = decoder.width();
+    std::vector<GifPixelType> picture(size_t(width) * size_t(decoder.height()));
+    for (auto [first, step] : passes)
+        for (int y = first; y < decoder.height(); y += step)
+            decoder.read_row(picture.data() + y * width);
+    for (int y = 0; y < decoder.height(); ++y)
+        pixmap.put_next_row(picture.data() + y * width, table);
+}
 
 static void gif_make_instance(Lisp_Object instance, Lisp_Object instantiator, Lisp_Object,
                               Lisp_Object, int mask)
@@ -319,16 +358,23 @@ static void gif_make_instance(Lisp_Object instance, Lisp_Object instantiator, Li
     image_instance* image = as<image_instance>(instance);
     Display* display = x_image_display(image);
     check_wanted_type(instantiator, mask);
+    gc_protect guard(instance, instantiator);
     gif_decoder decoder(instantiator_keyword_value(instantiator, image_keywords.data),
                         instantiator);
+    const ColorMapObject& map = decoder.find_image();
     pixmap_in_bands pixmap(display, decoder.width(), decoder.height(), instantiator);
-    const ColorMapObject* map;
-    const SavedImage& picture = decoder.decode(&map);
     x_color_table colors(display);
-    for (int i = 0; i < map->ColorCount; ++i)
-        colors.add(map->Colors[i].Red, map->Colors[i].Green, map->Colors[i].Blue);
-    for (int y = 0; y < decoder.height(); ++y)
-        pixmap.put_next_row(picture.RasterBits + ptrdiff_t(y) * decoder.width(), colors.pixels);
+    for (int i = 0; i < map.ColorCount; ++i)
+        colors.add(map.Colors[i].Red, map.Colors[i].Green, map.Colors[i].Blue);
+    if (decoder.is_interlaced()) {
+        put_interlaced_rows(decoder, pixmap, colors.pixels);
+    } else {
+        std::vector<GifPixelType> row(size_t(decoder.width()));
+        for (int y = 0; y < decoder.height(); ++y) {
+            decoder.read_row(row.data());
+            pixmap.put_next_row(row.data(), colors.pixels);
+        }
+    }
     pixmap.give_to(image, instantiator, colors);
 }
 
