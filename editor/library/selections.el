@@ -26,10 +26,13 @@
   "Return the text that some program offers as SELECTION, by default `PRIMARY', or nil if there is none."
   (let ((selection (or selection 'PRIMARY)))
     (if (x-selection-exists-p selection)
-        (condition-case nil
+        (condition-case problem
             (let ((text (x-get-selection-internal selection 'UTF8_STRING)))
               (if (utf-8-locale-p) text (decode-utf-8 text)))
-          (error (text-from-latin-1 (x-get-selection-internal selection 'STRING)))))))
+          ;; Who does not answer at all is not asked again.
+          (error (if (equal (nth 1 problem) "selection owner couldn't convert")
+                     (text-from-latin-1 (x-get-selection-internal selection 'STRING))
+                   (signal (car problem) (cdr problem))))))))
 
 ;; ---- Letters outside of ASCII
 

@@ -303,7 +303,9 @@ static void show_oldest_warning()
                 message = car_of(cdr_of(cdr_of(entry)));
     gc_protect guard(warning_class, level, message);
     if (!is_string(message))
-        message = text_for_report(message, [](Lisp_Object x) { return prin1_to_string(x, nil); });
+        message = text_for_report(message, [](Lisp_Object x) {
+            return is_cons(x) ? error_message_string(x) : prin1_to_string(x, nil);
+        });
     call_lisp_3(warning_symbols.display_warning, warning_class, message, level);
 }
 

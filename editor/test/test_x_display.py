@@ -339,6 +339,14 @@ class Displays(OnDisplay):
         with open(os.path.join(self.folder, "#letter#")) as file:
             self.assertEqual(file.read(), "Dear")
 
+    def test_a_resource_that_would_break_the_toolkit(self):
+        editor = subprocess.run([program("tessel"), "-q", "-xrm", "*geometry: 80x24"], stdin=subprocess.DEVNULL,
+                                capture_output=True, timeout=20, check=False,
+                                env={**os.environ, "DISPLAY": self.display().name})
+        self.assertEqual(editor.returncode, 255)
+        self.assertIn(b"You should always use", editor.stderr)
+        self.assertIn(b"Invalid geometry resource", editor.stderr)
+
     def test_a_display_that_is_not_there(self):
         editor = subprocess.run([program("tessel"), "-d", ":987"], stdin=subprocess.DEVNULL,
                                 capture_output=True, timeout=20, check=False)

@@ -53,6 +53,11 @@ class Menus(Widgets):
         for key in ("Escape", "d"):
             self.screen.key(key)
         self.wait_for("(buffer-string)", '"d"')
+        # An item that fails leaves the others as they are.
+        self.eval("""(setq current-menubar '(("Some" ["Bad" bad (error "No")] ["Good" (note 'good) t])))""")
+        self.settle()
+        self.screen.drag(1, (10, 10), (10, 30), (10, 50))
+        self.expect("good")
         # Without it there is room for one more line.
         self.check("(progn (set-specifier menubar-visible-p nil) (sit-for 0) (frame-height))", "25")
 

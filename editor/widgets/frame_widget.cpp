@@ -88,6 +88,14 @@ static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
     wlib_set_keyboard_focus(shell, w);
 }
 
+void frame_widget_fit_container(Widget w)
+{
+    Widget container = XtParent(w);
+    XtWidgetGeometry request{}, preferred{};
+    XtQueryGeometry(container, &request, &preferred);
+    manager_change_size(container, preferred.width, preferred.height);
+}
+
 static void change_frame_size(Widget w, frame* f)
 {
     int columns, rows;
@@ -100,13 +108,8 @@ static void change_frame_size(Widget w, frame* f)
         x_shell_set_size_in_cells(shell, columns, rows);
     // The window manager decides how large the window is; whole characters are shown in it. Only a
     // size that the editor wants is asked for.
-    if (x_data(f)->size_is_given)
-        return;
-
-    Widget container = XtParent(w);
-    XtWidgetGeometry request{}, preferred{};
-    XtQueryGeometry(container, &request, &preferred);
-    manager_change_size(container, preferred.width, preferred.height);
+    if (!x_data(f)->size_is_given)
+        frame_widget_fit_container(w);
 }
 
 static void resize(Widget w)

@@ -49,6 +49,7 @@ inline frame_widget_part& frame_part(Widget w)
 
 void frame_widget_update_size_increments(Widget w); // when the default face has changed
 void frame_widget_set_char_size(Widget w, int columns, int rows);
+void frame_widget_fit_container(Widget w); // when the editor has changed what the widget needs
 
 // ---- TopLevelQuillShell, TransientQuillShell
 

@@ -247,6 +247,8 @@ static void set_property(frame* f, Lisp_Object property, Lisp_Object value, fram
     if (get(property, predicates.integerp, nil) != nil) {
         check_integer(value);
         XtVaSetValues(w, resource, XtArgVal(unbox_int(value)), nullptr);
+        if (std::strcmp(resource, "borderWidth") == 0)
+            frame_widget_fit_container(w);
     } else if (value == t || value == nil) {
         XtVaSetValues(w, resource, XtArgVal(value == t), nullptr);
     } else {

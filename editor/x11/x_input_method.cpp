@@ -1,25 +1,29 @@
 // Letters that are not on a key of their own: accents typed before the letter, and everything outside
 // of ASCII. The X library's tables know what keys give together; here it has no say in where keys go.
 
+#include "core/symbols.hpp"
+#include "lisp/calls.hpp"
+
+#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 
-#include <cctype>
 #include <clocale>
-#include <cstdlib>
 #include <string>
+
+static constinit struct {
+    symbol_global utf_8_locale_p{"utf-8-locale-p"};
+} symbols;
+
+void define_input_method_symbols()
+{
+    define_symbol_globals(symbols);
+}
 
 static bool locale_is_utf_8()
 {
-    const char* name = "";
-    for (const char* variable : {"LC_ALL", "LC_CTYPE", "LANG"})
-        if (const char* value = std::getenv(variable); value && *value && !*name)
-            name = value;
-    std::string letters;
-    for (; *name; ++name)
-        if (std::isalnum(static_cast<unsigned char>(*name)))
-            letters += char(std::tolower(static_cast<unsigned char>(*name)));
-    return letters.find("utf8") != letters.npos;
+    return as_symbol(symbols.utf_8_locale_p).function != unbound_marker &&
+           call_lisp(symbols.utf_8_locale_p) != nil;
 }
 
 // The window that the library's tables are asked for; keys never go there.

@@ -10,6 +10,7 @@
 #include "core/symbols.hpp"
 #include "display/gui_items.hpp"
 #include "lisp/calls.hpp"
+#include "text/buffer.hpp"
 
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
@@ -184,10 +185,24 @@ static button_descriptor parse_descriptor(Lisp_Object descriptor)
     return button;
 }
 
+// An item whose form fails is off, and the others are as they would be without it.
+static bool form_holds(Lisp_Object form)
+{
+    if (form == nil || form == t)
+        return form == t;
+    // Under the toolkit an error ends everything up to the innermost suspension.
+    Lisp_Object value =
+        errors_suspended != nil
+            ? call_suppressing_errors(nil, shared.x, errb_mode::warn, [=] { return eval(form); })
+            : eval_in_buffer_trapping_errors("Error in form of menu item", current_buffer_record,
+                                             form);
+    return value != nil && value != unbound_marker;
+}
+
 bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included)
 {
     return (config != nil && memq(config, menubar_configuration) == nil) ||
-           (included != unbound_marker && eval(included) == nil);
+           (included != unbound_marker && !form_holds(included));
 }
 
 static std::string text_of_keys(const button_descriptor& button)
@@ -220,11 +235,6 @@ static wlib_type type_of_item(const button_descriptor& button, Lisp_Object descr
     signal_error_with_two_objects("unknown style", style, descriptor);
 }
 
-static bool is_on(Lisp_Object form)
-{
-    return form == t || (form != nil && eval(form) != nil);
-}
-
 bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool allow_text_field,
                                bool no_keys)
 {
@@ -237,8 +247,8 @@ bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool al
         check_string(button.suffix);
         item->value = as_string(button.suffix).data;
     }
-    item->enabled = is_on(button.active);
-    item->selected = button.selected != unbound_marker && is_on(button.selected);
+    item->enabled = form_holds(button.active);
+    item->selected = button.selected != unbound_marker && form_holds(button.selected);
     item->call_data = item_call_data(button.callback);
     if (!no_keys && menubar_show_keybindings)
         item->key = text_of_keys(button);
