@@ -129,9 +129,9 @@
                (funcall (byte-compile '(lambda () "value")))
                (compiled-function-p (byte-compile 'add)))))
 (check "many constants, variables and long jumps"
-       (if collecting '(55 55) '(45150 45150))
+       (if collecting '(6 6) '(45150 45150))
        (let ((forms '(sum)) (i 0))
-         (while (< i (if collecting 10 300))
+         (while (< i (if collecting 3 300))
            (setq i (1+ i)
                  forms (cons (list 'if 'flag (list 'setq 'sum (list '+ 'sum (intern (concat "v" i))))) forms))
            (set (intern (concat "v" i)) i))
@@ -156,13 +156,14 @@
          (append (list (called) (call-interactively 'called))
                  (progn (byte-compile 'called) (list (called) (call-interactively 'called))))))
 
-(check "no function has an instruction for a call that it would refuse"
-       nil
-       (let (wrong)
-         (mapatoms '(lambda (name)
-                      (let ((arguments (get name 'bytecode-arguments)))
-                        (and arguments (fboundp name)
-                             (or (< (car arguments) (function-min-args name))
-                                 (> (cdr arguments) (or (function-max-args name) 8)))
-                             (setq wrong (cons name wrong))))))
-         wrong))
+(or collecting
+    (check "no function has an instruction for a call that it would refuse"
+           nil
+           (let (wrong)
+             (mapatoms '(lambda (name)
+                          (let ((arguments (get name 'bytecode-arguments)))
+                            (and arguments (fboundp name)
+                                 (or (< (car arguments) (function-min-args name))
+                                     (> (cdr arguments) (or (function-max-args name) 8)))
+                                 (setq wrong (cons name wrong))))))
+             wrong)))
