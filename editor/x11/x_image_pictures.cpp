@@ -237,7 +237,10 @@ static void jpeg_make_instance(Lisp_Object instance, Lisp_Object instantiator, L
                            instantiator);
     decoder.attempt(instantiator, [&] {
         decoder.quantize_colors = TRUE;
-        decoder.two_pass_quantize = TRUE;
+        // Choosing the colours that suit the picture best takes room for all of it.
+        constexpr uint64_t most_pixels = 1 << 26;
+        decoder.two_pass_quantize =
+            uint64_t(decoder.image_width) * decoder.image_height <= most_pixels;
         decoder.colormap = nullptr;
         jpeg_start_decompress(&decoder);
     });
