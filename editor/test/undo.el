@@ -126,6 +126,21 @@
        (mapcar 'kept-by-a-collection
                '((40000 10 10) (15000 10000 10) (15000 20000 10) (10 10))))
 
+(check "what could be undone does not fill the memory" nil
+       (let ((undo-threshold 4000000) (undo-high-threshold 16000000) (text (make-string 500000 ?x)) (n 500) buffers)
+         (save-excursion
+           (prog1 (condition-case error
+                      (while (> n 0)
+                        (if (= (% n 10) 0)
+                            (setq buffers (cons (set-buffer (get-buffer-create (format "undo %d" n))) buffers)))
+                        (insert text)
+                        (undo-boundary)
+                        (delete-region 1 (point-max))
+                        (undo-boundary)
+                        (setq n (1- n)))
+                    (error error))
+             (mapcar 'kill-buffer buffers)))))
+
 ;; ---- Random changes, undone
 
 (defvar seed 1)

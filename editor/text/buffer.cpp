@@ -5,6 +5,7 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
+#include "core/heap.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
 #include "lisp/printer.hpp"
@@ -29,7 +30,10 @@ static constinit struct {
 static Lisp_Object mark_buffer(Lisp_Object x, mark_function mark)
 {
     buffer* b = as<buffer>(x);
-    b->undo_list = trim_undo_list(b->undo_list, undo_threshold, undo_high_threshold);
+    // When memory is short, older changes are what can be missed most easily.
+    constexpr size_t little_room = 32 << 20;
+    int part = arena_room() < little_room ? 100 : 1;
+    b->undo_list = trim_undo_list(b->undo_list, undo_threshold / part, undo_high_threshold / part);
     const Lisp_Object* slots = &b->name;
     for (int i = 0; i < buffer_slot_count; ++i)
         mark(slots[i]);
