@@ -13,7 +13,7 @@
 
 (defun hold-toolbar-button (button)
   "Show BUTTON as pressed while the mouse is on it, until it is released. Return true if it is on BUTTON then."
-  (let ((over t))
+  (let (over)
     (unwind-protect
         (progn
           (set-toolbar-button-down-flag button t)
