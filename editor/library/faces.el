@@ -219,17 +219,11 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
      (background ((x color) . "khaki") ((x grayscale) . "gray70"))
      (reverse ((tty) . t) ((x mono) . t)))
     (modeline-buffer-id "the name of the buffer in modelines"
-     (foreground ((x color) . "navy") (nil . [modeline]))
-     (background (nil . [modeline]))
-     (reverse (nil . [modeline])))
+     (foreground ((x color) . "navy")))
     (modeline-mousable "the name of the major mode in modelines"
-     (foreground ((x color) . "firebrick") (nil . [modeline]))
-     (background (nil . [modeline]))
-     (reverse (nil . [modeline])))
+     (foreground ((x color) . "firebrick")))
     (modeline-mousable-minor-mode "the minor modes in modelines"
-     (foreground ((x color) . "darkgreen") (nil . [modeline]))
-     (background (nil . [modeline]))
-     (reverse (nil . [modeline])))
+     (foreground ((x color) . "darkgreen")))
     (gui-button-face "buttons in text"
      (background ((x color) . "gray75") ((x grayscale) . "gray75"))
      (reverse ((tty) . t) ((x mono) . t)))
@@ -273,6 +267,12 @@ Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
                  (old (cdr (face-property face property 'global '(x color) t))))
             (if (member old (nthcdr 2 entry))
                 (set-face-property face property (nth (if dark 3 2) entry) 'global '(x color)))))))))
+
+;; Parts of modelines are drawn like the rest, but for what is told above.
+(dolist (face '(modeline-buffer-id modeline-mousable modeline-mousable-minor-mode))
+  (dolist (property '(foreground background font underline strikethru highlight dim blinking reverse))
+    (set-face-property face property [modeline] nil nil 'append))
+  (set-face-background-pixmap face [inherit :face modeline] nil nil 'append))
 
 ;; ---- Faces and the resources of the window system
 
