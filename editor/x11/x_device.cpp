@@ -297,7 +297,7 @@ static void x_device_open(device* d, Lisp_Object)
         nullptr, x_application_class(), applicationShellWidgetClass, data->display, nullptr, 0);
     x_check_geometry_resource(data->display);
     x_load_keyboard_mapping(d);
-    x_open_input_method(d);
+    x_init_letters(d);
     x_let_keys_close_menus(data->display);
 
     d->input_descriptor = d->output_descriptor = ConnectionNumber(data->display);

@@ -52,7 +52,7 @@ void x_sticky_modifier_step(XEvent* event, device* d); // may add modifiers to t
 
 // ---- Letters (x_input_method.cpp)
 
-void x_open_input_method(device* d);
+void x_init_letters(const device* d); // when a display is opened
 void x_close_input_method(device* d);
 // True: the key is part of a letter, as accents are that come before it. One that is a command ends
 // what was begun.

@@ -20,10 +20,10 @@ void define_input_method_symbols()
     define_symbol_globals(symbols);
 }
 
-static bool locale_is_utf_8()
+void x_init_letters(const device* d)
 {
-    return as_symbol(symbols.utf_8_locale_p).function != unbound_marker &&
-           call_lisp(symbols.utf_8_locale_p) != nil;
+    x_data(d)->types_utf_8 = as_symbol(symbols.utf_8_locale_p).function != unbound_marker &&
+                             call_lisp(symbols.utf_8_locale_p) != nil;
 }
 
 // The window that the library's tables are asked for; keys never go there.
@@ -32,10 +32,8 @@ static Window window_of_input_context(Display* display)
     return DefaultRootWindow(display);
 }
 
-void x_open_input_method(device* d)
+static void open_input_method(x_device_data* data)
 {
-    x_device_data* data = x_data(d);
-    data->types_utf_8 = locale_is_utf_8();
     // The library takes its tables by the locale. The editor itself has none.
     std::string own = std::setlocale(LC_CTYPE, nullptr);
     if (!std::setlocale(LC_CTYPE, "") || !XSupportsLocale())
@@ -53,6 +51,29 @@ void x_open_input_method(device* d)
     std::setlocale(LC_CTYPE, own.c_str());
 }
 
+// Neither in ASCII nor one of the keys that have a function.
+static bool is_in_tables(XKeyEvent* key)
+{
+    constexpr KeySym first_dead = XK_dead_grave, first_function = 0xfe00;
+    char text[8];
+    KeySym keysym = NoSymbol;
+    XLookupString(key, text, sizeof text, &keysym, nullptr);
+    return (keysym >= XK_nobreakspace && keysym < first_function) ||
+           (keysym >= first_dead && keysym < 0xff00) || keysym == XK_Multi_key ||
+           keysym >= 0x1000000;
+}
+
+// Null: keys have what is on them, and no more. The tables are large, and many users never need them.
+static XIC input_context_for(const device* d, XKeyEvent* key)
+{
+    x_device_data* data = x_data(d);
+    if (!data->input_context && !data->has_no_input_method && is_in_tables(key)) {
+        open_input_method(data);
+        data->has_no_input_method = !data->input_context;
+    }
+    return data->input_context;
+}
+
 void x_close_input_method(device* d)
 {
     x_device_data* data = x_data(d);
@@ -66,7 +87,7 @@ void x_close_input_method(device* d)
 
 bool x_key_begins_letter(const device* d, XKeyEvent* key, bool is_command)
 {
-    XIC context = x_data(d)->input_context;
+    XIC context = input_context_for(d, key);
     if (!context)
         return false;
     if (is_command) {

@@ -64,8 +64,9 @@ struct x_device_data {
     x_font_property_atoms font_property;
     x_keyboard keyboard;
     x_sticky_modifiers sticky;
-    XIM input_method; // null: keys have what is on them, and no more
+    XIM input_method; // opened for the first key that needs it
     XIC input_context;
+    bool has_no_input_method;
     bool types_utf_8;             // letters outside of ASCII are several bytes
     Lisp_Object wm_command_frame; // the one that tells session managers how to start the editor
     Time mouse_timestamp;         // of the last key, button or pointer event
