@@ -28,6 +28,7 @@ FUNCTIONS = {
     "XConvertSelection": (c_int, c_void_p, c_ulong, c_ulong, c_ulong, c_ulong, c_ulong),
     "XChangeProperty": (c_int, c_void_p, c_ulong, c_ulong, c_ulong, c_int, c_int, c_char_p, c_int),
     "XDeleteProperty": (c_int, c_void_p, c_ulong, c_ulong),
+    "XGetWindowProperty": (c_int, c_void_p, c_ulong, c_ulong, c_long, c_long, c_int, c_ulong) + (c_void_p,) * 5,
     "XCheckTypedEvent": (c_int, c_void_p, c_int, c_void_p),
     "XChangeKeyboardMapping": (c_int, c_void_p, c_int, c_int, c_void_p, c_int),
     "XResizeWindow": (c_int, c_void_p, c_ulong, c_uint, c_uint),
@@ -84,6 +85,13 @@ class Display(VirtualDisplay):
         self.XChangeProperty(self.display, window, self.atom(name), self.atom(kind), 32, 0,
                              bytes((c_ulong * len(values))(*values)), len(values))
         self.sync()
+
+    def title(self, window):
+        """What present window managers show above the window."""
+        kind, size, left, text = c_ulong(), c_ulong(), c_ulong(), c_char_p()
+        self.XGetWindowProperty(self.display, self.top_level(window), self.atom("_NET_WM_NAME"), 0, 1000, 0, 0,
+                                byref(kind), byref(c_int()), byref(size), byref(left), byref(text))
+        return (text.value or b"").decode()
 
     def hide(self, window):
         """Make an icon of the window, or show another desktop."""

@@ -105,6 +105,11 @@ class Frames(OnDisplay):
         self.check("(set-frame-properties nil '(internal-border-width wide))",
                    "(wrong-type-argument integerp wide)")
 
+    def test_titles(self):
+        self.start(LC_ALL="C.UTF-8")
+        self.eval('(switch-to-buffer "\xdcber")')
+        self.screen.wait_for(lambda: self.screen.title(self.window()) == "quill: \xdcber", "title in UTF-8")
+
     def test_the_window_manager_chooses_the_size(self):
         self.start("-fn", "6x13")
         shell = self.screen.top_level(self.window())
@@ -266,6 +271,14 @@ class Input(OnDisplay):
             self.screen.key(key)
             time.sleep(0.01)  # a key at the time of its release repeats
         self.expect("control", "plain", "plain")
+        # The quit character takes its modifier with it.
+        self.eval("(define-key global-map 'f6 '(lambda () (interactive) (note 'busy) (while t)))")
+        self.screen.key("F6")
+        self.expect("busy")
+        self.screen.key("g", "Control_L")
+        self.expect("(quit)")
+        self.screen.key("F5")
+        self.expect("plain")
 
     def test_the_mouse(self):
         self.start("-geometry", "80x24+0+0")

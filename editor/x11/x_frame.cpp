@@ -1,4 +1,4 @@
-// Frames on X displays: the tree of widgets behind each, and what the window manager is asked for.
+// Frames on X displays: the tree of widgets behind each, its size and its pointer.
 
 #include "x11/x_frame.hpp"
 
@@ -10,46 +10,32 @@
 #include "display/window.hpp"
 
 #include "widgets/frame_widget.hpp"
-#include "widgets/widget_library.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_scrollbar.hpp"
-#include "x11/x_selection_data.hpp"
+#include "x11/x_window_manager.hpp"
 
 #include <X11/Xmu/Editres.h>
-#include <bit>
-#include <cstring>
 #include <string>
-#include <vector>
 
 static constinit struct {
     symbol_global window_id{"window-id"}, popup{"popup"}, framep{"framep"},
         frame_live_p{"frame-live-p"}, frame_title_format{"frame-title-format"},
-        frame_icon_title_format{"frame-icon-title-format"}, command_line_args{"command-line-args"};
+        frame_icon_title_format{"frame-icon-title-format"};
 } symbols;
 
 // ---- Which frame is it?
 
-template <class Predicate> static frame* find_frame(const device* d, Predicate matches)
-{
-    for (Lisp_Object rest = d->frame_list; is_cons(rest); rest = cdr_of(rest)) {
-        frame* f = as<frame>(car_of(rest));
-        if (x_data(f) && matches(f))
-            return f;
-    }
-    return nullptr;
-}
-
 frame* x_frame_of_window(const device* d, Window window)
 {
-    return find_frame(d, [=](const frame* f) { return x_text_window(f) == window; });
+    return find_x_frame(d, [=](const frame* f) { return x_text_window(f) == window; });
 }
 
 frame* x_frame_of_any_window(const device* d, Window window)
 {
     lisp_assert(is_x_device(d));
-    return find_frame(d, [=](frame* f) {
+    return find_x_frame(d, [=](frame* f) {
         const x_frame_data* data = x_data(f);
         for (Widget w : {data->shell, data->container, data->frame_widget})
             if (w && XtWindow(w) == window)
@@ -315,7 +301,7 @@ static void x_compute_initial_frame_size(frame* f)
     XtVaGetValues(application, XtNgeometry, &for_application, nullptr);
     x_geometry own = parse_geometry(frame_part(text).geometry);
     x_geometry all = parse_geometry(for_application);
-    bool is_first = !find_frame(device_of(f), [=](const frame* other) { return other != f; });
+    bool is_first = !find_x_frame(device_of(f), [=](const frame* other) { return other != f; });
     x_geometry geometry;
     if (is_first) {
         geometry = combined(all.has_position() ? all : own, all.has_size() ? all : own);
@@ -338,101 +324,7 @@ static void x_frame_create_middle(frame* f, Lisp_Object)
     refresh_frame_title_and_icon_name(f);
 }
 
-// ---- The window manager
-
-static std::vector<uint32_t> words_of_property(const device* d, Window window, Atom property)
-{
-    x_property_data data;
-    if (!x_read_property(x_display(d), window, property, false, &data) || data.format != 32)
-        return {};
-    std::vector<uint32_t> words(data.items.size() / sizeof(uint32_t));
-    std::memcpy(words.data(), data.items.data(), data.items.size());
-    return words;
-}
-
-static void set_wm_command(const frame* f)
-{
-    std::vector<char*> words;
-    for (Lisp_Object rest = symbol_value(symbols.command_line_args); is_cons(rest);
-         rest = cdr_of(rest))
-        if (is_string(car_of(rest)))
-            words.push_back(as_string(car_of(rest)).data);
-    XSetCommand(x_display(f), XtWindow(x_data(f)->shell), words.data(), int(words.size()));
-    x_data(device_of(f))->wm_command_frame = to_lisp(f);
-}
-
-// The property has to be on some frame as long as there is one.
-static void x_move_wm_command(const frame* f)
-{
-    x_device_data* device = x_data(device_of(f));
-    if (device->wm_command_frame != to_lisp(f))
-        return;
-    device->wm_command_frame = nil;
-    if (const frame* other = find_frame(device_of(f), [=](const frame* other) {
-            return other != f && x_data(other)->owns_shell && XtIsRealized(x_data(other)->shell);
-        }))
-        set_wm_command(other);
-}
-
-static void x_set_wm_protocols(const frame* f)
-{
-    const device* d = device_of(f);
-    const x_device_data* device = x_data(d);
-    Window window = XtWindow(x_data(f)->shell);
-    auto listed = words_of_property(d, window, device->WM_PROTOCOLS);
-    for (Atom protocol : {device->WM_DELETE_WINDOW, device->WM_TAKE_FOCUS})
-        if (std::find(listed.begin(), listed.end(), protocol) == listed.end())
-            XChangeProperty(device->display, window, device->WM_PROTOCOLS, XA_ATOM, 32,
-                            PropModeAppend, reinterpret_cast<unsigned char*>(&protocol), 1);
-}
-
-struct shell_text {
-    const char *resource, *encoding;
-    Atom x_device_data::*name; // of the property that has it in UTF-8
-};
-constexpr shell_text title_text{"title", "titleEncoding", &x_device_data::NET_WM_NAME};
-constexpr shell_text icon_name_text{"iconName", "iconNameEncoding",
-                                    &x_device_data::NET_WM_ICON_NAME};
-
-static bool is_utf_8(const char* text)
-{
-    for (const char* place = text; *place;) {
-        int more = std::countl_one(static_cast<unsigned char>(*place++));
-        if (more == 1 || more > 4)
-            return false;
-        for (; more > 1; --more)
-            if ((*place++ & 0xc0) != 0x80)
-                return false;
-    }
-    return true;
-}
-
-// The shell's own properties say that the text is in Latin-1, which old window managers expect.
-static void publish_in_utf_8(const frame* f, const shell_text& which)
-{
-    const x_device_data* device = x_data(device_of(f));
-    String text = nullptr;
-    XtVaGetValues(x_data(f)->shell, which.resource, &text, nullptr);
-    Window window = XtWindow(x_data(f)->shell);
-    if (text && device->types_utf_8 && is_utf_8(text))
-        XChangeProperty(device->display, window, device->*which.name, device->UTF8_STRING, 8,
-                        PropModeReplace, reinterpret_cast<const unsigned char*>(text),
-                        int(std::strlen(text)));
-    else
-        XDeleteProperty(device->display, window, device->*which.name);
-}
-
-static void introduce_to_window_manager(const frame* f)
-{
-    publish_in_utf_8(f, title_text);
-    publish_in_utf_8(f, icon_name_text);
-    const x_frame_data* data = x_data(f);
-    XClassHint hint{XtName(data->frame_widget), const_cast<char*>(x_application_class())};
-    XSetClassHint(x_display(f), XtWindow(data->shell), &hint);
-    if (x_data(device_of(f))->wm_command_frame == nil)
-        set_wm_command(f);
-    x_set_wm_protocols(f);
-}
+// ---- Showing it
 
 // As the toolkit pops up a shell, but without mapping it.
 static void mark_popped_up(Widget w)
@@ -465,7 +357,7 @@ static void x_frame_create_late(frame* f) // x_map_new_frame
         XtMapWidget(shell);
     }
     if (data->owns_shell)
-        introduce_to_window_manager(f);
+        x_introduce_to_window_manager(f);
     XtAddEventHandler(shell, NoEventMask, True, _XEditResCheckMessages, nullptr);
     XChangeProperty(x_display(f), x_text_window(f), x_data(device_of(f))->WM_PROTOCOLS, XA_ATOM, 32,
                     PropModeAppend, nullptr, 0);
@@ -500,135 +392,6 @@ static void x_frame_mark(frame* f, mark_function mark)
     if (x_data(f))
         for (Lisp_Object x : x_data(f)->reserved)
             mark(x);
-}
-
-// ---- Focus and stacking
-
-[[noreturn]] static void complain_about_window_manager()
-{
-    signal_error_formatted("Can't notify window manager of iconification.");
-}
-
-static Window shell_window(const frame* f)
-{
-    return XtWindow(x_data(f)->shell);
-}
-
-static void tell_window_manager(const device* d, Window window, Atom message, long first)
-{
-    XEvent event{};
-    event.xclient.type = ClientMessage;
-    event.xclient.window = window;
-    event.xclient.message_type = message;
-    event.xclient.format = 32;
-    event.xclient.data.l[0] = first;
-    event.xclient.data.l[1] = long(x_data(d)->mouse_timestamp);
-    XSendEvent(x_display(d), DefaultRootWindow(x_display(d)), False,
-               SubstructureNotifyMask | SubstructureRedirectMask, &event);
-    XFlush(x_display(d));
-}
-
-// Shows a frame that is on another desktop or an icon. False: this window manager cannot be asked.
-static bool activate_frame(const frame* f)
-{
-    constexpr uint32_t on_all_desktops = 0xffffffff;
-    constexpr long asked_by_user = 2;
-    const device* d = device_of(f);
-    const x_device_data* device = x_data(d);
-    Window root = DefaultRootWindow(device->display);
-    auto supported = words_of_property(d, root, device->NET_SUPPORTED);
-    if (std::find(supported.begin(), supported.end(), device->NET_ACTIVE_WINDOW) == supported.end())
-        return false;
-    auto desktop = words_of_property(d, shell_window(f), device->NET_WM_DESKTOP);
-    if (!desktop.empty() && desktop[0] != on_all_desktops &&
-        desktop != words_of_property(d, root, device->NET_CURRENT_DESKTOP))
-        tell_window_manager(d, root, device->NET_CURRENT_DESKTOP, long(desktop[0]));
-    tell_window_manager(d, shell_window(f), device->NET_ACTIVE_WINDOW, asked_by_user);
-    return true;
-}
-
-static bool x_frame_iconified_p(frame* f)
-{
-    auto state = words_of_property(device_of(f), shell_window(f), x_data(device_of(f))->WM_STATE);
-    return !state.empty() && state.size() <= 2 && state[0] == IconicState;
-}
-
-static bool x_frame_focus(frame* f)
-{
-    if (!XtIsRealized(x_data(f)->shell))
-        return true;
-    Display* display = x_display(f);
-    XGrabServer(display); // nobody unmaps it meanwhile
-    XWindowAttributes attributes;
-    Window focus;
-    int revert_to;
-    bool viewable = XGetWindowAttributes(display, shell_window(f), &attributes) &&
-                    attributes.map_state == IsViewable;
-    if (viewable) {
-        XGetInputFocus(display, &focus, &revert_to);
-        if (focus != PointerRoot)
-            XSetInputFocus(display, shell_window(f), RevertToParent,
-                           x_data(device_of(f))->mouse_timestamp);
-        XFlush(display);
-    }
-    XUngrabServer(display);
-    XFlush(display);
-    bool is_on_its_way = !viewable && !x_frame_iconified_p(f);
-    return viewable || is_on_its_way || activate_frame(f);
-}
-
-static void restack(const frame* f, unsigned mask, XWindowChanges changes)
-{
-    Display* display = x_display(f);
-    if (!XReconfigureWMWindow(display, shell_window(f), DefaultScreen(display), mask, &changes))
-        complain_about_window_manager();
-}
-
-static void x_frame_raise(frame* f)
-{
-    XWindowChanges changes{};
-    Widget popup = wlib_raise_popups(); // menus and dialogs stay in front
-    if (popup && XtIsRealized(popup)) {
-        changes.sibling = XtWindow(popup);
-        changes.stack_mode = Below;
-        restack(f, CWSibling | CWStackMode, changes);
-    } else {
-        changes.stack_mode = Above;
-        restack(f, CWStackMode, changes);
-    }
-}
-
-static void x_frame_lower(frame* f)
-{
-    XWindowChanges changes{};
-    changes.stack_mode = Below;
-    if (f->visibility != 0)
-        restack(f, CWStackMode, changes);
-}
-
-// ---- Visibility
-
-static void x_frame_show(frame* f)
-{
-    if (f->visibility != 0)
-        x_frame_raise(f);
-    else
-        XMapRaised(x_display(f), shell_window(f));
-}
-
-static void x_frame_hide(frame* f)
-{
-    Display* display = x_display(f);
-    if (f->visibility != 0 && !XWithdrawWindow(display, shell_window(f), DefaultScreen(display)))
-        complain_about_window_manager();
-}
-
-static void x_frame_iconify(frame* f)
-{
-    Display* display = x_display(f);
-    if (!XIconifyWindow(display, shell_window(f), DefaultScreen(display)))
-        complain_about_window_manager();
-    f->iconified = true;
 }
 
 // ---- The pointer
@@ -674,7 +437,7 @@ static void x_frame_set_pointer(frame* f)
     XSync(x_display(f), False);
 }
 
-// ---- Size, position, titles
+// ---- Size, position, icon
 
 static void x_frame_set_char_size(frame* f, int columns, int rows)
 {
@@ -696,18 +459,6 @@ static void x_frame_set_position(frame* f, int x, int y)
     XtVaSetValues(shell, XtNwinGravity, gravity, XtNx, x, XtNy, y, nullptr);
 }
 
-static void set_shell_text(const frame* f, const shell_text& which, const char* text)
-{
-    Widget shell = x_data(f)->shell;
-    String old = nullptr;
-    XtVaGetValues(shell, which.resource, &old, nullptr);
-    if (old && std::strcmp(old, text) == 0)
-        return;
-    XtVaSetValues(shell, which.resource, text, which.encoding, XA_STRING, nullptr);
-    if (XtIsRealized(shell))
-        publish_in_utf_8(f, which);
-}
-
 static void x_frame_set_icon(frame* f)
 {
     const image_instance* image = image_of(f->icon_instance);
@@ -720,7 +471,7 @@ static Lisp_Object x_frame_parent(frame* f)
 {
     Widget above = nullptr;
     XtVaGetValues(x_data(f)->shell, XtNtransientFor, &above, nullptr);
-    const frame* parent = !above ? nullptr : find_frame(device_of(f), [=](const frame* other) {
+    const frame* parent = !above ? nullptr : find_x_frame(device_of(f), [=](const frame* other) {
         return x_data(other)->shell == above;
     });
     return parent ? to_lisp(parent) : nil;
@@ -765,25 +516,21 @@ void x_shell_set_size_in_cells(Widget shell, int columns, int rows)
 void register_symbols_x_frame()
 {
     define_symbol_globals(symbols);
+    define_window_manager_symbols();
     define_x_frame_property_primitives();
 }
 
 void x_frame_set_methods()
 {
+    x_window_manager_set_methods();
     console_type_ops& ops = x_console_ops;
     ops.frame_create_early_op = x_frame_create_early;
     ops.frame_create_middle_op = x_frame_create_middle;
     ops.frame_create_late_op = x_frame_create_late;
     ops.frame_mark_op = x_frame_mark;
     ops.frame_destroy_op = x_frame_destroy;
-    ops.frame_focus_op = x_frame_focus;
-    ops.frame_raise_op = x_frame_raise;
-    ops.frame_lower_op = x_frame_lower;
     ops.frame_get_pointer_pos_op = x_frame_get_pointer_pos;
     ops.frame_set_pointer_pos_op = x_frame_set_pointer_pos;
-    ops.frame_show_op = x_frame_show;
-    ops.frame_hide_op = x_frame_hide;
-    ops.frame_iconify_op = x_frame_iconify;
     ops.frame_get_property_op = x_frame_get_property;
     ops.frame_internal_property_p_op = x_frame_internal_property_p;
     ops.frame_list_properties_op = x_frame_list_properties;
@@ -792,13 +539,6 @@ void x_frame_set_methods()
     ops.frame_set_position_op = x_frame_set_position;
     ops.frame_visible_p_op = [](frame* f) { return int(f->visibility); };
     ops.frame_fully_visible_p_op = [](frame* f) { return x_data(f)->fully_visible; };
-    ops.frame_iconified_p_op = x_frame_iconified_p;
-    ops.frame_set_title_op = [](frame* f, const char* title) {
-        set_shell_text(f, title_text, title);
-    };
-    ops.frame_set_icon_name_op = [](frame* f, const char* name) {
-        set_shell_text(f, icon_name_text, name);
-    };
     ops.frame_set_pointer_op = x_frame_set_pointer;
     ops.frame_set_icon_op = x_frame_set_icon;
     ops.frame_parent_op = x_frame_parent;

@@ -4,6 +4,15 @@
 #include "x11/x_records.hpp"
 
 frame* resolve_x_frame(Lisp_Object frame); // nil: the selected one
+template <class Predicate> frame* find_x_frame(const device* d, Predicate matches)
+{
+    for (Lisp_Object rest = d->frame_list; is_cons(rest); rest = cdr_of(rest)) {
+        frame* f = as<frame>(car_of(rest));
+        if (x_data(f) && matches(f))
+            return f;
+    }
+    return nullptr;
+}
 // Null: of no frame on the device.
 frame* x_frame_of_window(const device* d, Window window);     // where text is drawn
 frame* x_frame_of_any_window(const device* d, Window window); // or one of those around it

@@ -11,6 +11,7 @@
 #include <cctype>
 #include <string>
 #include <string_view>
+#include <utility>
 
 using namespace std::string_view_literals;
 
@@ -379,7 +380,8 @@ static void tap_modifier(device* d, const XKeyEvent& key)
     } else {
         unsigned released = masks & sticky.down_mask;
         sticky.down_mask &= ~released;
-        sticky.add_mask |= released;
+        if (!std::exchange(sticky.was_used, false))
+            sticky.add_mask |= released;
     }
 }
 
@@ -408,7 +410,7 @@ void x_sticky_modifier_step(XEvent* event, device* d)
     if (event->type == KeyPress)
         press_key(sticky, event->xkey);
     else if (event->type == ButtonPress)
-        sticky = {0, 0, 0, sticky.release_time};
+        sticky = {.release_time = sticky.release_time};
     (is_key ? event->xkey.state : event->xbutton.state) |= sticky.add_mask;
     if (event->type == KeyRelease && sticky.last_key == event->xkey.keycode)
         sticky.release_time = event->xkey.time;

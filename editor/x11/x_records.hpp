@@ -37,9 +37,11 @@ struct x_keyboard {
 
 // Modifiers that were tapped, not held, and wait for the next key.
 struct x_sticky_modifiers {
-    unsigned add_mask, down_mask;
-    KeyCode last_key;
-    Time release_time;
+    unsigned add_mask = 0, down_mask = 0;
+    KeyCode last_key = 0;
+    Time release_time = 0;
+    bool was_used =
+        false; // the next release is none of a tap: the key that it went with has been taken
 };
 
 // A background as the edges of bevels have it.

@@ -367,7 +367,7 @@ static void look_for_quit_on_display(const device* d)
     if (XCheckIfEvent(x_display(d), &found, x_quit_char_predicate,
                       reinterpret_cast<XPointer>(&search))) {
         quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
-        x_data(d)->sticky = {}; // the modifier is released without a key that it went with
+        x_data(d)->sticky = {.was_used = true};
     }
 }
 

@@ -1,0 +1,9 @@
+// What the window manager is told of a frame.
+#pragma once
+
+#include "x11/x_records.hpp"
+
+void x_introduce_to_window_manager(const frame* f); // once its shell has a window
+void x_move_wm_command(const frame* f);             // to another frame, when this one goes
+void x_window_manager_set_methods();
+void define_window_manager_symbols();
