@@ -130,7 +130,8 @@ class Premac(FolderTest):
             |ENDM
             |m.w a,b comment
             |IFEQ 1
-            |IFNE 0
+            |IFEQ 0
+            |bad
             |ENDC
             |bad
             |ELSEC

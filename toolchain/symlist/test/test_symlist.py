@@ -61,7 +61,7 @@ class Symlist(unittest.TestCase):
         cls.write("lines.c", LINES.encode())
         cls.write("text", b"no object\n")
         cls.write("coff.o", coff())
-        cls.write("names.s", b".long a_long_name_2, a_long_name_1\n")
+        cls.write("names.s", b".long a_long_name_2, a_long_name_1, other\n")
         for arguments in [["-c", "x.s"], ["-c", "names.s"], ["-c", "-m32", "x.s", "-o", "x32.o"], ["-c", "-g", "lines.c"],
                           ["-shared", "-nostdlib", "lines.c", "-o", "lines.so"]]:
             subprocess.run(["gcc", *arguments], cwd=cls.folder, check=True)
@@ -113,7 +113,7 @@ class Symlist(unittest.TestCase):
                 (["-uP", "lib.a"], "lib.a[x.o]:\nmissing\n"),
                 (["-g", "-f", "s", "lib.a"], f"\n\nSymbols from lib.a[x.o]:\n\n{SYSV}"),
                 (["-C", "coff.o"], "         U g()\n00000004 T foo\n"),
-                (["-u", "names.o"], "a_long_name_1\na_long_name_2\n"),
+                (["-u", "names.o"], "a_long_name_1\na_long_name_2\nother\n"),
                 (["-Du", "lines.so"], "other\n")]:
             with self.subTest(arguments):
                 self.assertEqual(self.symlist(*arguments), (0, expected, ""))
