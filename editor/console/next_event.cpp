@@ -115,7 +115,10 @@ static void stay_in_focused_frame(device* d)
     if (!as<frame>(focused)->live())
         return;
     Lisp_Object hidden = as<frame>(d->selected_frame)->frame_name;
-    select_window(frame_selected_window(focused));
+    if (d->selected_frame == selected_frame())
+        select_window(frame_selected_window(focused));
+    else // the user is at another display
+        set_device_selected_frame_raw(d, focused);
     echo_message("The window manager keeps the frame `%s' hidden", as_string(hidden).data);
 }
 
