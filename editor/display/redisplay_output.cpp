@@ -437,7 +437,8 @@ void draw_window_desired_lines(window* w)
     for (int i = 0; i < desired->cur; ++i)
         redraw_display_line_range(w, current, desired, i, -1, -1);
     current->cur = std::min(current->cur, desired->cur);
-    if (window_has_right_divider_p(w) && (new_tree || f->clear || w->flags.redraw))
+    if (window_has_right_divider_p(w) &&
+        (new_tree || f->clear || w->flags.redraw || faces_if_any_changed(w)))
         f->type_ops->output_vertical_divider_op(w, new_tree || w->flags.redraw);
     if (below.needed)
         clear_window_below_lines(w, desired, below.top, below.bottom);

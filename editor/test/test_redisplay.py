@@ -165,7 +165,7 @@ class Redisplay(unittest.TestCase):
 # Changes of all kinds in an order that looks like chance. Each is drawn, and after four of them everything
 # is, so that updates build on one another.
 CHANGES = r"""
-(setq seed 101 extent nil)
+(setq seed 2 extent nil)
 (defun chance (n) (setq seed (% (+ (* seed 4621) 13) 24989)) (% (/ seed 3) n))
 (defun place () (+ (point-min) (chance (1+ (- (point-max) (point-min))))))
 (setq changes
@@ -192,6 +192,9 @@ CHANGES = r"""
         (if extent (set-extent-begin-glyph extent (make-glyph (make-string (1+ (chance 60)) ?G))))
         (setq selective-display (nth (chance 4) '(nil nil t 3)))
         (set-specifier left-margin-width (* 3 (chance 2)) (current-buffer))
+        (set-face-reverse-p (nth (chance 2) '(bold modeline)) (= (chance 2) 0)
+                            (nth (chance 3) (list nil (current-buffer) (selected-window))))
+        (switch-to-buffer (nth (chance 2) '("*scratch*" "other")))
         (message (make-string (chance 70) ?m))
         (setq cursor-in-echo-area (= (chance 3) 0))
         (set-frame-size nil (- 60 (* 10 (chance 2))) (- 16 (chance 3)))))
