@@ -82,22 +82,25 @@ struct common_completion {
             length = int(match.size());
             return;
         }
-        int common = std::min(length, common_length(best, match));
-        if (ignore_case() && is_better(match, common))
+        length = std::min(length, common_length(best, match));
+        if (ignore_case() && is_better(match))
             best = match;
-        length = common;
     }
 
 private:
-    // One that is all there in the best so far is better; so is one typed with the right case.
-    bool is_better(const string& match, int common) const
+    // The name that was typed with the right case is better, then one that has nothing more than what
+    // all have in common. The order in which a directory lists its files does not matter.
+    bool is_better(const string& match) const
     {
-        int slash = match.ends_with('/'), name_length = int(match.size()) - slash;
-        bool whole = common >= name_length;
-        int listed = std::min(common, name_length) + slash;
-        return (whole && listed < int(best.size())) ||
-               (whole == (listed == int(best.size())) && match.starts_with(typed) &&
-                !best.starts_with(typed));
+        bool as_typed = match.starts_with(typed), whole = is_whole(match);
+        if (as_typed != best.starts_with(typed))
+            return as_typed;
+        return whole != is_whole(best) ? whole : match < best;
+    }
+
+    bool is_whole(const string& match) const
+    {
+        return int(match.size()) - match.ends_with('/') <= length;
     }
 };
 
