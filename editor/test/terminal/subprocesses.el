@@ -52,10 +52,13 @@
          (delete-process p)
          (list (length got) (string= got text))))
 
-(check "all that a program wrote before its end is read"
-       50000
-       (let ((got 0) (p (start "p" nil "exec head -c 50000 /dev/zero")))
-         (set-process-filter p '(lambda (process output) (setq got (+ got (length output)))))
+(check "all that a program wrote before its end is read, also when it ends before that"
+       "text\n"
+       (let ((got "") (p (start "p" nil "echo text")))
+         (set-process-filter p '(lambda (process output) (setq got (concat got output))))
+         (call-process-internal "sh" nil nil nil "-c"
+                                (format "while grep -q '^State:.[^Z]' /proc/%d/status; do sleep 0.01; done"
+                                        (process-id p)))
          (wait-for-end p)
          got))
 
