@@ -59,7 +59,7 @@
          (call-process-internal "sh" nil nil nil "-c"
                                 (format "while grep -q '^State:.[^Z]' /proc/%d/status; do sleep 0.01; done"
                                         (process-id p)))
-         (wait-for-end p)
+         (wait-while (memq p (process-list)))
          got))
 
 (check "a program that only reads does not slow the editor down"
