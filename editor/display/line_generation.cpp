@@ -593,7 +593,7 @@ static int text_width(console_type_ops* ops, face_cache_element* face, std::stri
 
 int text_width_in_window_face(window* w, int face_index, std::string_view text)
 {
-    if (noninteractive)
+    if (noninteractive || is_stream_frame(frame_of(w))) // there are no fonts
         return int(text.size());
     face_cache_font(w, face_index);
     return text_width(frame_of(w)->type_ops, &(*w->face_cache)[face_index], text);

@@ -296,7 +296,8 @@ static const line_start_cache_entry* last_visible_line(cache_use& cache, int sta
 {
     start = std::clamp(start, cache.b->begv_char, cache.b->zv_char);
     int index = entry_with_context(cache, start, 0);
-    lisp_assert(index >= 0);
+    if (index < 0) // the window has no room for text
+        return nullptr;
     int last = last_line_shown(cache, index, INT32_MAX);
     return last >= 0 ? &cache.lines[last] : nullptr;
 }
