@@ -437,6 +437,14 @@ static Lisp_Object replace_buffer_in_all_windows(Lisp_Object buffer)
 void replace_buffer_in_windows(Lisp_Object buffer)
 {
     replace_buffer_in_all_windows(buffer);
+    // The walk passes the windows of minibuffers that are not in use.
+    for_every_frame([buffer](frame* f) {
+        window* w = f->minibuf_win == nil ? nullptr : as<window>(f->minibuf_win);
+        if (!w || w->shown_buffer != buffer)
+            return;
+        w->dedicated_to = nil;
+        set_window_buffer(f->minibuf_win, minibuffer_buffer);
+    });
 }
 
 // ---- Temporary output

@@ -193,6 +193,12 @@
                  (window-point new)
                  (window-point old)))))
 
+(check "the last buffer that windows can show stays" '(nil "*scratch*")
+       (on-frame 20
+         (mapcar '(lambda (buffer) (if (eq (aref (buffer-name buffer) 0) ? ) nil (kill-buffer buffer))) (buffer-list))
+         (list (save-excursion (set-buffer " *Echo Area*") (kill-buffer "*scratch*"))
+               (buffer-name (window-buffer)))))
+
 (check "a window ends where its narrowed text does" 3
        (on-frame 20
          (set-buffer "text")

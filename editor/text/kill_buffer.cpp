@@ -127,7 +127,8 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     if (!b->live() || buffer == minibuffer_window_buffer() || !leave_buffer(b))
         return nil;
     unlock_buffer_if_modified(b);
-    if (!leave_buffer(b))
+    // Windows need something to show: the last buffer stays, also when another one is current.
+    if (!leave_buffer(b) || other_buffer(buffer, nil, nil) == buffer || !b->live())
         return nil;
 
     int depth = binding_depth();
