@@ -189,9 +189,11 @@ static void apply_window_size(device* d)
         return;
     tty->columns = columns;
     tty->rows = rows;
-    for (Lisp_Object f = d->frame_list; is_cons(f); f = cdr_of(f))
-        if (as<frame>(car_of(f))->rows != rows || as<frame>(car_of(f))->cols != columns)
-            request_frame_size(as<frame>(car_of(f)), rows, columns, true);
+    for (Lisp_Object rest = d->frame_list; is_cons(rest); rest = cdr_of(rest)) {
+        frame* f = as<frame>(car_of(rest));
+        if (f->rows != rows || f->cols != columns || f->size_change_pending)
+            request_frame_size(f, rows, columns, true);
+    }
 }
 
 static void take_terminal_again()
