@@ -21,6 +21,7 @@
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
 #include "lisp/printer.hpp"
 
 #include <cstdio>
@@ -391,10 +392,21 @@ Lisp_Object console_io_error_delete(Lisp_Object console)
     return nil;
 }
 
+// The editor ends after this, also when a hook for deleted frames fails.
 void remove_every_console()
 {
-    while (is_cons(console_list_value))
-        remove_console(as<console>(car_of(console_list_value)), true, true, false);
+    bool failed;
+    Lisp_Object condition = call_with_every_error_caught(
+        [] {
+            while (is_cons(console_list_value))
+                remove_console(as<console>(car_of(console_list_value)), true, true, false);
+            return nil;
+        },
+        &failed);
+    if (!failed)
+        return;
+    all_consoles_restore_modes(); // or the message would go with the screen
+    print_to_stderr("%s\n", as_string(text_for_report(condition, error_message_string)).data);
 }
 
 // (delete-console CONSOLE &optional FORCE)

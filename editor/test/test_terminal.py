@@ -124,6 +124,16 @@ class Terminals(FolderTest):
         self.assertIn(b"Autosaving and exiting...", editor.communicate(timeout=20)[1])
         self.assertEqual(editor.returncode, 70)
 
+    def test_a_failing_hook_does_not_keep_the_editor(self):
+        self.start(lisp="(add-hook 'delete-frame-hook 'no-such-function)")
+        self.terminal.type(b"\x18\x03")
+        while self.terminal.read(5):
+            pass
+        self.assertNotIn(1049, self.terminal.screen.modes)
+        self.assertIn("no-such-function", self.terminal.screen.text())
+        self.assertEqual(os.waitpid(self.terminal.pid, 0)[1], 0)
+        self.terminal.status = True
+
     def test_the_shell_gets_the_terminal_back(self):
         def modes():
             return subprocess.run(["stty", "-a"], stdin=self.terminal.descriptor, capture_output=True,
