@@ -18,6 +18,7 @@ class Session(FolderTest):
         self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
                                  environment=self.environment)
         self.addCleanup(self.terminal.close)
+        self.expect("--")  # until the modeline is there, the terminal itself shows what is typed
 
     def expect(self, *texts):
         """Wait until the screen shows all TEXTS."""
