@@ -75,6 +75,10 @@ class Terminals(FolderTest):
         self.sent_for(b"=", "100 12")
         self.assertIn("(Lisp", self.terminal.screen.line(10))
 
+    def test_the_divider_goes_on_between_modelines(self):
+        self.start(lisp='(setq-default modeline-format "%b") (split-window nil nil t)')
+        self.assertRegex(self.terminal.screen.line(7), r"^\*scratch\* +\|\*scratch\*$")
+
     def test_letters_need_no_locale(self):
         letter = os.path.join(self.folder, "letter")
         self.start(program("tessel-tty"), "-q", "-d", ":0", letter, shown="(New file)",
