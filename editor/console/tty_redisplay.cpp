@@ -269,6 +269,8 @@ void tty_erase_screen(frame* f)
 
 void tty_finish_output(device* d)
 {
+    if (!d->in_editor_modes) // another program has the terminal
+        return;
     const console* c = as<console>(d->console);
     int column, baseline;
     if (is_frame(d->selected_frame) &&

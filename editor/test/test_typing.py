@@ -206,6 +206,7 @@ class Typing(FolderTest):
 (bind "1" '(lambda () (interactive) (note (eq (selected-device) other))))
 (bind "2" '(lambda () (interactive) (note (length (console-list)))))
 (bind "3" '(lambda () (interactive) (suspend-console (device-console other)) (note 'given)))
+(bind "5" '(lambda () (interactive) (message "News") (note 'said)))
 (bind "4" '(lambda () (interactive) (resume-console (device-console other)) (note 'taken)))""")
         os.write(other, b"1")
         self.expect("t")
@@ -213,6 +214,11 @@ class Typing(FolderTest):
         self.expect("nil", "3")
         self.type(b"3")
         self.expect("given")
+        while select.select([other], [], [], 0.1)[0]:
+            os.read(other, 4096)
+        self.type(b"5")
+        self.expect("said")
+        self.assertFalse(select.select([other], [], [], 0.1)[0])
         os.write(other, b"1\n")  # for the program that has the terminal now
         self.assertTrue(select.select([slave], [], [], 10)[0])
         self.assertEqual(os.read(slave, 10), b"1\n")
