@@ -396,8 +396,7 @@ void pseudo_set(symbolS* symbol)
     } else if (value.X_op == O_register) {
         set_number(symbol, reg_section, value);
     } else if (value.X_op == O_symbol && base->sy_value.X_op == O_constant &&
-               (is_normal_section(S_GET_SEGMENT(base)) ||
-                (value.X_add_number == 0 && S_IS_COMMON(base)))) {
+               is_normal_section(S_GET_SEGMENT(base))) {
         S_SET_VALUE(symbol, wrapping_add(base->sy_value.X_add_number, value.X_add_number));
         S_SET_SEGMENT(symbol, S_GET_SEGMENT(base));
         symbol->sy_frag = base->sy_frag;

@@ -383,6 +383,12 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
             copy_symbol_attributes(symbol, left);
         if (!S_IS_DEFINED(left) || S_IS_COMMON(left)) {
             S_SET_SEGMENT(symbol, S_GET_SEGMENT(left));
+            if (left->sy_resolved && is_equated_to_undefined(left)) {
+                // Refer to the last one of a row, which may be long.
+                symbol->sy_value.X_add_symbol = left->sy_value.X_add_symbol;
+                symbol->sy_value.X_add_number =
+                    wrapping_add(value.X_add_number, left->sy_value.X_add_number);
+            }
             return left->sy_resolved;
         }
         *result = wrapping_add(own, S_GET_VALUE(left));

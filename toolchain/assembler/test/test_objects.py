@@ -115,13 +115,19 @@ class Objects(unittest.TestCase):
             .long 0
         d:  .long same
             same = ext
+            .comm c,8
+            place = c
+            .long place
+            place = place + 4
+            .long place
         """)
         text = result.object.text
         self.assertEqual([(at, kind, name, int.from_bytes(text[at:at + 4], "little"))
                           for at, kind, name in result.object.relocations[".text"]],
                          [(0, R_386_32, ".text", 1), (4, R_386_32, "g", 2), (8, R_386_32, "ext", 3),
                           (12, R_386_32, ".data", 8), (16, R_386_32, "ext", 5)])
-        self.assertEqual(result.object.relocations[".data"], [(4, R_386_32, "ext")])
+        self.assertEqual(result.object.relocations[".data"], [(4, R_386_32, "ext"), (8, R_386_32, "c"), (12, R_386_32, "c")])
+        self.assertEqual(result.object.sections[".data"].data[8:].hex(), "0000000004000000")
 
 
 if __name__ == "__main__":
