@@ -11,6 +11,7 @@
 #include "sections.hpp"
 #include "statements.hpp"
 
+#include <filesystem>
 #include <getopt.h>
 #include <libiberty/libiberty.h>
 #include <macro.hpp>
@@ -307,7 +308,9 @@ static void check_outputs(std::vector<std::string> files)
     for (const char* output : {out_file_name, listing_file_name})
         if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty())
             koda_fatal("the output `%s' would overwrite the source %s", output, input.c_str());
-    if (listing_file_name && strcmp(listing_file_name, out_file_name) == 0)
+    std::error_code problem;
+    if (listing_file_name && strcmp(listing_file_name, out_file_name) == 0 &&
+        !std::filesystem::is_other(out_file_name, problem)) // such as /dev/null
         koda_fatal("the listing would overwrite the object `%s'", out_file_name);
 }
 
