@@ -41,10 +41,7 @@ static void enter_mount(const mount_point& mount)
             std::fprintf(stderr, "      Output information may be incomplete.\n");
         return;
     }
-    const std::optional<std::string> target =
-        mount.special.starts_with('/') ? Readlink(mount.special) : std::nullopt;
-    mount_record record{0, *directory, mount.special, target.value_or(mount.special), 0,
-                        0, 0,          mount.type};
+    mount_record record{0, *directory, mount.special, "", 0, 0, 0, mount.type};
     struct stat status;
     if (statsafely(directory->c_str(), status) == 0) {
         record.device = kernel_device(status.st_dev);
