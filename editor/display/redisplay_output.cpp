@@ -24,7 +24,9 @@ bool skip_vertical_scrollbars;
 
 namespace {
 struct cursor_area {
-    int start = 0, width = 0, height = 0; // start 0: none
+    int start = 0, width = 0, height = 0; // width 0: none
+
+    bool operator==(const cursor_area&) const = default;
 };
 
 struct line_output {
@@ -77,6 +79,12 @@ static const face_cache_element* faces_if_any_changed(const window* w)
         if (face.changed())
             return w->face_cache->data;
     return nullptr;
+}
+
+// Buffers can have a background of their own.
+static bool has_new_background(window* w)
+{
+    return (*w->face_cache)[default_face_index].changed();
 }
 
 static bool same_edges(const line_edges& a, const line_edges& b)
@@ -136,8 +144,8 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
     int first = start_pixel <= to.start_pixel ? 0 : rune_at_pixel(to, start_pixel);
     int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
     // The cursor of the text below the overlay arrow shines through.
-    bool same_cursor = to.type != block_kind::arrow_overlay ||
-                       cursor_area_of(out.w, *out.shown).start == out.cursor.start;
+    bool same_cursor =
+        to.type != block_kind::arrow_overlay || cursor_area_of(out.w, *out.shown) == out.cursor;
     if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted) &&
         same_cursor) {
         int common = std::min(old_runes.cur, end);
@@ -200,7 +208,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
 {
     bool drew = false;
     bool gaps_stay = out.shown && !forced && same_geometry(*out.shown, *out.wanted) &&
-                     !has_changes(out.f, everything_looks_new);
+                     !has_changes(out.f, everything_looks_new) && !has_new_background(out.w);
     for (int x = start, next; x < end; x = next) {
         int wanted = locate_pixel_area(*out.wanted, x, &next), shown = -1;
         if (out.shown) {
@@ -321,7 +329,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         top = last.baseline_y + last.line_descent - last.clipped_height;
     }
     // The corner beside the horizontal scrollbar may have been modeline.
-    if (has_changes(f, change_bits(change_kind::window_tree)) || w->flags.redraw) {
+    if (has_changes(f, everything_looks_new) || w->flags.redraw) {
         int scrollbar = window_edge_specifier_width(w);
         if (f->scrollbars_top)
             top -= lines->cur > 0 ? 0 : scrollbar;
@@ -353,7 +361,7 @@ struct band {
 
 static band band_to_clear(window* w, const screen_lines& current, const screen_lines& desired)
 {
-    if (has_changes(frame_of(w), everything_looks_new) || w->flags.redraw)
+    if (has_changes(frame_of(w), everything_looks_new) || has_new_background(w) || w->flags.redraw)
         return {true};
     if (current.cur == 0 || desired.cur == 0 ||
         current.data[0].is_modeline != desired.data[0].is_modeline ||
