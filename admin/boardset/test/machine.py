@@ -165,7 +165,9 @@ class Machine:
 
     def start(self, *arguments, commands=(), **options):
         """Start boardset as the superuser, with lines of commands in a file."""
-        with open(self.write("commands", "".join(line + "\n" for line in commands))) as lines:
+        with tempfile.TemporaryFile("w+") as lines:
+            lines.writelines(line + "\n" for line in commands)
+            lines.seek(0)
             return subprocess.Popen(
                 [*SUPERUSER, program("boardset"), *arguments], stdin=lines, stdout=subprocess.PIPE,
                 text=True, env={**os.environ, "TERM": "vt100", "__BOARDSET_ROOT": self.root}, **options)

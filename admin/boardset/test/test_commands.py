@@ -2,11 +2,11 @@
 
 import os
 import pty
+import select
 import signal
 import socket
 import subprocess
 import termios
-import threading
 import unittest
 
 from collection import program
@@ -115,17 +115,11 @@ class Networks(unittest.TestCase):
             self.skipTest("needs the right to send raw frames")
         with station, Machine() as machine:
             station.bind(("lo", frames))
-            station.settimeout(20)
-
-            def answer():
-                while station.recv(100)[:3] != b"\0\2\xf3":
-                    pass
-                station.sendto(b"\2\1\xf3", ("lo", frames, 0, 0, b"\xff" * 6))
-
-            thread = threading.Thread(target=answer)
-            thread.start()
-            self.assertEqual(machine.ask("test lo"), ["NOERROR  { {STATUS {success}} } "])
-            thread.join()
+            child = machine.start("-t", commands=["test lo"])
+            while child.poll() is None:  # others may ask on this network, too
+                if select.select([station], [], [], 0.1)[0] and station.recv(100)[:3] == b"\0\2\xf3":
+                    station.sendto(b"\2\1\xf3", ("lo", frames, 0, 0, b"\xff" * 6))
+            self.assertEqual(child.communicate()[0], "NOERROR  { {STATUS {success}} } \n")
             self.assertIn("could not open /dev/none error=", machine.ask("test none")[0])
 
 
