@@ -131,7 +131,9 @@ class Drawing(OnPlainFrame):
                 """(setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker (point-at-bol)))""",
                 "(beginning-of-line)", '(insert "a")', '(insert "b")', "(goto-char 2)",
                 """(set-glyph-image continuation-glyph "<=>")""", "(set-specifier left-toolbar '([:style 3D]))",
-                "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)"):
+                "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)",
+                """(progn (set-face-background 'default "yellow" (get-buffer-create "other"))
+                          (set-face-background 'modeline "red" (get-buffer "other")) (switch-to-buffer "other"))"""):
             self.eval(change)
             seen = look()
             self.eval("(redraw-frame nil t)")
