@@ -117,7 +117,7 @@ It is the buffer's own: there was none of that name when the buffer got it."
           (when (file-exists-p (cdr entry))
             (setq count (1+ count))
             (if (yes-or-no-p (format "Recover %s? " (file-name-nondirectory (or (car entry) (cdr entry)))))
-                (progn (if (car entry)
+                (progn (if (and (car entry) (not (visited-and-modified-p (car entry))))
                            (find-file (car entry))
                          (switch-to-buffer (generate-new-buffer (file-name-nondirectory (cdr entry)))))
                        (recover-text (cdr entry)))
@@ -125,6 +125,11 @@ It is the buffer's own: there was none of that name when the buffer got it."
         (do-auto-save t)                ; writes the list of this run, which has what was recovered
         (unless left (delete-file list))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))
+
+(defun visited-and-modified-p (file)
+  "Say whether a buffer holds changes of FILE that are not saved, such as another text that was recovered."
+  (let ((buffer (get-file-buffer file)))
+    (and buffer (buffer-modified-p buffer))))
 
 (defun lists-of-ended-runs ()
   "Return the names of the lists that editors have left which run no longer."

@@ -233,10 +233,11 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
          (let ((truename (file-truename buffer-file-name)))
            (unless (or (and (equal truename buffer-file-truename)
                             (verify-visited-file-modtime (current-buffer)))
-                       (not (file-exists-p truename))
-                       (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
-                                            (file-name-nondirectory buffer-file-name))))
-             (error "Save not confirmed"))
+                       (not (file-exists-p truename)))
+             (unless (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
+                                          (file-name-nondirectory buffer-file-name)))
+               (error "Save not confirmed"))
+             (set-visited-file-modtime)) ; that answer is enough
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
              (setq buffer-file-truename truename)))

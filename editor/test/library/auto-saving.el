@@ -36,15 +36,17 @@
               (progn (save-buffer) (file-exists-p "#f#")) (file-text "f"))))
 
 (check "a session is recovered by the lists that it left, also where a buffer had no file"
-       '((("f" "auto-saved\n") ("#%notes#" "typed\n")) 2 ("(No auto-saved files to recover)"))
+       '((("f" "auto-saved\n") ("#f<2>#" "later\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
        (after-crash
+        (put-file "#f<2>#" "later\n")
         (put-file "#%notes#" "typed\n")
         (make-directory "own")
         (put-file "own/list-99999999-abcdef"
-                  (concat folder "f\n" folder "#f#\n\n" folder "#%notes#\n" folder "gone\n" folder "#gone#\n"))
+                  (concat folder "f\n" folder "#f#\n" folder "f\n" folder "#f<2>#\n"
+                          "\n" folder "#%notes#\n" folder "gone\n" folder "#gone#\n"))
         (recover-session)
         (list (mapcar (lambda (name) (save-excursion (set-buffer name) (list name (buffer-string))))
-                      '("f" "#%notes#"))
+                      '("f" "#f<2>#" "#%notes#"))
               ;; This run's list has them now.
               (/ (length (lines-of-file auto-save-list-file-name)) 2)
               (let (messages)

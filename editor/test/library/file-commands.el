@@ -75,19 +75,20 @@
                '((revert-buffer) (find-alternate-file default-directory))))
 
 (check "the text goes where the visited name leads now, after a question if that has changed"
-       '(("1" "2" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
+       '(("1" "22" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
          ("1" "1new" ("link has changed since visited or saved.  Save anyway? ") "link" "link")
          ("1new" "1" nil "link" "link"))
        (mapcar (lambda (answer)
                  (in-visited-file ""
                    (put-file "one" "1")
-                   (put-file "two" (if (eq answer 'unmoved) "1" "2"))
+                   (put-file "two" (if (eq answer 'unmoved) "1" "22"))
                    (make-symbolic-link "one" "link")
                    (find-file "link")
                    (type "new")
                    (unless (eq answer 'unmoved) (make-symbolic-link "two" "link" t))
                    (setq answers (list answer))
-                   (let ((result (outcome '(progn (save-buffer) nil))))
+                   (let* ((lock-directory folder) (superlock-file (concat folder "superlock")) ; which asks as well
+                          (result (outcome '(progn (save-buffer) nil))))
                      (append (list (file-text (concat folder "one")) (file-text (concat folder "two")) questions)
                              (if result (list result)
                                (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
