@@ -302,8 +302,10 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
     (if (file-directory-p file)
         (setq file (expand-file-name (if buffer-file-name (file-name-nondirectory buffer-file-name) (buffer-name))
                                      file)))
-    (unless (file-directory-p (file-name-directory file))
-      (error "Directory %s does not exist" (file-name-directory file)))
+    (unless (or (file-exists-p file) (file-writable-p file))
+      (error (if (file-directory-p (file-name-directory file)) "Directory %s cannot be written"
+               "Directory %s does not exist")
+             (file-name-directory file)))
     (confirm-overwriting file)
     (buffer-gets-file file)))
 
