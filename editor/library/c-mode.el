@@ -153,14 +153,15 @@ OPEN is the brace around both."
 
 (defun c-last-function (limit)
   "Return the beginning of the last thing with a block that begins between point and LIMIT, or nil."
-  (let (found)
+  (let (start found)
     (condition-case nil
         (while (progn (c-forward-to-code) (< (point) limit))
-          (let ((start (point)))
-            (while (progn (forward-sexp 1) (not (or (eq (preceding-char) ?}) (looking-at "[ \t]*;")))))
-            (if (eq (preceding-char) ?}) (setq found start))
-            (skip-chars-forward " \t;")))
-      (error nil))                      ; the end of the text, or of the block around the functions
+          (setq start (point))
+          (while (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?}) (looking-at "[ \t]*;")))))
+          (if (eq (preceding-char) ?}) (setq found start))
+          (skip-chars-forward " \t;"))
+      ;; The block around the functions ends, or the one that begins here has no end yet.
+      (error (if (looking-at "[ \t\n]*{") (setq found start))))
     found))
 
 (defun c-forward-to-code ()

@@ -95,6 +95,8 @@ int g() {
         "|int f()\n{\n}\n\n// g\nint g() {\n    a;\n}\n" c-mode)
        ("int f() {\n}\n\n|// g\nint g() {\n    a;\n}\n" (c-beginning-of-function 1)
         "|int f() {\n}\n\n// g\nint g() {\n    a;\n}\n" c-mode)
+       ("int f() {\n}\n\nMACRO(a)\n|" (c-beginning-of-function 1) "|int f() {\n}\n\nMACRO(a)\n" c-mode)
+       ("int f() {\n}\n\nint g()\n{\n    a(|" (c-beginning-of-function 1) "int f() {\n}\n\n|int g()\n{\n    a(" c-mode)
        ("(a\n b)\n(c\n |d)\n" (beginning-of-defun) "(a\n b)\n|(c\n d)\n" lisp-mode)
        ("(a\n |b)\n(c\n d)\n" (end-of-defun 2) "(a\n b)\n(c\n d)\n|" lisp-mode))
 
