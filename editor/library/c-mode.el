@@ -67,13 +67,14 @@
 
 (defun c-comment-indentation ()
   "Return the column of this line inside of a comment: that of the line above, or under its text."
-  (let ((star (eq (following-char) ?*)))
+  (let ((star (eq (following-char) ?*)) (here (point-at-bol)))
     (beginning-of-line)
     (save-excursion
       (skip-chars-backward " \t\n")
       (back-to-indentation)
       (cond ((and star (not (eq (following-char) ?*)))
-             (or (looking-at "/\\*") (goto-char (c-comment-start)))
+             (goto-char here)
+             (goto-char (c-comment-start))
              (1+ (current-column)))
             ((looking-at "/\\*+[ \t]*")
              (if (= (match-end 0) (point-at-eol)) (forward-char 1) (goto-char (match-end 0)))

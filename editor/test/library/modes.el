@@ -66,6 +66,8 @@ void g() {
     /*
      * third
      */
+    b(); /* fourth
+          * fifth */
 }
 ")
         (indented 'c-mode "namespace x {
