@@ -11,8 +11,9 @@ import unittest
 UNSHARE = ["unshare", "--mount", "--pid", "--net", "--kill-child", "--mount-proc",
            *([] if os.geteuid() == 0 else ["--user", "--map-root-user"])]
 
-
-MEMORY = "/mnt"  # an empty folder that goes with the namespaces
+# A folder that is there everywhere, and where nobody keeps sources. The namespaces see an empty one
+# that goes with them.
+MEMORY = "/boot"
 
 
 def inside():

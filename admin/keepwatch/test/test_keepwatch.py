@@ -401,7 +401,7 @@ exec 5<all/file
 mkdir root; cp "$0" root/keepwatch
 for name in {folders}; do mkdir root/$name; mount --rbind /$name root/$name; done
 : >root/file
-exec chroot root /usr/bin/sh -c 'exec 5</file; /keepwatch -D i -a -p $$ -d 5 -Fn'""")
+exec /usr/sbin/chroot root /usr/bin/sh -c 'exec 5</file; /keepwatch -D i -a -p $$ -d 5 -Fn'""")
         self.assertEqual(lines[1:], ["n/file"])
 
 
