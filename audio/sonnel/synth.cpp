@@ -1,6 +1,6 @@
 // With d = the DCT-II of the 32 inputs, the 64 values that a sample time adds to the filter are
-//     cos((16 + i)(2k + 1) pi / 64) summed over the inputs k  =  d[16 + i], 0, -d[48 - i] or -d[i -
-//     48],
+//     cos((16 + i)(2k + 1) pi / 64) summed over the inputs k
+//     = d[16 + i], 0, -d[48 - i] or -d[i - 48],
 // so one fast transform replaces the matrix. The output is a windowed sum over the last sixteen
 // sample times, of which those of even age take part with their first 32 values, those of odd age
 // with the others. Outputs j and 32 - j need the same two of the d.
