@@ -4,6 +4,7 @@
 #include "elf_library.hpp"
 #include "messages.hpp"
 
+#include <algorithm>
 #include <elf.h>
 
 // How many bytes of the section a relocation changes.
@@ -26,19 +27,24 @@ static addressT width_of(unsigned type)
     }
 }
 
+// A damaged file may claim more entries than it has, so they are read in pieces.
 static void check_section(bfd* file, asection* section)
 {
+    constexpr size_t most = 4096;
     size_t entry_size = section->use_rela_p ? sizeof(Elf32_Rela) : sizeof(Elf32_Rel);
-    std::vector<bfd_byte> table(section->reloc_count * entry_size);
-    if (bfd_seek(file, section->rel_filepos, SEEK_SET) != 0 ||
-        bfd_bread(table.data(), table.size(), file) != table.size())
-        fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
-    for (size_t at = 0; at < table.size(); at += entry_size) {
-        uint64_t offset = bfd_getl32(&table[at]);
-        unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(&table[at + 4])));
-        if (offset + width_of(type) > section->size)
-            fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
-                  section, offset);
+    std::vector<bfd_byte> piece;
+    bool is_read = bfd_seek(file, section->rel_filepos, SEEK_SET) == 0;
+    for (size_t left = section->reloc_count; left > 0; left -= piece.size() / entry_size) {
+        piece.resize(std::min(left, most) * entry_size);
+        if (!is_read || bfd_bread(piece.data(), piece.size(), file) != piece.size())
+            fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
+        for (size_t at = 0; at < piece.size(); at += entry_size) {
+            uint64_t offset = bfd_getl32(&piece[at]);
+            unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(&piece[at + 4])));
+            if (offset + width_of(type) > section->size)
+                fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
+                      section, offset);
+        }
     }
 }
 
