@@ -72,9 +72,17 @@
       (if (and old (recent-auto-save-p) (file-exists-p old))
           (rename-file old buffer-auto-save-file-name t)))))
 
+(defun keep-auto-save-file-of-others ()
+  "Give the current buffer another auto-save file if somebody has written that one since the file was saved.
+This is called before the first change, when the buffer itself has nothing there that it needs."
+  (if (and buffer-file-name buffer-auto-save-file-name
+           (file-newer-than-file-p buffer-auto-save-file-name buffer-file-name))
+      (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name))))
+(add-hook 'first-change-hook 'keep-auto-save-file-of-others)
+
 (defun delete-auto-save-file-if-necessary ()
   "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so.
-It is the buffer's own: there was none of that name when the buffer got it."
+It is the buffer's own: there was none of that name, or an old one, before the buffer was changed."
   (if (and buffer-auto-save-file-name delete-auto-save-files
            (file-exists-p buffer-auto-save-file-name))
       (delete-file buffer-auto-save-file-name)))

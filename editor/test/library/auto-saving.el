@@ -28,6 +28,17 @@
         (list (short buffer-auto-save-file-name) (file-text "#f<2>#") (file-text "#f#")
               (progn (save-buffer) (list (file-exists-p "#f<2>#") (file-text "#f#"))))))
 
+(check "what another editor auto-saves while the file is open here outlives a save, too"
+       '("other\n" "new saved\n" ("#f#" "f"))
+       (after-crash
+        (delete-file "#f#")
+        (find-file "f")
+        (put-file "#f#" "other\n")
+        (insert "new ")
+        (do-auto-save t)
+        (save-buffer)
+        (list (file-text "#f#") (file-text "f") (directory-files folder nil "f#?\\'"))))
+
 (check "a recovered text takes its auto-save file over, which goes when the text is saved"
        '("auto-saved\n" t "#f#" nil "auto-saved\n")
        (after-crash
