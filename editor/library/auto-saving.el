@@ -72,17 +72,24 @@
       (if (and old (recent-auto-save-p) (file-exists-p old))
           (rename-file old buffer-auto-save-file-name t)))))
 
+(defvar own-auto-save-file nil
+  "The name of the auto-save file that only the current buffer has written since its file was saved, or nil.")
+(make-variable-buffer-local 'own-auto-save-file)
+
 (defun keep-auto-save-file-of-others ()
-  "Give the current buffer another auto-save file if somebody has written that one since the file was saved.
-This is called before the first change, when the buffer itself has nothing there that it needs."
-  (if (and buffer-file-name buffer-auto-save-file-name
-           (file-newer-than-file-p buffer-auto-save-file-name buffer-file-name))
-      (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name))))
+  "Before the first change of the current buffer, give it another auto-save file if somebody has written that one.
+One that is older than the buffer's file has no more use."
+  (when (and buffer-file-name buffer-auto-save-file-name)
+    (if (and (not (equal own-auto-save-file buffer-auto-save-file-name)) ; left when all changes were undone
+             (file-newer-than-file-p buffer-auto-save-file-name buffer-file-name))
+        (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name)))
+    (setq own-auto-save-file buffer-auto-save-file-name)))
 (add-hook 'first-change-hook 'keep-auto-save-file-of-others)
 
 (defun delete-auto-save-file-if-necessary ()
   "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so.
 It is the buffer's own: there was none of that name, or an old one, before the buffer was changed."
+  (setq own-auto-save-file nil)
   (if (and buffer-auto-save-file-name delete-auto-save-files
            (file-exists-p buffer-auto-save-file-name))
       (delete-file buffer-auto-save-file-name)))

@@ -29,12 +29,16 @@
               (progn (save-buffer) (list (file-exists-p "#f<2>#") (file-text "#f#"))))))
 
 (check "what another editor auto-saves while the file is open here outlives a save, too"
-       '("other\n" "new saved\n" ("#f#" "f"))
+       '("other\n" "new saved\ner" ("#f#" "f"))
        (after-crash
         (delete-file "#f#")
         (find-file "f")
         (put-file "#f#" "other\n")
         (insert "new ")
+        (do-auto-save t)
+        (set-buffer-modified-p nil)     ; as when all is undone
+        (goto-char (point-max))
+        (insert "er")
         (do-auto-save t)
         (save-buffer)
         (list (file-text "#f#") (file-text "f") (directory-files folder nil "f#?\\'"))))
