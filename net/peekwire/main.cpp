@@ -278,7 +278,8 @@ void check_output(pcap_dumper_t* saved)
 void save_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
 {
     pcap_dump(saved, header, bytes);
-    check_output(reinterpret_cast<pcap_dumper_t*>(saved));
+    if (!interrupted)
+        check_output(reinterpret_cast<pcap_dumper_t*>(saved));
 }
 
 void report_statistics()
@@ -334,7 +335,8 @@ int main(int argc, char** argv)
     int result =
         pcap_loop(capture, settings.packet_count, handle_packet, reinterpret_cast<u_char*>(saved));
     output::flush();
-    if (saved) {
+    // The end of the program may have broken off a write that waited for its reader.
+    if (saved && !(interrupted && ferror(pcap_dump_file(saved)))) {
         pcap_dump_flush(saved);
         check_output(saved);
     }

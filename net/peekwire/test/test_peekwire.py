@@ -92,8 +92,8 @@ class SavedFiles(FolderTest):
     def test_signals_end_it_while_nobody_reads(self):
         header, packets = saved([]), saved(FRAMES)[24:]
         path = self.write("many", header + packets * 5000)
-        for number in signal.SIGTERM, signal.SIGINT:
-            process = subprocess.Popen([program("peekwire"), "-n", "-r", path], stdout=subprocess.PIPE)
+        for number, options in (signal.SIGTERM, ["-n"]), (signal.SIGINT, ["-n"]), (signal.SIGINT, ["-w", "-"]):
+            process = subprocess.Popen([program("peekwire"), *options, "-r", path], stdout=subprocess.PIPE)
             self.addCleanup(process.communicate)
             self.addCleanup(process.kill)
             process.stdout.read(1)
