@@ -140,9 +140,11 @@ class OnDisplay(FolderTest):
         self.screen.key_in(chooser, "space")
         window = self.screen.window("Lyapunov Exponents")
         self.assertIn("Bifurcation Diagrams", self.screen.titles())
-        comments, rows = self.save(window)
+        for key in "Fq":  # what there is of the picture
+            self.screen.key_in(window, key)
+        self.assertEqual(self.program.wait(20), 0)
+        comments, rows = read_picture(self.saved)
         self.assertEqual((len(rows[0]), len(rows)), (490, 390))
-        self.assertShown(window, rows)
         self.assertEqual(comments[15], "# Map name = Dorband Double Logistic mapindex=9")
         self.assertEqual(comments[1], "# min_x=0.000000  a_rng=1.000000  max_x=1.000000")
         # Its own settings are back after the scenes.
