@@ -93,16 +93,20 @@
             (set-buffer buffer)
             (setq buffer-read-only nil) ; C-x C-q works here, too
             (erase-buffer)))
-      (cond ((window-live-p window)
-             (set-window-buffer window outer-buffer)
-             (set-window-configuration configuration)
-             (if (window-live-p outer-window) (select-window outer-window)))
-            (t                          ; its frame was closed, and the question went to another one
-             (set-window-buffer (minibuffer-window) outer-buffer)
-             (if (eq (selected-window) (minibuffer-window))
-                 (select-window (next-window (minibuffer-window)))))))
+      (minibuffer-leave-window window outer-buffer outer-window configuration))
     (minibuffer-remember line minibuffer-history-variable)
     line))
+
+(defun minibuffer-leave-window (window outer-buffer outer-window configuration)
+  "Let WINDOW, of the minibuffer, show OUTER-BUFFER again, and select OUTER-WINDOW; CONFIGURATION is from before."
+  (cond ((window-live-p window)
+         (set-window-buffer window outer-buffer)
+         (set-window-configuration configuration)
+         (if (window-live-p outer-window) (select-window outer-window)))
+        (t                              ; its frame was closed, and the question went to another one
+         (set-window-buffer (minibuffer-window) outer-buffer)
+         (if (eq (selected-window) (minibuffer-window))
+             (select-window (next-window (minibuffer-window)))))))
 
 (defun minibuffer-remember (line history)
   "Put LINE in front of the lines that the variable HISTORY remembers."

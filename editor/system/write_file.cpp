@@ -202,6 +202,23 @@ static void note_saved(buffer* b, Lisp_Object visited)
     mark_changed_everywhere(change_kind::modeline);
 }
 
+static void note_written(buffer* b, const struct stat& file, Lisp_Object visited)
+{
+    if (file.st_mtime == b->visited_modtime)
+        undo_forget_saved_states(b);
+    note_visited_file(b, file);
+    note_saved(b, visited);
+}
+
+// What is in the file now is no change by others, but no state that undoing could bring back either.
+static void note_partly_written(buffer* b, Lisp_Object filename)
+{
+    undo_forget_saved_states(b);
+    struct stat status;
+    if (os_stat(name_text(filename), &status) == 0)
+        note_visited_file(b, status);
+}
+
 static void tell_what_was_written(Lisp_Object filename, Lisp_Object visit, Lisp_Object visited)
 {
     if (is_string(visit)) {
@@ -279,17 +296,10 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     int reason = errno;
     unwind_to_depth(depth);
 
-    if (visiting) {
-        struct stat status;
-        if (written && output.written().st_mtime == b->visited_modtime)
-            undo_forget_saved_states(b);
-        if (written)
-            note_visited_file(b, output.written());
-        else if (!output.old_text_stands() && os_stat(name_text(filename), &status) == 0)
-            note_visited_file(b, status); // what is there now is no change by others
-        if (written)
-            note_saved(b, visited);
-    }
+    if (visiting && written)
+        note_written(b, output.written(), visited);
+    else if (visiting && !output.old_text_stands())
+        note_partly_written(b, filename);
     lock_unless_auto_saving(release_file_lock, lock_name);
     if (!written) {
         if (reason == EINTR)
