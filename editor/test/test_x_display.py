@@ -206,10 +206,14 @@ class Input(OnDisplay):
             for key in keys:
                 self.screen.key(key)
             self.wait_for("(buffer-string)", f'"{typed}"'.encode().decode("latin-1"))
-        # With Control the key's place counts.
+        # In a command the key's place counts.
         self.screen.label_key(47, "Greek_psi")
         self.screen.key("Greek_psi", "Control_L")
         self.expect("semicolon")
+        self.eval("(define-key global-map [(control c) ?\\;] '(lambda () (interactive) (note 'sequence)))")
+        self.screen.key("c", "Control_L")
+        self.screen.key("Greek_psi")
+        self.expect("sequence")
 
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()

@@ -3,6 +3,9 @@
 
 #include "x11/x_events.hpp"
 
+#include "console/command_builder.hpp"
+#include "console/console.hpp"
+
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
@@ -86,15 +89,21 @@ static void convert_letter(const device* d, const XKeyEvent& key, const std::str
     }
 }
 
+static bool key_sequence_has_begun(const device* d)
+{
+    return as<command_builder>(as<console>(d->console)->command_builder)->key_events != nil;
+}
+
 static bool convert_key(device* d, XKeyEvent& key, event* to)
 {
     unsigned state = key.state;
     uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
-    bool is_command = modifiers & ~modifier_shift;
-    if (x_is_modifier_key(d, KeyCode(key.keycode)) || x_key_begins_letter(d, &key, is_command))
+    bool has_modifier = modifiers & ~modifier_shift;
+    if (x_is_modifier_key(d, KeyCode(key.keycode)) || x_key_begins_letter(d, &key, has_modifier))
         return false;
     std::string text;
     KeySym pressed = x_look_up_key(d, &key, &text);
+    bool is_command = has_modifier || (pressed != NoSymbol && key_sequence_has_begun(d));
     bool is_letter = !text.empty() && ((text[0] & 0x80) || pressed == NoSymbol);
     if (is_letter && !is_command && x_data(d)->types_utf_8) {
         convert_letter(d, key, text, to);

@@ -40,7 +40,7 @@ const char* x_event_type_name(int type);
 
 // A character, the symbol of a key, or nil. SIMPLE: nil for keys that have no character.
 Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple);
-// For a key that is pressed with Control or the like: on keyboards of other scripts, its Latin letter.
+// For a key that is part of a command: on keyboards of other scripts, its Latin letter.
 KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym);
 bool x_is_modifier_key(const device* d, KeyCode key);
 KeySym x_keysym_of_key(const device* d, KeyCode key, int column);
