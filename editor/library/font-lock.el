@@ -51,6 +51,11 @@
       (save-match-data (funcall function)))
     (if (not modified) (set-buffer-modified-p nil))))
 
+(defun font-lock-in-symbol-p (position)
+  "Say whether the character before POSITION, such as an underscore, makes words parts of a longer name."
+  (let ((character (char-before position)))
+    (and character (eq (char-syntax character) ?_))))
+
 (defun font-lock-fontify (start end)
   "Show the text between START and END as what it is."
   (font-lock-quietly
@@ -65,7 +70,10 @@
        (goto-char start)
        (while (re-search-forward (car keyword) end t)
          (let ((from (match-beginning (nth 1 keyword))) (to (match-end (nth 1 keyword))))
-           (if (and from (null (get-text-property from 'face)))
+           (if (and from
+                    (null (get-text-property from 'face))
+                    (not (font-lock-in-symbol-p from))
+                    (not (font-lock-in-symbol-p (1+ to))))
                (put-nonduplicable-text-property from to 'face (nth 2 keyword)))))))))
 
 (defun font-lock-after-change (start end old-length)

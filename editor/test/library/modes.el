@@ -181,6 +181,13 @@ int g() {
                         (push (faces-at 1 6 13) faces))
                      'c-mode)
          (nreverse faces)))
+(check "a keyword is none as part of a name"
+       '(keyword nil nil function-name keyword)
+       (let (faces)
+         (after-edit "if if_1 an_if\nint new_if (if"
+                     '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27)))
+                     'c-mode)
+         faces))
 (defun colours-after (form)
   "One letter for each character of the text of c-mode that FORM has changed: c in comments, s in strings."
   (let (letters)
