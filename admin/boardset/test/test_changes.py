@@ -12,7 +12,10 @@ from machine import ISA_FILE, PCI_FILE, SUPERUSER, Machine, rows
 # A driver that needs no other modules.
 PLAIN_FILE = ISA_FILE.replace("TYPE=ODI", "TYPE=DLPI")
 INSTALL = "idinstall 0 0 0 1 IRQ=5 IOADDR=300-31f MEDIA=1 MEDIA_=Glass"
-SLOW = "#!/bin/sh\n: >\"$IIROOT/started\"; sleep 1\n"
+WAITING = """#!/bin/sh
+: >"$IIROOT/started"
+until [ -e "$IIROOT/signalled" ]; do sleep 0.01; done
+"""
 
 
 def machine_with(text):
@@ -50,10 +53,11 @@ class Interruptions(unittest.TestCase):
         for number, send, command, is_installed in cases:
             with self.subTest(signal=number, command=command), machine_with(PLAIN_FILE) as machine:
                 before = machine.read(command)
-                machine.write(command, SLOW, 0o755)
+                machine.write(command, WAITING, 0o755)
                 child = machine.start("-t", commands=[INSTALL, "count"], start_new_session=True)
                 wait_for(machine.path("started"))
                 send(child.pid, number)
+                machine.write("signalled", "")
                 reply, _ = child.communicate(timeout=60)
                 # The reply comes, and then the program ends as it was asked to.
                 self.assertEqual(reply.count("\n"), 1, reply)
