@@ -217,13 +217,38 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
     }
 }
 
+// The region of the last section that the script has in memory. What comes behind is there, too: the
+// addresses outside of all regions start at 0.
+static memory_region* region_at_end()
+{
+    memory_region* region = nullptr;
+    for (statement* s = main_list.head; s; s = s->next) {
+        if (s->type != lang_output_section_statement_enum)
+            continue;
+        auto os = static_cast<output_section_statement*>(s);
+        if (os->bfd_section && os->bfd_section->flags & SEC_ALLOC)
+            region = os->region;
+    }
+    return region;
+}
+
+static output_section_statement* section_at_end(const char* name, memory_region* region)
+{
+    output_section_statement* os = lang_output_section_find(name);
+    if (!os) {
+        os = new_output_section(name);
+        os->region = region;
+    }
+    return os;
+}
+
 // A section of an output section of its own, at the end. Those that describe groups are never put
 // together.
-static void place_alone(input_statement* file, asection* section)
+static void place_alone(input_statement* file, asection* section, memory_region* region)
 {
     bool group = relocatable_link() && section->flags & SEC_GROUP;
-    output_section_statement* os = group ? new_output_section(section->name)
-                                         : lang_output_section_statement_lookup(section->name);
+    output_section_statement* os =
+        group ? new_output_section(section->name) : section_at_end(section->name, region);
     if (group)
         use_output_section(os, nullptr);
     // What takes no memory has no address either, as all sections of a relocatable output.
@@ -232,25 +257,26 @@ static void place_alone(input_statement* file, asection* section)
     wild_doit(os->children, section, os, file);
 }
 
-static void place_common(input_statement* file, asection* section)
+static void place_common(input_statement* file, asection* section, memory_region* region)
 {
     if (relocatable_link() && !command_line.force_common_definition)
         return;
     if (!default_common_section)
-        default_common_section = lang_output_section_statement_lookup(".bss");
+        default_common_section = section_at_end(".bss", region);
     wild_doit(default_common_section->children, section, default_common_section, file);
 }
 
 void lang_place_orphans()
 {
+    memory_region* region = region_at_end();
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next) {
             if (section->output_section)
                 continue;
             if (strcmp(section->name, "COMMON") == 0)
-                place_common(file, section);
+                place_common(file, section, region);
             else if (!tetheremul_place_orphan(file, section))
-                place_alone(file, section);
+                place_alone(file, section, region);
         }
 }
 

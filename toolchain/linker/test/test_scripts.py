@@ -119,6 +119,7 @@ SCRIPTS = [
     "MEMORY { rom : ORIGIN = 0x500000, LENGTH = 1M ram : ORIGIN = 0x40000000, LENGTH = 1M }"
     " SECTIONS { .text : { *(.text) } > rom .data : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } > ram"
     " .bss : { *(.bss) *(COMMON) } > ram }",
+    "MEMORY { all : ORIGIN = 0x500000, LENGTH = 1M } SECTIONS { .text : { *(.text) } > all }",
 ]
 
 
