@@ -14,7 +14,7 @@
               '(begin-auto-save-list)
               (list 'unwind-protect (cons 'progn body)
                     '(dolist (buffer (buffer-list))
-                       (when (or (buffer-file-name buffer) (string-match "%" (buffer-name buffer)))
+                       (when (or (buffer-file-name buffer) (string-match "#" (buffer-name buffer)))
                          (set-buffer buffer)
                          (set-buffer-modified-p nil)
                          (kill-buffer buffer)))))))
