@@ -34,7 +34,7 @@ static constinit struct {
     symbol_global devicep{"devicep"}, device_live_p{"device-live-p"}, framep{"framep"},
         frame_live_p{"frame-live-p"}, grayscale{"grayscale"}, mono{"mono"}, popup{"popup"},
         call_with_condition_handler{"call-with-condition-handler"},
-        really_early_error_handler{"really-early-error-handler"};
+        really_early_error_handler{"really-early-error-handler"}, utf_8_locale_p{"utf-8-locale-p"};
 } symbols;
 
 // ---- The record type
@@ -436,6 +436,12 @@ void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argum
         call_lisp(symbols.call_with_condition_handler, symbols.really_early_error_handler, function,
                   argument_or_nil);
     unwind_to_depth(depth);
+}
+
+bool locale_is_utf_8()
+{
+    return as_symbol(symbols.utf_8_locale_p).function != unbound_marker &&
+           call_lisp(symbols.utf_8_locale_p) != nil;
 }
 
 static bool is_first_on_display(const console_type_ops* ops)

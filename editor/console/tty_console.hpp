@@ -5,6 +5,7 @@
 #include "console/device.hpp"
 #include "core/dynarr.hpp"
 
+#include <clocale>
 #include <string_view>
 #include <termios.h>
 
@@ -42,6 +43,7 @@ struct tty_console_data {
     termios saved_modes; // as they were before the editor changed them
     bool has_saved_modes;
     tty_capabilities can;
+    locale_t letters;    // knows those of several bytes; null: there are none
     Dynarr<char> output; // not written yet
 };
 
@@ -71,7 +73,7 @@ void tty_free_capabilities(tty_console_data* tty);
 
 void tty_set_logical_cursor(const console* c, int row, int column);
 // At the logical cursor, which goes on behind them.
-void tty_put_characters(const console* c, const char* characters, int count);
+void tty_put_characters(const console* c, std::string_view text, int columns);
 void tty_put_blanks(const console* c, int count);
 void tty_put_escape(const console* c, std::string_view text);       // moves no cursor
 void tty_emit_capability(const console* c, const char* capability); // null: nothing
@@ -81,6 +83,12 @@ void tty_flush_output(const console* c);
 void tty_write_foreign_text(const console* c, const char* text, int length);
 void tty_send_init_strings(const console* c);
 void tty_send_reset_strings(const console* c);
+
+// ---- Letters of several bytes (tty_letters.cpp)
+
+void tty_init_letters(const console* c);
+void tty_free_letters(tty_console_data* tty);
+letter_size tty_first_letter(const frame* f, std::string_view text);
 
 // ---- Drawing (tty_redisplay.cpp); one cell of the screen is one pixel
 

@@ -118,14 +118,14 @@ static void advance(tty_console_data* tty, int count)
     tty->real_cursor_x = tty->cursor_x;
 }
 
-void tty_put_characters(const console* c, const char* characters, int count)
+void tty_put_characters(const console* c, std::string_view text, int columns)
 {
-    if (count <= 0)
+    if (text.empty())
         return;
     tty_console_data* tty = tty_data(c);
     sync_cursor(tty);
-    tty->output.append(characters, count);
-    advance(tty, count);
+    append(tty, text);
+    advance(tty, columns);
 }
 
 void tty_put_blanks(const console* c, int count)

@@ -113,7 +113,8 @@ static look default_look_of(frame* f)
 
 // ---- Text
 
-static void draw_text(window* w, int row, int column, int face_index, std::string_view text)
+static void draw_text(window* w, int row, int column, int face_index, std::string_view text,
+                      int columns)
 {
     if (text.empty())
         return;
@@ -121,7 +122,7 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
     look face = look_of(w, face_index);
     tty_set_logical_cursor(c, row, column);
     turn_on(c, face);
-    tty_put_characters(c, text.data(), int(text.size()));
+    tty_put_characters(c, text, columns);
     turn_off(c, face);
 }
 
@@ -129,7 +130,7 @@ static void draw_text(window* w, int row, int column, int face_index, std::strin
 static Dynarr<char> run_text;
 
 // Prompts, modelines and glyphs may hold any characters, also those that terminals obey, 0 to 31 and
-// 127 to 159, and bytes of which several make one character.
+// 127 to 159, and bytes that are parts of characters.
 static char shown_character(const window* w, int code)
 {
     if (code == '\n' || code == '\t')
@@ -150,10 +151,16 @@ static std::string_view glyph_text(window* w, const screen_cell& rune)
     return shown.substr(std::min(size_t(rune.glyph.offset), shown.size()));
 }
 
-// One character for each column of the rune, whatever it holds.
-static void append_rune(window* w, const screen_cell& rune)
+// One character for each column of the rune, whatever it holds. Only letters have bytes of their own,
+// unless their beginning is CUT off.
+static void append_rune(window* w, const screen_cell& rune, bool cut)
 {
     int width = rune.pixel_width;
+    if (rune.kind == rune_kind::letter && !cut) {
+        std::string_view bytes = letter_text(rune);
+        run_text.append(bytes.data(), int(bytes.size()));
+        return;
+    }
     if (rune.kind == rune_kind::character) {
         run_text.append(shown_character(w, rune.character.code));
         --width;
@@ -178,23 +185,25 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
     const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
     if (end < 0)
         end = runes.cur;
-    int row = line->baseline_y - 1, column = 0, face_index = default_face_index;
+    int row = line->baseline_y - 1, column = 0, run_end = 0, face_index = default_face_index;
     auto write_run = [&] {
         // The first rune may begin under something else.
         int hidden = std::clamp(start_pixel - column, 0, run_text.cur);
         draw_text(w, row, column + hidden, face_index,
-                  {run_text.data + hidden, size_t(run_text.cur - hidden)});
+                  {run_text.data + hidden, size_t(run_text.cur - hidden)},
+                  run_end - column - hidden);
         run_text.clear();
     };
     for (int i = first; i < end; ++i) {
         const screen_cell& rune = runes[i];
         int face = is_line_end(rune) ? default_face_index : rune.face_index;
-        if (face != face_index || rune.x_pixel != column + run_text.cur) {
+        if (face != face_index || rune.x_pixel != run_end) {
             write_run();
             column = rune.x_pixel;
             face_index = face;
         }
-        append_rune(w, rune);
+        append_rune(w, rune, rune.x_pixel < start_pixel);
+        run_end = rune.x_pixel + rune.pixel_width;
     }
     write_run();
 }
@@ -204,8 +213,8 @@ void tty_draw_vertical_divider(window* w, bool)
     int column = w->left_px + window_left_edge_reserve_width(w, false) - 1;
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     for (int row = w->top_px + window_top_edge_reserve_height(w); row < bottom; ++row)
-        draw_text(w, row, column, default_face_index, "|");
-    draw_text(w, bottom, column, modeline_face_index, "|");
+        draw_text(w, row, column, default_face_index, "|", 1);
+    draw_text(w, bottom, column, modeline_face_index, "|", 1);
 }
 
 // ---- Blanks

@@ -122,6 +122,29 @@ bool add_char_rune(line_writer& s, int character)
     return true;
 }
 
+letter_size first_letter(const line_writer& s, std::string_view text)
+{
+    if (!s.ops->first_letter_op)
+        return {1, 1};
+    return s.ops->first_letter_op(frame_of(s.w), text.substr(0, longest_letter));
+}
+
+bool add_letter(line_writer& s, std::string_view bytes, int columns)
+{
+    if (bytes.size() == 1)
+        return add_char_rune(s, (unsigned char)bytes[0]);
+    if ((s.hidden_columns | s.scroll_start) && skip_scrolled_columns(s, columns))
+        return true;
+    s.use_font();
+    int width = columns * s.font.width;
+    if (width > s.room())
+        return false;
+    screen_cell& cell = s.append(rune_kind::letter, width);
+    cell.letter = {};
+    bytes.copy(cell.letter.bytes, longest_letter);
+    return true;
+}
+
 void append_blank_cell(line_writer& s, int width)
 {
     s.use_font();
@@ -283,13 +306,14 @@ static bool add_item(line_writer& s, const pending_item& item)
 {
     switch (item.kind) {
     case pending_item::character:
-    case pending_item::prompt:
         return add_char_rune(s, item.value);
     case pending_item::glyph:
         return append_glyph_cell(s, item.glyph_object, nil, true);
     case pending_item::blank:
         append_blank_cell(s, std::min(item.value, s.room()));
         return true;
+    case pending_item::prompt: // add_prompt_letter adds it
+        break;
     }
     lisp_assert(!"a pending item");
 }
@@ -314,12 +338,24 @@ bool add_display_table_entry(line_writer& s, Lisp_Object entry)
     return add_items(s, items);
 }
 
+// Returns how many items it has added, from FIRST on; 0: the line is full.
+static int add_prompt_letter(line_writer& s, const pending_items& items, int first)
+{
+    char bytes[longest_letter];
+    int count = std::min(items.cur - first, longest_letter);
+    for (int i = 0; i < count; ++i)
+        bytes[i] = char(items[first + i].value);
+    letter_size letter = first_letter(s, {bytes, size_t(count)});
+    return add_letter(s, {bytes, size_t(letter.bytes)}, letter.columns) ? letter.bytes : 0;
+}
+
 bool add_pending_items(line_writer& s, const pending_items& items)
 {
     s.within_character = true;
-    int i = 0;
-    while (i < items.cur && add_item(s, items[i]))
-        ++i;
+    int i = 0, added = 1;
+    for (; i < items.cur && added > 0; i += added)
+        added = items[i].kind == pending_item::prompt ? add_prompt_letter(s, items, i)
+                                                      : add_item(s, items[i]);
     s.within_character = false;
     s.pending->append(items.data + i, items.cur - i);
     return i == items.cur;

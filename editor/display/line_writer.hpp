@@ -9,6 +9,7 @@
 #include "text/text.hpp"
 
 #include <climits>
+#include <string_view>
 
 // The measures of a face's characters in a window.
 struct font_measures {
@@ -66,6 +67,9 @@ struct line_writer {
 bool skip_scrolled_columns(line_writer& s, int columns, bool of_text = true);
 
 bool add_char_rune(line_writer& s, int character);
+// Names of files, in modelines and prompts, may have letters of several bytes.
+letter_size first_letter(const line_writer& s, std::string_view text);
+bool add_letter(line_writer& s, std::string_view bytes, int columns);
 void append_blank_cell(line_writer& s, int width);
 bool append_glyph_cell(line_writer& s, Lisp_Object glyph, Lisp_Object extent, bool cursor_allowed);
 bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_allowed = true);

@@ -22,12 +22,13 @@ struct shown_extent {
 
 constexpr int no_limit = -1;
 
-// A column is the number of runes before it.
+// A column is the number of runes before it; wide letters count twice.
 struct modeline_writer {
     window* w;
     line_kind kind;
     line_writer s;
-    int length = 0;            // characters so far
+    int length = 0; // characters so far
+    int wide_letters = 0;
     int elements_left = 20000; // a format may contain itself several times
 };
 } // namespace
@@ -38,7 +39,7 @@ static constinit Dynarr<shown_extent> shown_extents{};
 
 static int column(const modeline_writer& m)
 {
-    return m.s.runes->cur;
+    return m.s.runes->cur + m.wide_letters;
 }
 
 static bool is_full(const modeline_writer& m, int maximum)
@@ -55,13 +56,15 @@ static void pad_to(modeline_writer& m, int minimum)
 
 static void add_modeline_text(modeline_writer& m, std::string_view text, int minimum, int maximum)
 {
-    for (unsigned char c : text) {
-        if (is_full(m, maximum))
-            break;
+    while (!text.empty() && !is_full(m, maximum)) {
+        auto [bytes, columns] = first_letter(m.s, text);
         m.s.position = m.length + 1;
-        if (!add_char_rune(m.s, c))
+        if ((maximum != no_limit && column(m) + columns > maximum) ||
+            !add_letter(m.s, text.substr(0, size_t(bytes)), columns))
             break;
-        ++m.length;
+        m.length += bytes;
+        m.wide_letters += columns - 1;
+        text.remove_prefix(size_t(bytes));
     }
     pad_to(m, minimum);
 }
@@ -221,12 +224,15 @@ static Lisp_Object copy_of_extent(buffer* b, Lisp_Object source)
     return copy;
 }
 
-static void store_characters(const modeline_writer& m, lisp_string& string)
+static std::string text_of(const Dynarr<screen_cell>& runes)
 {
-    char* to = string.data;
-    for (const screen_cell& cell : *m.s.runes)
+    std::string text;
+    for (const screen_cell& cell : runes)
         if (cell.kind == rune_kind::character)
-            *to++ = char(cell.character.code);
+            text += char(cell.character.code);
+        else if (cell.kind == rune_kind::letter)
+            text += letter_text(cell);
+    return text;
 }
 
 static void update_modeline_string(buffer* b, const modeline_writer& m)
@@ -243,7 +249,7 @@ static void update_modeline_string(buffer* b, const modeline_writer& m)
         else
             resize_string_data(string, m.length, m.length - string.size);
     }
-    store_characters(m, string);
+    text_of(*m.s.runes).copy(string.data, size_t(string.size));
     hashtable_map_c(detach_if_not_shown, b->modeline_extent_cache, nullptr);
     for (const shown_extent& entry : shown_extents) {
         extent* copy = as<extent>(copy_of_extent(b, entry.source));
@@ -347,9 +353,5 @@ std::string format_title_string(window* w, Lisp_Object format, int face_index, l
     modeline_writer m{w, kind, line_writer(w, &runes, 0, INT_MAX, nullptr)};
     m.s.face_index = face_index;
     add_element(m, format, 0, no_limit, 0);
-    std::string text;
-    for (const screen_cell& cell : runes)
-        if (cell.kind == rune_kind::character)
-            text += char(cell.character.code);
-    return text;
+    return text_of(runes);
 }

@@ -54,6 +54,8 @@ static bool same_rune(const screen_cell& a, const screen_cell& b)
     switch (a.kind) {
     case rune_kind::character:
         return a.character.code == b.character.code;
+    case rune_kind::letter:
+        return letter_text(a) == letter_text(b);
     case rune_kind::glyph:
         return a.glyph.glyph == b.glyph.glyph && a.glyph.extent == b.glyph.extent &&
                a.glyph.offset == b.glyph.offset;

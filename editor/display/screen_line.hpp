@@ -5,6 +5,9 @@
 #include "core/dynarr.hpp"
 #include "core/object.hpp"
 
+#include <cstring>
+#include <string_view>
+
 enum class cursor_kind : uint8_t {
     here = 0, // CURSOR_HERE: the text cursor is drawn on this rune
     elsewhere = 1,
@@ -12,7 +15,9 @@ enum class cursor_kind : uint8_t {
     next_rune = 3,  // only while lines are generated
     ignored = 4,    // the rest of a tab that began on the line before
 };
-enum class rune_kind : uint8_t { blank, character, glyph, horizontal_line };
+enum class rune_kind : uint8_t { blank, character, letter, glyph, horizontal_line };
+
+constexpr int longest_letter = 12; // bytes
 
 struct screen_cell {
     int32_t face_index; // in the window's face cache
@@ -26,6 +31,9 @@ struct screen_cell {
         struct {
             int32_t code;
         } character;
+        struct {                        // of several bytes; only on terminals
+            char bytes[longest_letter]; // 0 behind the last one
+        } letter;
         struct {
             Lisp_Object glyph, extent;
             int32_t offset; // pixels of its left side that are not drawn
@@ -35,6 +43,11 @@ struct screen_cell {
         } line;
     };
 };
+
+inline std::string_view letter_text(const screen_cell& cell)
+{
+    return {cell.letter.bytes, strnlen(cell.letter.bytes, longest_letter)};
+}
 
 enum class block_kind : int32_t {
     text,

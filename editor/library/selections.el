@@ -39,14 +39,6 @@
 ;; A buffer holds the bytes of its file. New text gets those that the locale asks for; what a text already has, its
 ;; bytes tell.
 
-(defun utf-8-locale-p ()
-  "Say whether the environment asks for UTF-8."
-  (let (locale)
-    (dolist (name '("LANG" "LC_CTYPE" "LC_ALL"))
-      (let ((value (getenv name)))
-        (if (and value (not (string= value ""))) (setq locale value))))
-    (and locale (string-match "utf-?8" (downcase locale)) t)))
-
 (defconst not-utf-8
   (let* ((more "[\200-\277]") (other "\\([^\200-\277]\\|\\'\\)"))
     (mapconcat 'identity

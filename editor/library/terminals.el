@@ -1,4 +1,4 @@
-;;; terminals.el --- keys and colours of character terminals
+;;; terminals.el --- keys, colours and letters of character terminals
 
 ;; Terminals agree on two forms for keys that are no characters: ESC [ or ESC O with a letter, and ESC [ NUMBER ~.
 ;; With Shift, Meta and Control they are ESC [ 1 ; N LETTER and ESC [ NUMBER ; N ~, where N is 1 more than a sum of
@@ -53,6 +53,14 @@
     (dolist (color terminal-colors)
       (register-tty-color color (format "\e[3%dm" number) (format "\e[4%dm" number))
       (setq number (1+ number)))))
+
+(defun utf-8-locale-p ()
+  "Say whether the environment asks for UTF-8."
+  (let (locale)
+    (dolist (name '("LANG" "LC_CTYPE" "LC_ALL"))
+      (let ((value (getenv name)))
+        (if (and value (not (string= value ""))) (setq locale value))))
+    (and locale (string-match "utf-?8" (downcase locale)) t)))
 
 ;; Bytes that are not Meta characters insert themselves.
 (let ((byte 128))

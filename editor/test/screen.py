@@ -11,8 +11,11 @@ import select
 import struct
 import termios
 import time
+import unicodedata
 
 ESCAPE = re.compile(rb"\x1b\[([?>]?)([0-9;]*)([A-Za-z])|\x1b([=>])|\x1b\(([0B])")
+LETTER = re.compile(rb"[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}")
+PART_OF_LETTER = re.compile(rb"[\xc2-\xf4][\x80-\xbf]{0,2}\Z")
 
 
 class Screen:
@@ -44,8 +47,12 @@ class Screen:
                 self.obey(escape)
                 at = escape.end()
                 continue
-            self.show(chr(data[at]))
-            at += 1
+            letter = LETTER.match(data, at)
+            if not letter and PART_OF_LETTER.match(data, at):
+                self.rest = data[at:]
+                return
+            self.show(letter.group().decode() if letter else chr(data[at]))
+            at = letter.end() if letter else at + 1
 
     def show(self, character):
         if character == "\r":
@@ -58,13 +65,18 @@ class Screen:
             self.column = max(self.column - 1, 0)
         elif character == "\a":
             self.bells += 1
+        elif unicodedata.combining(character):
+            letter, attributes = self.cells[self.row][self.column - 1]
+            self.cells[self.row][self.column - 1] = (letter + character, attributes)
         elif character >= " " and character != "\x7f":
-            if self.column >= self.columns:
+            width = 2 if unicodedata.east_asian_width(character) in "WF" else 1
+            if self.column + width > self.columns:
                 self.wrapped += 1  # the editor never relies on it
                 self.show("\r")
                 self.show("\n")
-            self.cells[self.row][self.column] = (character, self.attributes)
-            self.column += 1
+            for part in (character, "")[:width]:
+                self.cells[self.row][self.column] = (part, self.attributes)
+                self.column += 1
         elif character != "\0":  # padding
             raise ValueError(f"unknown character {character!r}")
 

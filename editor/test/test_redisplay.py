@@ -95,7 +95,9 @@ MODELINES = {
     r'(t ("" global-mode-string) "no") ': "on",
     r'(unbound "yes" "no")': "no",
     r'("" itself (7 . 8) "x")': "*invalid*x",
-    r'"a\tb\e[2J\177c\2352;d\234\303\251"': "a b?[2J?c?2;d???",
+    r'"a\tb\e[2J\177c\2352;d\234\303\251"': "a b?[2J?c?2;d?é",
+    r'("" (-5 "\346\227\245\346\227\245\346\227\245") "|" (3 "\346\227\245") "|u\314\210\303|\342\200\256\302\235")':
+        "日日|日 |u\u0308?|?????",
     r'"%c,%l,%p,%P%n%[%s"': "3,2,All,Allno process",
 }
 
@@ -107,7 +109,8 @@ class Redisplay(unittest.TestCase):
             path = os.path.join(folder, "start.el")
             with open(path, "w", encoding="latin-1") as file:
                 file.write(lisp + "\n(kill-quill 0)")
-            terminal = Terminal([program("tessel-tty"), "-q", "-l", path], rows, columns, {"HOME": folder})
+            terminal = Terminal([program("tessel-tty"), "-q", "-l", path], rows, columns,
+                                {"HOME": folder, "LC_ALL": "C.UTF-8"})
             self.addCleanup(terminal.close)
             while terminal.read(20):
                 pass
@@ -194,7 +197,7 @@ CHANGES = r"""
         (set-specifier left-margin-width (* 3 (chance 2)) (current-buffer))
         (set-face-reverse-p (nth (chance 2) '(bold modeline)) (= (chance 2) 0)
                             (nth (chance 3) (list nil (current-buffer) (selected-window))))
-        (switch-to-buffer (nth (chance 2) '("*scratch*" "other")))
+        (switch-to-buffer (nth (chance 4) '("*scratch*" "\346\227\245\346\234\254" "\346\227\245u\314\210" "\303\274u")))
         (message (make-string (chance 70) ?m))
         (setq cursor-in-echo-area (= (chance 3) 0))
         (set-frame-size nil (- 60 (* 10 (chance 2))) (- 16 (chance 3)))))

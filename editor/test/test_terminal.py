@@ -80,9 +80,10 @@ class Terminals(FolderTest):
         self.assertRegex(self.terminal.screen.line(7), r"^\*scratch\* +\|\*scratch\*$")
 
     def test_letters_need_no_locale(self):
-        letter = os.path.join(self.folder, "letter")
+        letter = os.path.join(self.folder, "é")
         self.start(program("tessel-tty"), "-q", "-d", ":0", letter, shown="(New file)",
                    LANG="", LC_ALL="", LC_CTYPE="")
+        self.assertIn("-- ?? ", self.terminal.screen.line(7))
         self.sent_for("xcafé!\r\x1b<é".encode(), "xcaf")
         self.sent_for(b"\x18\x13", "Wrote")
         with open(letter, encoding="utf-8") as file:

@@ -40,6 +40,5 @@ void x_event_init_toolkit(); // at every start
 void define_x_event_variables();
 void define_x_keyboard_variables();
 void define_x_magic_event_symbols();
-void define_input_method_symbols();
 void define_x_frame_property_primitives();
 void define_x_resource_primitives();

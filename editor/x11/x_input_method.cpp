@@ -1,29 +1,15 @@
 // Letters that are not on a key of their own: accents typed before the letter, and everything outside
 // of ASCII. The X library's tables know what keys give together; here it has no say in where keys go.
 
-#include "core/symbols.hpp"
-#include "lisp/calls.hpp"
-
-#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 
 #include <clocale>
 #include <string>
 
-static constinit struct {
-    symbol_global utf_8_locale_p{"utf-8-locale-p"};
-} symbols;
-
-void define_input_method_symbols()
-{
-    define_symbol_globals(symbols);
-}
-
 void x_init_letters(const device* d)
 {
-    x_data(d)->types_utf_8 = as_symbol(symbols.utf_8_locale_p).function != unbound_marker &&
-                             call_lisp(symbols.utf_8_locale_p) != nil;
+    x_data(d)->types_utf_8 = locale_is_utf_8();
 }
 
 // The window that the library's tables are asked for; keys never go there.

@@ -427,7 +427,6 @@ void register_symbols_x_event()
 {
     define_symbol_globals(symbols);
     define_x_magic_event_symbols();
-    define_input_method_symbols();
 }
 
 void define_x_keyboard_variables()

@@ -432,6 +432,8 @@ void x_draw_display_block(window* w, screen_line* line, int block, int first, in
                 painter.draw_line_end(cell);
             }
             break;
+        case rune_kind::letter: // only on terminals
+            break;
         case rune_kind::blank:
             painter.draw_blank(cell);
             break;
