@@ -20,13 +20,17 @@ void shift_extent_indices(Lisp_Object object, int from, int to, int amount)
     if (!info || info->extents.size() == 0)
         return;
     auto shift = [=](int32_t& index) { index = adjust_memory_index(index, from, to, amount); };
+    auto shift_up_to_end = [=](int32_t& index) {
+        bool is_affected = index <= to;
+        if (is_affected)
+            shift(index);
+        return is_affected;
+    };
     const extent_order &starts = info->extents.start_order, &ends = info->extents.end_order;
-    for (int i = starts.first_where([=](const extent& e) { return e.start > from; });
-         i < starts.size() && starts[i]->start <= to; ++i)
-        shift(starts[i]->start);
-    for (int i = ends.first_where([=](const extent& e) { return e.end > from; });
-         i < ends.size() && ends[i]->end <= to; ++i)
-        shift(ends[i]->end);
+    starts.visit_from(starts.first_where([=](const extent& e) { return e.start > from; }),
+                      [=](extent& e) { return shift_up_to_end(e.start); });
+    ends.visit_from(ends.first_where([=](const extent& e) { return e.end > from; }),
+                    [=](extent& e) { return shift_up_to_end(e.end); });
     if (info->stack.place >= 0)
         shift(info->stack.place);
     for_each_walk_over(info, [=](extent_walk& walk) {

@@ -37,6 +37,18 @@ public:
         return b.extents[i - b.first];
     }
 
+    // The extents from I on, while VISIT returns true.
+    template <class Visit> void visit_from(int i, Visit visit) const
+    {
+        while (i < size()) {
+            const block& b = block_of(i);
+            for (int k = i - b.first; k < b.count; ++k)
+                if (!visit(*b.extents[k]))
+                    return;
+            i = b.first + b.count;
+        }
+    }
+
     // The index of the first extent that IS_BEHIND; so must be all that follow it.
     template <class Predicate> int first_where(Predicate is_behind) const
     {

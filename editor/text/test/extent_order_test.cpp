@@ -74,5 +74,8 @@ TEST(extent_order, holds_what_a_plain_array_would)
     for (int start : {-1, 0, 511, 512, 2999, 3000})
         EXPECT_EQ(order.first_where([=](const extent& e) { return e.start >= start; }),
                   std::max(start, 0));
+    int next = 500;
+    order.visit_from(next, [&](const extent& e) { return e.start == next && ++next < 2000; });
+    EXPECT_EQ(next, 2000);
     order.release();
 }
