@@ -35,9 +35,10 @@
     (mapcar (lambda (end) (concat start end))
             '("#" "<2>#" "<3>#" "<4>#" "<5>#" "<6>#" "<7>#" "<8>#" "<9>#"))))
 
-(defun auto-save-file-name-of (file)
-  "Return the name for a new auto-save file of FILE."
-  (let ((names (auto-save-names file)))
+(defun auto-save-file-name-of (file &optional taken)
+  "Return the name for a new auto-save file of FILE; a later one than TAKEN, if that is one of them."
+  (let* ((all (auto-save-names file))
+         (names (or (cdr (member taken all)) all)))
     (while (and (cdr names) (file-exists-p (car names)))
       (setq names (cdr names)))
     (car names)))
@@ -85,6 +86,11 @@ One that is older than the buffer's file has no more use."
         (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name)))
     (setq own-auto-save-file buffer-auto-save-file-name)))
 (add-hook 'first-change-hook 'keep-auto-save-file-of-others)
+
+(defun leave-auto-save-file-to-others ()
+  "Give the current buffer another auto-save file, unless it has written this one: another editor may do so."
+  (if (and buffer-file-name buffer-auto-save-file-name (not (recent-auto-save-p)))
+      (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name buffer-auto-save-file-name))))
 
 (defun delete-auto-save-file-if-necessary ()
   "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so.

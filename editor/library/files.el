@@ -107,6 +107,7 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
       (setq answer (downcase (read-string question))))
     (if (string= answer "quit")
         (signal 'file-locked (list "File is locked" file owner)))
+    (leave-auto-save-file-to-others)
     (string= answer "steal")))
 
 (defun ask-user-about-supersession-threat (file)

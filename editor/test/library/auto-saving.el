@@ -43,6 +43,18 @@
         (save-buffer)
         (list (file-text "#f#") (file-text "f") (directory-files folder nil "f#?\\'"))))
 
+(check "editors that change a file at the same time do not share an auto-save file"
+       '("#f<2>#" "#f<2>#")
+       (after-crash
+        (delete-file "#f#")
+        (find-file "f")
+        (leave-auto-save-file-to-others) ; when the user goes on in spite of the other's lock
+        (list (short buffer-auto-save-file-name)
+              (progn (insert "new ")
+                     (do-auto-save t)
+                     (leave-auto-save-file-to-others) ; and when the file is saved
+                     (short buffer-auto-save-file-name)))))
+
 (check "a recovered text takes its auto-save file over, which goes when the text is saved"
        '("auto-saved\n" t "#f#" nil "auto-saved\n")
        (after-crash
