@@ -68,7 +68,7 @@ class Client(unittest.TestCase):
     def test_port_that_is_no_port_gives_3128(self):
         # An address of this run's own keeps the port free.
         pid = os.getpid()
-        host = "127.%d.%d.%d" % (pid >> 16 & 127 | 128, pid >> 8 & 255, pid & 127 | 1)
+        host = "127.%d.%d.%d" % (pid >> 14, pid >> 7 & 127, (pid & 127) + 1)
         for port in "0", "-5", "word":
             with self.subTest(port), Cache((host, 3128)):
                 self.assertEqual(run("client", "-h", host, "-p", port, URL).stdout, REPLY)
