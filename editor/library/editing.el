@@ -82,11 +82,14 @@ When point is in the last unit or behind it, that one is exchanged with the one 
                     (funcall mover -1)
                     (point)))
          (start-1 (save-excursion (goto-char start-2) (funcall mover -1) (point)))
-         (end-1 (save-excursion (goto-char start-1) (funcall mover 1) (point)))
-         (end-2 (save-excursion (goto-char start-2) (funcall mover count) (point))))
-    (if (or (< start-2 end-1) (<= end-2 start-2)) (error "Don't have two things to transpose"))
-    (transpose-regions start-1 end-1 start-2 end-2)
-    (goto-char end-2)))
+         (end-1 (save-excursion (goto-char start-1) (funcall mover 1) (point))))
+    (if (< start-2 end-1)               ; point is in the first unit or before it
+        (setq start-1 start-2
+              start-2 (save-excursion (goto-char end-1) (funcall mover 1) (funcall mover -1) (point))))
+    (let ((end-2 (save-excursion (goto-char start-2) (funcall mover count) (point))))
+      (if (or (< start-2 end-1) (<= end-2 start-2)) (error "Don't have two things to transpose"))
+      (transpose-regions start-1 end-1 start-2 end-2)
+      (goto-char end-2))))
 
 (defun transpose-chars (&optional count)
   "Exchange the characters around point and go on; at the end of a line, the two before point."

@@ -22,6 +22,7 @@
        ("one two.|" (transpose-words 1) "two one|.")
        ("one t|wo three" (transpose-words 1) "two one| three")
        ("one| two three" (transpose-words 2) "two three one|")
+       (" o|ne two three" (transpose-words 1) " two one| three")
        ("|one" (transpose-words 1) error)
        ("one\ntw|o\nthree\n" (transpose-lines 1) "two\none\n|three\n")
        ("one\n|two\nthree" (transpose-lines 2) "two\nthree\none\n|")
