@@ -61,8 +61,7 @@ void register_static_root(Lisp_Object* variable);
 
 extern int bytes_consed_since_gc;
 extern int gc_cons_threshold;
-extern int
-    gc_extra_distance; // added to the threshold, as the size of the heap and its room want it
+extern int gc_extra_distance; // beyond the threshold, as the heap's size and room want it
 inline bool collection_is_due()
 {
     return bytes_consed_since_gc - gc_extra_distance > gc_cons_threshold;
