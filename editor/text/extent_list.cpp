@@ -206,8 +206,10 @@ static void move_forward(const extent_order& starts, int from, int to, extent_or
         find_covering(starts, to, covering);
         return;
     }
-    while (covering.size() && covering.end_order[0]->end < to)
-        extent_order_delete(covering, covering.end_order[0]);
+    // The oldest of those with the same ends is found at once, so it goes first; below, too.
+    for (int left = covering.end_order.first_where([=](const extent& e) { return e.end >= to; });
+         left > 0; --left)
+        extent_order_delete(covering, covering.end_order[left - 1]);
     for (; i < end; ++i)
         if (starts[i]->end >= to)
             extent_order_insert(covering, starts[i]);
@@ -223,8 +225,9 @@ static void move_backward(const extent_order_list& all, int from, int to,
         find_covering(all.start_order, to, covering);
         return;
     }
-    while (covering.size() && covering.start_order[covering.size() - 1]->start > to)
-        extent_order_delete(covering, covering.start_order[covering.size() - 1]);
+    int left = covering.start_order.first_where([=](const extent& e) { return e.start > to; });
+    while (left < covering.size())
+        extent_order_delete(covering, covering.start_order[left]);
     while (--i >= end)
         if (ends[i]->start <= to)
             extent_order_insert(covering, ends[i]);
