@@ -61,7 +61,6 @@ void delete_frames_without_minibuffer(device* d, bool from_io_error);
 void apply_async_device_changes(); // when async_device_change_count says so
 // Without collections or quitting; an error ends the program.
 void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil);
-bool locale_is_utf_8(); // as the Lisp library says; without it, no
 
 template <class Function> void for_each_device(Function function)
 {

@@ -2,6 +2,7 @@
 // they take, the C library knows.
 
 #include "console/tty_console.hpp"
+#include "core/services.hpp"
 #include "display/frame.hpp"
 
 #include <cwchar>

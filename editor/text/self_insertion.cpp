@@ -21,11 +21,51 @@ static Lisp_Object blink_paren_function, self_insert_face, self_insert_face_comm
 static constinit struct {
     symbol_global overwrite_mode_binary{"overwrite-mode-binary"},
         last_command_char{"last-command-char"}, last_command_event{"last-command-event"},
-        last_command{"last-command"}, executing_kbd_macro{"executing-kbd-macro"},
-        event_to_character{"event-to-character"}, copy_event{"copy-event"},
-        put_text_property{"put-text-property"}, face{"face"}, start_open{"start-open"},
-        end_open{"end-open"};
+        last_command{"last-command"}, self_insert_command{"self-insert-command"},
+        executing_kbd_macro{"executing-kbd-macro"}, event_to_character{"event-to-character"},
+        copy_event{"copy-event"}, put_text_property{"put-text-property"}, face{"face"},
+        start_open{"start-open"}, end_open{"end-open"};
 } symbols;
+
+// ---- Letters of several bytes
+// In UTF-8 locales, each byte of a letter is typed as a character of its own.
+
+static bool continues_letter(int c)
+{
+    return (c & 0xc0) == 0x80;
+}
+
+static int letter_size(int first)
+{
+    return first < 0xc2 || first > 0xf4 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+}
+
+// How much of the letter that C goes on with is there before point; 0: C does not go on with one.
+static int size_of_begun_letter(const buffer* b, unsigned char c)
+{
+    if (!continues_letter(c))
+        return 0;
+    int size = 1;
+    while (size < 4 && b->point_char - size > b->begv_char &&
+           continues_letter(text_byte(b, b->point_char - size)))
+        ++size;
+    if (b->point_char - size < b->begv_char)
+        return 0;
+    return letter_size(text_byte(b, b->point_char - size)) > size && locale_is_utf_8() ? size : 0;
+}
+
+static int size_of_letter_at_point(const buffer* b)
+{
+    int size = letter_size(text_byte(b, b->point_char));
+    if (size == 1 || b->point_char + size > b->zv_char || !locale_is_utf_8())
+        return 1;
+    for (int i = 1; i < size; ++i)
+        if (!continues_letter(text_byte(b, b->point_char + i)))
+            return 1;
+    return size;
+}
+
+// ---- One character
 
 // A tab gives way only when the new character fills the last column that it covers.
 static bool overwrites(buffer* b, unsigned char c)
@@ -39,6 +79,16 @@ static bool overwrites(buffer* b, unsigned char c)
         return false;
     int width = is_integer(b->tab_width) ? unbox_int(b->tab_width) : 0;
     return next != '\t' || width < 1 || width > 20 || (buffer_current_column(b) + 1) % width == 0;
+}
+
+// Letters take the place of letters, however many bytes they have.
+static int size_of_overwritten(buffer* b, unsigned char c)
+{
+    if (!overwrites(b, c))
+        return 0;
+    if (b->overwrite_mode == symbols.overwrite_mode_binary)
+        return 1;
+    return size_of_begun_letter(b, c) ? 0 : size_of_letter_at_point(b);
 }
 
 static bool is_word_character(const buffer* b, int c)
@@ -91,8 +141,8 @@ static void self_insert_char(unsigned char c, bool more_follow)
     buffer* b = current_buffer_record;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
-    if (overwrites(b, c))
-        delete_text_range(b, b->point_char, b->point_char + 1, 0);
+    if (int size = size_of_overwritten(b, c))
+        delete_text_range(b, b->point_char, b->point_char + size, 0);
     if (b->live() && ends_abbrev(b, c))
         expand_abbrev();
     if (!b->live())
@@ -121,14 +171,53 @@ static Lisp_Object typed_character()
     return character_argument(character);
 }
 
+// ---- Several copies of a letter
+
+static int copies_begun; // by the last self-insertion, when more of their letter may follow
+
+static bool ends_in_copies(const buffer* b, int size, int count)
+{
+    if (count > (b->point_char - b->begv_char) / size)
+        return false;
+    for (int i = b->point_char - size * (count - 1); i < b->point_char; ++i)
+        if (text_byte(b, i) != text_byte(b, i - size))
+            return false;
+    return true;
+}
+
+// The first byte of a letter was inserted several times: the others belong behind each of these.
+static bool go_on_with_copies(unsigned char c)
+{
+    buffer* b = current_buffer_record;
+    if (copies_begun < 2 ||
+        symbol_value_or_nil(symbols.last_command) != Lisp_Object(symbols.self_insert_command))
+        return false;
+    int size = size_of_begun_letter(b, c);
+    if (size == 0 || !ends_in_copies(b, size, copies_begun))
+        return false;
+    Lisp_Object buffer = to_lisp(b);
+    gc_protect guard(buffer);
+    insert_byte_char_at(b, -1, c, 0);
+    for (int done = 1; done < copies_begun && b->live(); ++done) {
+        int end = b->point_char - done * (size + 1);
+        if (end <= b->begv_char) // a hook took text away
+            break;
+        insert_byte_char_at(b, end, c, 0);
+    }
+    return true;
+}
+
 // (self-insert-command COUNT)
 // Insert the character that was typed COUNT times.
 static Lisp_Object self_insert_command(Lisp_Object count)
 {
     check_integer(count);
     unsigned char c = character_byte(typed_character());
+    if (unbox_int(count) == 1 && go_on_with_copies(c))
+        return nil;
     for (int left = unbox_int(count); left > 0; --left)
         self_insert_char(c, left > 1);
+    copies_begun = unbox_int(count);
     return nil;
 }
 

@@ -1,6 +1,7 @@
 // Letters that are not on a key of their own: accents typed before the letter, and everything outside
 // of ASCII. The X library's tables know what keys give together; here it has no say in where keys go.
 
+#include "core/services.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 
