@@ -307,6 +307,10 @@ grew, or `stuck'."
       (while (null (setq character (event-to-character (next-command-event) nil t)))))
     character))
 
+(defun read-answer ()
+  "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."
+  (let ((x-latin-letters-wanted t)) (read-char)))
+
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
   (if (noninteractive)
@@ -315,7 +319,7 @@ grew, or `stuck'."
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (message "%s(y or n) " (visible-prompt prompt))
-                       (downcase (read-char))))
+                       (downcase (read-answer))))
         (if (= answer 7) (signal 'quit nil))
         (unless (string-match "^Please" prompt) (setq prompt (concat "Please answer y or n.  " question))))
       (message "%s(y or n) %s" (visible-prompt question) (if (memq answer '(?y ?\ )) "y" "n"))

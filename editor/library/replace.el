@@ -117,8 +117,8 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
     (save-excursion                     ; the user may go to another frame meanwhile
       (while (null answer)
         (message "Query replacing %s with %s: (? for help) " from to)
-        (setq answer (cdr (assq (read-char) '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last)
-                                              (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
+        (setq answer (cdr (assq (read-answer) '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last)
+                                                (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
         (when (memq answer '(nil help))
           (setq answer nil)
           (message "y: replace  n: skip  !: replace all  .: replace and stop  ^: take the last one back  q: stop")

@@ -206,6 +206,11 @@ class Input(OnDisplay):
             for key in keys:
                 self.screen.key(key)
             self.wait_for("(buffer-string)", f'"{typed}"'.encode().decode("latin-1"))
+        self.eval("(progn (erase-buffer) (setq buffer-undo-list nil))")
+        self.screen.key("u", "Control_L")
+        for key in "3", "EuroSign", "x":
+            self.screen.key(key)
+        self.wait_for("(buffer-string)", '"\u20ac\u20ac\u20acx"'.encode().decode("latin-1"))
         # In a command the key's place counts.
         self.screen.label_key(47, "Greek_psi")
         self.screen.key("Greek_psi", "Control_L")
@@ -214,6 +219,12 @@ class Input(OnDisplay):
         self.screen.key("c", "Control_L")
         self.screen.key("Greek_psi")
         self.expect("sequence")
+        self.screen.label_key(29, "Cyrillic_en")
+        self.eval("(define-key global-map 'f5 '(lambda () (interactive) (note (y-or-n-p \"Sure? \"))))")
+        self.screen.key("F5")
+        self.wait_for("cursor-in-echo-area", "t")
+        self.screen.key("Cyrillic_en")
+        self.expect("t")
 
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()

@@ -10,7 +10,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
 
-static bool allow_synthetic_events;
+static bool allow_synthetic_events, latin_letters_wanted;
 
 // ---- Modifiers
 
@@ -89,9 +89,10 @@ static void convert_letter(const device* d, const XKeyEvent& key, const std::str
     }
 }
 
-static bool key_sequence_has_begun(const device* d)
+static bool plain_keys_are_commands(const device* d)
 {
-    return as<command_builder>(as<console>(d->console)->command_builder)->key_events != nil;
+    return latin_letters_wanted ||
+           as<command_builder>(as<console>(d->console)->command_builder)->key_events != nil;
 }
 
 static bool convert_key(device* d, XKeyEvent& key, event* to)
@@ -103,7 +104,7 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
         return false;
     std::string text;
     KeySym pressed = x_look_up_key(d, &key, &text);
-    bool is_command = has_modifier || (pressed != NoSymbol && key_sequence_has_begun(d));
+    bool is_command = has_modifier || (pressed != NoSymbol && plain_keys_are_commands(d));
     bool is_letter = !text.empty() && ((text[0] & 0x80) || pressed == NoSymbol);
     if (is_letter && !is_command && x_data(d)->types_utf_8) {
         convert_letter(d, key, text, to);
@@ -341,6 +342,9 @@ const char* x_event_type_name(int type)
 constinit forwarded_variable x_event_variables[] = {
     // Non-nil means to obey keys and buttons that other programs sent, not the user.
     {"x-allow-sendevents", allow_synthetic_events},
+    // Non-nil means that keys of other scripts are the Latin letters of their places.
+    // Questions that are answered by one key bind this.
+    {"x-latin-letters-wanted", latin_letters_wanted},
 };
 
 void define_x_event_variables()
