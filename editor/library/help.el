@@ -134,9 +134,12 @@
 (defun where-is (command)
   "Tell the keys that run COMMAND."
   (interactive "CWhere is command: ")
-  (let ((keys (where-is-internal command)))
-    (if keys
-        (message "%s is on %s" command (mapconcat 'key-description keys ", "))
+  (let (names)
+    (dolist (keys (where-is-internal command (append (current-keymaps) (list other-keys-map))))
+      (let ((name (key-description keys)))
+        (or (member name names) (setq names (cons name names)))))
+    (if names
+        (message "%s is on %s" command (mapconcat 'identity (nreverse names) ", "))
       (message "%s is not on any keys" command))))
 
 (defun view-lossage ()

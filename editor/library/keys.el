@@ -53,16 +53,22 @@
     left backward-char            right forward-char              up previous-line
     down next-line                home beginning-of-line          end end-of-line
     prior scroll-down             next scroll-up                  insert overwrite-mode
-    backspace delete-backward-char (meta backspace) backward-kill-word
-    deletechar delete-char        f1 help-command
-    (control home) beginning-of-buffer    (control end) end-of-buffer
+    backspace delete-backward-char (control ?/) undo
+    deletechar delete-char        f1 help-command))
+
+(defvar other-keys-map (make-sparse-keymap 'other-keys-map)
+  "More keys that work everywhere, for commands that `global-map' has on characters.
+Menus and help texts name those: a keymap's parents serve when it has nothing itself.")
+(set-keymap-parents global-map (list other-keys-map))
+(define-keys other-keys-map
+  '((control home) beginning-of-buffer    (control end) end-of-buffer
     (control left) backward-word          (control right) forward-word
     (meta left) backward-word             (meta right) forward-word
     (control up) backward-paragraph       (control down) forward-paragraph
     (shift insert) yank                   (control insert) kill-ring-save
     (shift delete) kill-region            (shift deletechar) kill-region
     (control delete) kill-word            (control deletechar) kill-word
-    (control backspace) backward-kill-word (control ?/) undo))
+    (control backspace) backward-kill-word (meta backspace) backward-kill-word))
 
 (let ((digit ?0))
   (while (<= digit ?9)
@@ -83,7 +89,8 @@
 (defun global-unset-key (keys)
   "Let KEYS do nothing wherever a buffer's own keymap does not say otherwise."
   (interactive "kUnset key: ")
-  (define-key global-map keys nil))
+  (dolist (map (list global-map other-keys-map))
+    (if (lookup-key map keys) (define-key map keys nil))))
 
 (defun local-unset-key (keys)
   "Let KEYS do in all buffers of this major mode what they do elsewhere."

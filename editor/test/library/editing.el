@@ -83,3 +83,8 @@
          (prog1 (list (condition-case e (execute-kbd-macro "\C-sz\r#" 0) (error (car e))) (buffer-string))
            (kill-buffer "macro"))))
 (check "in large buffers, too, places are where they are said to be" 22500000 (part-of 3 4 30000000))
+
+(check "help texts name keys that are characters, and all others work as well" '("M-w M-d M-<" kill-ring-save nil)
+       (list (substitute-command-keys "\\[kill-ring-save] \\[kill-word] \\[beginning-of-buffer]")
+             (key-binding [(control insert)])
+             (progn (global-unset-key [(control insert)]) (key-binding [(control insert)]))))
