@@ -386,9 +386,20 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 
 // ---- Undo
 
+// In UTF-8 locales, the first byte of a letter is followed by others, which are keys of their own.
+static bool continues_letter(Lisp_Object event)
+{
+    if (event == nil || as_event(event)->type_code != key_press)
+        return false;
+    Lisp_Object key = as_event(event)->key.keysym;
+    return is_integer(key) && (unbox_int(key) & ~0x3f) == 0x80 && locale_is_utf_8();
+}
+
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command)
 {
     constexpr int characters_undone_together = 20;
+    if (command == symbols.self_insert_command && continues_letter(builder->last_event))
+        return;
     if (command != symbols.self_insert_command)
         builder->undo_countdown = 0;
     if (as<console>(builder->console)->prefix_arg == nil && executing_kbd_macro == nil &&

@@ -95,6 +95,10 @@ class Session(FolderTest):
         self.type(b"\x1b<\x13\rtwo\r=", "two=")  # a whole text
         self.type(b"\x1b<\x13\x1bp\x1bp\r+", "thr+*ee")  # an earlier one
 
+    def test_typed_letters_are_undone_whole(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        self.type(b"\x0e" + "я".encode() * 12 + b"\x1f.", "one\n.two")
+
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
         self.type(b"\x1b%cat\rdog\r", "Query replacing cat with dog")
