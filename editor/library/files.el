@@ -104,7 +104,8 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
         (answer (if (noninteractive) "quit")))
     ;; Whole words only: the question may come in the middle of typed text.
     (while (not (member answer '("steal" "proceed" "quit")))
-      (setq answer (downcase (read-string question))))
+      (setq answer (downcase (read-string question))
+            question "Please answer steal, proceed or quit: "))
     (if (string= answer "quit")
         (signal 'file-locked (list "File is locked" file owner)))
     (leave-auto-save-file-to-others)

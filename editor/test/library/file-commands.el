@@ -140,3 +140,13 @@
                ;; A mistake in the init file does not keep files shut.
                (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
                  (funcall mode "f.txt" "")))))
+
+(check "a short answer about a lock is not taken, and the next question names the words"
+       '(t "Please answer steal, proceed or quit: ")
+       (let ((functions (mapcar 'symbol-function '(noninteractive read-string)))
+             (answers '("s" "steal")) asked)
+         (fset 'noninteractive 'ignore)
+         (fset 'read-string (lambda (question) (setq asked question) (pop answers)))
+         (unwind-protect (list (ask-user-about-lock "/f" "Ann") asked)
+           (fset 'noninteractive (car functions))
+           (fset 'read-string (nth 1 functions)))))
