@@ -104,7 +104,7 @@ It is the buffer's own: there was none of that name, or an old one, before the b
 
 (defun recover-file (name)
   "Visit the file NAME with the text of its auto-save file."
-  (interactive "FRecover file: ")
+  (interactive (list (read-file-name "Recover file: " nil buffer-file-name)))
   (let* ((file (expand-file-name name)) (saved (newer-auto-save-file file)))
     (unless saved
       (error "Auto-save file %s not current" (car (auto-save-names file))))

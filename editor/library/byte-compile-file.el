@@ -271,7 +271,7 @@ Return nil after an error."
   "Compile the Lisp file FILE; the compiled file is called like it, with a `c' added to its `.el'.
 With LOAD, load it then. Return t. After an error in FILE, which a message tells, return nil; an older
 compiled file is then still there."
-  (interactive "fCompile file: \nP")
+  (interactive (list (read-file-name "Compile file: " nil buffer-file-name t) current-prefix-arg))
   (setq file (expand-file-name file))
   (let* ((target (concat file (if (string-match "\\.el\\'" file) "c" ".elc")))
          (temporary (make-temp-name target))

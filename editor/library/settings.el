@@ -20,7 +20,7 @@
 
 (defun load-file (name)
   "Load the Lisp file NAME."
-  (interactive "fLoad file: ")
+  (interactive (list (read-file-name "Load file: " nil buffer-file-name t)))
   (load (expand-file-name name) nil nil t))
 
 (defun toggle-debug-on-error ()

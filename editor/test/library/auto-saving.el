@@ -55,10 +55,14 @@
                      (leave-auto-save-file-to-others) ; and when the file is saved
                      (short buffer-auto-save-file-name)))))
 
-(check "a recovered text takes its auto-save file over, which goes when the text is saved"
+(check "the visited file is recovered if no other is named; its text takes the auto-save file over until it is saved"
        '("auto-saved\n" t "#f#" nil "auto-saved\n")
        (after-crash
-        (recover-file "f")
+        (find-file "f")
+        (let ((read-file-name (symbol-function 'read-file-name)))
+          (fset 'read-file-name (lambda (prompt directory default) default)) ; an empty answer
+          (unwind-protect (call-interactively 'recover-file)
+            (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
               (progn (save-buffer) (file-exists-p "#f#")) (file-text "f"))))
 
