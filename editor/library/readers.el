@@ -45,7 +45,7 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
 
 (defun prompt-after-unknown-name (name prompt)
   "Return what asks again after the answer NAME to PROMPT, which names nothing that exists."
-  (format "There is no %s.  %s" (file-name-nondirectory name) prompt))
+  (format "There is no %s.  %s" (file-name-nondirectory (directory-file-name name)) prompt))
 
 (defun completion-known-p (name table predicate)
   "Say whether NAME is an element of TABLE for which PREDICATE is true, as `completing-read' has them."
@@ -110,15 +110,17 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
          (minibuffer-completion-predicate nil)
          (text initial)
          (question prompt)
-         answer name)
+         answer name unnamed)
     (while (progn
              (setq answer (read-from-minibuffer question text minibuffer-local-completion-map nil
                                                (or history 'file-name-history))
                    name (if (and default (member answer (list "" initial)))
                             default
                           (expand-file-name (substitute-in-file-name answer) directory)))
-             (and must-match (not (funcall known-p name))))
-      (setq question (prompt-after-unknown-name name prompt)
+             ;; Who only types RET does not mean the directory: `rename-file' would move all of it.
+             (setq unnamed (and (not default) (member answer (list "" directory))))
+             (and must-match (or unnamed (not (funcall known-p name)))))
+      (setq question (if unnamed (concat "Name a file.  " prompt) (prompt-after-unknown-name name prompt))
             text answer))
     name))
 

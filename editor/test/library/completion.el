@@ -7,3 +7,14 @@
         (make-directory "dir/sub" t)
         (append (mapcar (lambda (text) (read-file-name-internal text nil nil)) '("pr" "pa" "dir/s" "prog.o" "x"))
                 (list (sort (read-file-name-internal "pr" nil t) 'string<)))))
+
+(check "a file that must exist is asked for until one is named; only RET does not mean the directory"
+       '("f" ("File: " "Name a file.  File: " "Name a file.  File: " "There is no x.  File: "))
+       (in-folder
+        (put-file "f" "")
+        (let ((read-from-minibuffer (symbol-function 'read-from-minibuffer))
+              (answers (list "" default-directory "x/" "f")) questions)
+          (fset 'read-from-minibuffer (lambda (question &rest others) (push question questions) (pop answers)))
+          (unwind-protect
+              (list (file-name-nondirectory (read-file-name "File: " nil nil t)) (nreverse questions))
+            (fset 'read-from-minibuffer read-from-minibuffer)))))
