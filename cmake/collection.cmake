@@ -39,7 +39,7 @@ function(python_tests)
             add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest ${stem})
             set(environment LC_ALL=C.UTF-8 COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
                 PYTHONPATH=${CMAKE_SOURCE_DIR}/testing:${CMAKE_CURRENT_SOURCE_DIR}/test)
-            set_tests_properties(${folder}/${stem} PROPERTIES TIMEOUT 60
+            set_tests_properties(${folder}/${stem} PROPERTIES
                 ENVIRONMENT "${environment}" FAIL_REGULAR_EXPRESSION "Ran 0 tests")
         endif()
     endforeach()
@@ -55,7 +55,6 @@ function(unit_test name)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/unit-tests)
     target_link_libraries(${name} PRIVATE ${arg_LIBRARIES} GTest::gtest_main)
     add_test(NAME ${folder}/${name} COMMAND ${name})
-    set_tests_properties(${folder}/${name} PROPERTIES TIMEOUT 60)
 endfunction()
 
 # The list that ./run shows when it is asked for nothing.

@@ -1,5 +1,6 @@
 """What the programs' tests share: finding the built programs and running them."""
 
+import errno
 import os
 import subprocess
 import tempfile
@@ -7,6 +8,10 @@ import unittest
 
 BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
     os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "build", "bin")
+
+# Seconds until a test gives up what it waits for. It only ends what hangs, before CTest's own limit
+# does: on a busy machine everything takes many times as long as it should.
+PATIENCE = 240
 
 
 def program(name):
@@ -20,7 +25,18 @@ def run(name, *arguments, **options):
     if options["stdin"] is None:
         del options["stdin"]
     return subprocess.run([program(name), *arguments], capture_output=True,
-                          timeout=options.pop("timeout", 60), **options)
+                          timeout=options.pop("timeout", PATIENCE), **options)
+
+
+def run_i386(command, **options):
+    """As subprocess.run for a program of i386, emulated where the kernel runs none."""
+    options.setdefault("timeout", PATIENCE)
+    try:
+        return subprocess.run(command, **options)
+    except OSError as error:
+        if error.errno != errno.ENOEXEC:
+            raise
+        return subprocess.run(["qemu-i386", *command], **options)
 
 
 class FolderTest(unittest.TestCase):

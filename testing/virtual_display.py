@@ -6,6 +6,8 @@ import subprocess
 import time
 from ctypes import POINTER, byref, c_char, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
 
+from collection import PATIENCE
+
 
 class Image(ctypes.Structure):
     _fields_ = [("width", c_int), ("height", c_int), ("xoffset", c_int), ("format", c_int),
@@ -111,19 +113,19 @@ class VirtualDisplay:
         self.XFree(children)
         return found
 
-    def window(self, title, seconds=20):
+    def window(self, title):
         """Wait for the window with this title."""
-        return self.wait_for(lambda: self.titles().get(title), f"a window called {title}", seconds)
+        return self.wait_for(lambda: self.titles().get(title), f"a window called {title}")
 
     @staticmethod
-    def wait_for(condition, what, seconds=20):
-        end = time.monotonic() + seconds
+    def wait_for(condition, what):
+        end = time.monotonic() + PATIENCE
         while time.monotonic() < end:
             result = condition()
             if result:
                 return result
             time.sleep(0.02)
-        raise AssertionError(f"no {what} after {seconds} seconds")
+        raise AssertionError(f"no {what} after {PATIENCE} seconds")
 
     def picture(self, window):
         """The colours that the user sees: rows of (red, green, blue), 0 to 255."""

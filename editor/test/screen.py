@@ -13,6 +13,8 @@ import termios
 import time
 import unicodedata
 
+from collection import PATIENCE
+
 ESCAPE = re.compile(rb"\x1b\[([?>]?)([0-9;]*)([A-Za-z])|\x1b([=>])|\x1b\(([0B])")
 LETTER = re.compile(rb"[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}")
 PART_OF_LETTER = re.compile(rb"[\xc2-\xf4][\x80-\xbf]{0,2}\Z")
@@ -159,9 +161,9 @@ class Terminal:
         self.screen.write(data)
         return data != b""
 
-    def wait_for(self, condition, seconds=10):
+    def wait_for(self, condition):
         """Show what comes until CONDITION (of the screen) holds; false when it never does."""
-        end = time.time() + seconds
+        end = time.time() + PATIENCE
         while not condition(self.screen):
             if time.time() > end:
                 return False

@@ -6,7 +6,7 @@ import struct
 import subprocess
 import unittest
 
-from collection import BIN, FolderTest, program, run
+from collection import BIN, PATIENCE, FolderTest, program, run
 
 LIBRARY = os.path.join(BIN, "../share/tessel/lisp")
 
@@ -42,7 +42,7 @@ class Dumping(FolderTest):
             (load "{LIBRARY}/preload.el")"""
         result = subprocess.run([program("tquill-tty"), "-batch", "-l",
                                  self.write("build.el", text), target],
-                                capture_output=True, timeout=60, check=False, **options)
+                                capture_output=True, timeout=PATIENCE, check=False, **options)
         return target, result
 
     def test_the_editor_moves(self):
@@ -50,7 +50,7 @@ class Dumping(FolderTest):
         subprocess.run(["strip", copy], check=True)
         form = "(princ (list (condition-case e (car 1) (error (car e))) (car process-environment) (invocation-name)))"
         result = subprocess.run([copy, "-batch", "-eval", form], env={"HERE": "now"},
-                                capture_output=True, cwd="/", timeout=20, check=True)
+                                capture_output=True, cwd="/", timeout=PATIENCE, check=True)
         self.assertEqual(result.stdout, b"(wrong-type-argument HERE=now copy)\n")
 
     def test_collections_over_the_dumped_heap(self):
@@ -77,7 +77,7 @@ class Dumping(FolderTest):
                          (dolist (n '(3 4 5 6 7 8 9))
                            (princ (file-symlink-p (format "/proc/%d/fd/%d" (quill-pid) n)))))"""
         result = subprocess.run(["sh", "-c", before, program("tessel-tty"), "-batch", "-eval", form],
-                                capture_output=True, timeout=20, check=True)
+                                capture_output=True, timeout=PATIENCE, check=True)
         self.assertEqual(result.stdout.strip(), b"/dev/null" * 7)
 
     def test_a_file_without_bss(self):

@@ -6,7 +6,7 @@ import subprocess
 import tempfile
 import unittest
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 from screen import Terminal
 
 TESTS = os.path.dirname(os.path.abspath(__file__))
@@ -91,7 +91,7 @@ class Directories(unittest.TestCase):
                 for data, expected in [({}, place), ({"QUILLDATA": "/usr"}, "/usr/"),
                                        ({"QUILLDATA": "/no/such"}, place)]:
                     shown = subprocess.run([command, "-batch", "-eval", SHOW], capture_output=True,
-                                           env=environment | data, timeout=20).stdout.decode()
+                                           env=environment | data, timeout=PATIENCE).stdout.decode()
                     self.assertTrue(shown.startswith(f'("{expected}" "{place}" ("{place}lisp/") "Return '),
                                     shown)
 

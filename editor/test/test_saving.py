@@ -8,7 +8,7 @@ import subprocess
 import time
 import unittest
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 
 
 class FailingWrite(FolderTest):
@@ -18,7 +18,7 @@ class FailingWrite(FolderTest):
         limit = lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192))
         # Python ignores the signal about the limit, and so does the child.
         return subprocess.run([program("tquill"), "-batch", "-l", script], cwd=self.folder,
-                              preexec_fn=limit, restore_signals=False, capture_output=True, timeout=20)
+                              preexec_fn=limit, restore_signals=False, capture_output=True, timeout=PATIENCE)
 
     def test_the_old_text_stays(self):
         for form in ['(write-region-internal (make-string 100000 ?x) nil "old")',
@@ -48,7 +48,7 @@ class Killed(FolderTest):
                 self.assertEqual(process.stderr.readline(), b"begun\n")
                 time.sleep(random.uniform(0, 0.05))
                 process.send_signal(signal_number)
-                self.assertEqual(process.wait(20), -signal_number)
+                self.assertEqual(process.wait(PATIENCE), -signal_number)
             saved = self.path("#text#")
             with open(saved, "rb") as file:
                 self.assertEqual(file.read().strip(b"<>"), line * 2**18)

@@ -4,7 +4,7 @@ import os
 import resource
 import signal
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 from screen import Terminal
 
 
@@ -42,7 +42,7 @@ class Session(FolderTest):
         self.assertEqual(self.content(path), "first line\nlast line!\n")
         self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
         self.terminal.type(b"\x18\x03")
-        while self.terminal.read(5):
+        while self.terminal.read(PATIENCE):
             pass
         self.assertEqual(os.waitstatus_to_exitcode(os.waitpid(self.terminal.pid, 0)[1]), 0)
         self.terminal.status = True
@@ -178,7 +178,7 @@ class Session(FolderTest):
         self.check_saved_at_the_end(signal.SIGTERM)
 
     def check_saved_at_the_end(self, number):
-        while self.terminal.read(5):
+        while self.terminal.read(PATIENCE):
             pass
         status = os.waitpid(self.terminal.pid, 0)[1]
         self.terminal.status = True
@@ -231,7 +231,7 @@ class Session(FolderTest):
                   "Lost")
         self.type(b"\x18\x03n", "exit anyway?")
         self.terminal.type(b"yes\r")
-        while self.terminal.read(5):
+        while self.terminal.read(PATIENCE):
             pass
         self.assertEqual(os.waitpid(self.terminal.pid, 0)[1], 0)
         self.terminal.status = True

@@ -2,10 +2,9 @@
 
 import signal
 import subprocess
-import time
 import unittest
 
-from collection import FolderTest, program, run
+from collection import PATIENCE, FolderTest, program, run
 
 
 class StartUp(FolderTest):
@@ -40,7 +39,7 @@ class StartUp(FolderTest):
     def test_output_that_is_lost_is_a_failure(self):
         with open("/dev/full", "wb") as full:
             result = subprocess.run([program("tessel-tty"), "-batch", "-eval", "(princ 1)"], stdout=full,
-                                    stderr=subprocess.PIPE, timeout=20)
+                                    stderr=subprocess.PIPE, timeout=PATIENCE)
         self.assertEqual(result.returncode, 1)
 
     def test_options_that_need_something(self):
@@ -54,13 +53,15 @@ class StartUp(FolderTest):
     def test_signals(self):
         for number, report in [(signal.SIGTERM, False), (signal.SIGHUP, True)]:
             # The fatal signals are handled once the Lisp world stands.
-            path = self.write("loop.el", "(setq purify-flag nil)\n(defun spin () (princ 1) (while t))\n"
-                              "(setq top-level '(spin))\n(run-quill-from-tquill \"-batch\")")
+            path = self.write("loop.el", r"""(setq purify-flag nil)
+                (defun spin () (external-debugging-output "begun\n") (while t))
+                (setq top-level '(spin))
+                (run-quill-from-tquill "-batch")""")
             process = subprocess.Popen([program("tquill"), "-batch", "-l", path],
                                        stdout=subprocess.DEVNULL, stderr=subprocess.PIPE)
-            time.sleep(0.5)
+            self.assertIn(b"begun\n", iter(process.stderr.readline, b""))
             process.send_signal(number)
-            errors = process.communicate(timeout=20)[1]
+            errors = process.communicate(timeout=PATIENCE)[1]
             self.assertEqual(process.returncode, -number)
             self.assertIn(b"\nLisp backtrace follows:\n\n", errors)
             self.assertIn(b"spin()", errors)

@@ -6,7 +6,7 @@ import signal
 import subprocess
 import unittest
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 from screen import Terminal
 
 # A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room.
@@ -113,7 +113,7 @@ class Terminals(FolderTest):
                 ("nonsense", "Terminal type `nonsense' undefined (or can't access database?)"),
                 ("dumb", "Terminal type `dumb' not powerful enough to run Quill")]:
             self.start(TERM=terminal, shown=message)
-            while self.terminal.read(5):
+            while self.terminal.read(PATIENCE):
                 pass
             self.assertEqual(self.terminal.output.decode(), message + "\r\n")
 
@@ -126,13 +126,13 @@ class Terminals(FolderTest):
             shown += os.read(ours, 4096)
         os.close(theirs)
         os.close(ours)
-        self.assertIn(b"Autosaving and exiting...", editor.communicate(timeout=20)[1])
+        self.assertIn(b"Autosaving and exiting...", editor.communicate(timeout=PATIENCE)[1])
         self.assertEqual(editor.returncode, 70)
 
     def test_a_failing_hook_does_not_keep_the_editor(self):
         self.start(lisp="(add-hook 'delete-frame-hook 'no-such-function)")
         self.terminal.type(b"\x18\x03")
-        while self.terminal.read(5):
+        while self.terminal.read(PATIENCE):
             pass
         self.assertNotIn(1049, self.terminal.screen.modes)
         self.assertIn("no-such-function", self.terminal.screen.text())

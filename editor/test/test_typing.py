@@ -9,7 +9,7 @@ import select
 import time
 import unittest
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 
 COMMANDS = r"""
 (defun note (value)
@@ -51,7 +51,7 @@ class Typing(FolderTest):
     def expect(self, *lines):
         """Wait for the next notes, which must be LINES."""
         wanted = "".join(line + "\n" for line in lines).encode()
-        end = time.time() + 20
+        end = time.time() + PATIENCE
         while len(self.text) < len(wanted) and time.time() < end:
             for descriptor in select.select([self.terminal, self.notes], [], [], 1)[0]:
                 data = os.read(descriptor, 65536)

@@ -6,7 +6,7 @@ import subprocess
 import time
 import unittest
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 from display import ClientMessage, Display
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
@@ -50,7 +50,7 @@ class OnDisplay(FolderTest):
         self.editor.stderr.close()
 
     def next_note(self):
-        end = time.time() + 10
+        end = time.time() + PATIENCE
         while b"\n" not in self.text and time.time() < end:
             if select.select([self.editor.stderr], [], [], 1)[0]:
                 data = os.read(self.editor.stderr.fileno(), 65536)
@@ -73,7 +73,7 @@ class OnDisplay(FolderTest):
 
     def wait_for(self, form, value):
         """What the server does takes its time."""
-        end = time.time() + 10
+        end = time.time() + PATIENCE
         while self.eval(form) != value and time.time() < end:
             time.sleep(0.02)
         self.check(form, value)
@@ -363,13 +363,13 @@ class Displays(OnDisplay):
         self.start("letter")
         self.eval('(insert "Dear")')
         self.screen.kill()
-        self.assertEqual(self.editor.wait(20), 70)
+        self.assertEqual(self.editor.wait(PATIENCE), 70)
         with open(os.path.join(self.folder, "#letter#")) as file:
             self.assertEqual(file.read(), "Dear")
 
     def test_a_resource_that_would_break_the_toolkit(self):
         editor = subprocess.run([program("tessel"), "-q", "-xrm", "*geometry: 80x24"], stdin=subprocess.DEVNULL,
-                                capture_output=True, timeout=20, check=False,
+                                capture_output=True, timeout=PATIENCE, check=False,
                                 env={**os.environ, "DISPLAY": self.display().name})
         self.assertEqual(editor.returncode, 255)
         self.assertIn(b"You should always use", editor.stderr)
@@ -377,7 +377,7 @@ class Displays(OnDisplay):
 
     def test_a_display_that_is_not_there(self):
         editor = subprocess.run([program("tessel"), "-d", ":987"], stdin=subprocess.DEVNULL,
-                                capture_output=True, timeout=20, check=False)
+                                capture_output=True, timeout=PATIENCE, check=False)
         self.assertNotEqual(editor.returncode, 0)
         self.assertIn(b"X server not responding", editor.stderr)
 

@@ -14,7 +14,10 @@ class Widgets(OnDisplay):
     def start(self, *arguments):
         super().start("-geometry", "80x24+0+0", *FONTS, *arguments)
         self.wait_for("(frame-visible-p (selected-frame))", "t")
-        time.sleep(0.1)
+        self.wait_until_idle()
+
+    def wait_until_idle(self):
+        self.screen.wait_for(lambda: self.screen.is_idle(self.editor), "editor that waits for the user")
 
     def settle(self):
         self.eval("(sit-for 0)")
@@ -110,7 +113,7 @@ class Menus(Widgets):
         for answer, key in (("yes", ("Return",)), ("no", ("Tab", "space")), ("no", ("Tab", "Return")),
                             ("nothing", ("Escape",)), ("nothing", ("Tab", "Escape"))):
             self.eval("""(popup-dialog-box '("Well?" ["Yes" (note 'yes) t] ["No" (note 'no) t]))""")
-            time.sleep(0.3)
+            self.wait_until_idle()
             width, height = (int(self.eval(f"(frame-pixel-{size})")) for size in ("width", "height"))
             self.screen.point(width // 2, height // 2)
             for name in key:

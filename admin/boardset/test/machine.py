@@ -6,7 +6,7 @@ import struct
 import subprocess
 import tempfile
 
-from collection import program
+from collection import PATIENCE, program
 
 # A module of the link kit is a file in mdevice.d. Every call is noted in the file "calls".
 COMMANDS = {
@@ -183,7 +183,7 @@ class Machine:
                      **(environment or {})}
         return subprocess.run([*wrapper, boardset, *arguments], capture_output=True,
                               input="".join(line + "\n" for line in commands), env=variables,
-                              timeout=60, text=True, **options)
+                              timeout=PATIENCE, text=True, **options)
 
     def run(self, *arguments, commands=(), **environment):
         """The same as the superuser."""

@@ -7,6 +7,7 @@ import subprocess
 import time
 import unittest
 
+from collection import PATIENCE
 from machine import ISA_FILE, PCI_FILE, SUPERUSER, Machine, rows
 
 # A driver that needs no other modules.
@@ -26,7 +27,7 @@ def machine_with(text):
 
 
 def wait_for(path):
-    end = time.monotonic() + 20
+    end = time.monotonic() + PATIENCE
     while not os.path.exists(path):
         assert time.monotonic() < end, path
         time.sleep(0.01)
@@ -58,7 +59,7 @@ class Interruptions(unittest.TestCase):
                 wait_for(machine.path("started"))
                 send(child.pid, number)
                 machine.write("signalled", "")
-                reply, _ = child.communicate(timeout=60)
+                reply, _ = child.communicate(timeout=PATIENCE)
                 # The reply comes, and then the program ends as it was asked to.
                 self.assertEqual(reply.count("\n"), 1, reply)
                 self.assertEqual("NOERROR" in reply, is_installed, reply)
@@ -73,7 +74,7 @@ class Interruptions(unittest.TestCase):
             child = machine.start("-v", commands=[INSTALL], stderr=subprocess.STDOUT)
             child.stdout.readline()
             child.stdout.close()
-            child.wait(60)
+            child.wait(PATIENCE)
             self.check_board(machine, True)
 
     def test_a_removal_that_failed_is_finished_by_the_next_one(self):
@@ -104,7 +105,7 @@ class Neighbours(unittest.TestCase):
                 install = machine.read("etc/conf/bin/idinstall")
                 machine.write("etc/conf/bin/idinstall", install.replace("\n", "\nsleep 1\n", 1), 0o755)
                 children = [machine.start("-t", commands=[line]) for line in (first, second)]
-                replies = [child.communicate(timeout=60)[0] for child in children]
+                replies = [child.communicate(timeout=PATIENCE)[0] for child in children]
                 self.assertEqual(sorted("NOERROR" in reply for reply in replies), [False, True])
                 self.assertIn("already taken", "".join(replies))
 

@@ -9,7 +9,7 @@ import subprocess
 import termios
 import unittest
 
-from collection import program
+from collection import PATIENCE, program
 from machine import ISA_FILE, OBJECT, Machine, rows
 
 
@@ -85,7 +85,7 @@ class Replies(unittest.TestCase):
             self.assertIn(b"\r        \r5 ", shown)
             # No key ends a listing: people press Ctrl-C.
             os.write(terminal, b"\3")
-            self.assertEqual(child.wait(20), -signal.SIGINT)
+            self.assertEqual(child.wait(PATIENCE), -signal.SIGINT)
             self.assertTrue(termios.tcgetattr(other_end)[3] & termios.ECHO)
             os.close(other_end)
             os.close(terminal)

@@ -5,7 +5,7 @@ import subprocess
 import time
 import unittest
 
-from collection import FolderTest, program, run
+from collection import PATIENCE, FolderTest, program, run
 from virtual_display import VirtualDisplay, read_picture
 
 
@@ -130,7 +130,7 @@ class OnDisplay(FolderTest):
         self.screen.XMoveResizeWindow(self.screen.display, window, 0, 0, 50, 70)
         self.screen.wait_for(lambda: len(self.save(window)[1]) == 70, "larger picture")
         self.screen.key_in(window, "q")
-        self.assertEqual(self.program.wait(20), 0)
+        self.assertEqual(self.program.wait(PATIENCE), 0)
 
     def test_from_the_title_page_to_a_map(self):
         self.start()
@@ -142,7 +142,7 @@ class OnDisplay(FolderTest):
         self.assertIn("Bifurcation Diagrams", self.screen.titles())
         for key in "Fq":  # what there is of the picture
             self.screen.key_in(window, key)
-        self.assertEqual(self.program.wait(20), 0)
+        self.assertEqual(self.program.wait(PATIENCE), 0)
         comments, rows = read_picture(self.saved)
         self.assertEqual((len(rows[0]), len(rows)), (490, 390))
         self.assertEqual(comments[15], "# Map name = Dorband Double Logistic mapindex=9")
@@ -195,10 +195,10 @@ class OnDisplay(FolderTest):
         self.start("-delay", "1000")
         page = self.screen.window("Introducing")
         self.screen.key_in(page, "p")  # to a scene that may cycle them; the next ones may, too
-        self.screen.wait_for(cycles, "cycling colours", 60)
+        self.screen.wait_for(cycles, "cycling colours")
         self.screen.key_in(page, "q")
-        self.assertEqual(self.program.wait(10), 0)
+        self.assertEqual(self.program.wait(PATIENCE), 0)
 
     def test_a_picture_that_cannot_be_saved(self):
         self.start("-T", "10", "-W", "20", "-H", "20", "-o", "missing/picture")
-        self.assertEqual(self.program.wait(20), 255)
+        self.assertEqual(self.program.wait(PATIENCE), 255)

@@ -3,10 +3,9 @@
 import os
 import subprocess
 import tempfile
-import time
 import unittest
 
-from collection import FolderTest, program, run
+from collection import PATIENCE, FolderTest, program, run
 from virtual_display import VirtualDisplay, read_picture
 
 USAGE = b"vexel [-Ls][-W#]"
@@ -50,7 +49,7 @@ class OnDisplay(FolderTest):
         process, window = self.start("-o", "picture", *arguments)
         self.finish(process)
         self.screen.key_in(window, "q")
-        self.assertEqual(process.wait(20), 0)
+        self.assertEqual(process.wait(PATIENCE), 0)
         return read_picture(self.path("picture"))
 
     def test_settings_and_warnings(self):
@@ -136,7 +135,7 @@ class OnDisplay(FolderTest):
             self.finish(process)
             before = sum(self.screen.picture(window), [])
             self.screen.key_in(window, "s")
-            time.sleep(0.1)
+            self.screen.wait_for(lambda: sum(self.screen.picture(window), []) != before, "other colours")
             self.screen.key_in(window, "S")
             self.finish(process)
             after = sum(self.screen.picture(window), [])
@@ -155,7 +154,7 @@ class OnDisplay(FolderTest):
         self.assertEqual(self.screen.picture(window)[0][0], (16, 8, 0))  # of the 33rd colour, after 17 others
         self.screen.key_in(window, "Return")
         self.screen.key_in(window, "q")
-        self.assertEqual(process.wait(20), 0)
+        self.assertEqual(process.wait(PATIENCE), 0)
         with open(self.path(".vexelmap")) as file:
             lines = file.read().splitlines()
         self.assertEqual((len(lines), lines[0], lines[33]), (256, "0 0 0", "16 8 0"))
@@ -169,7 +168,7 @@ class OnDisplay(FolderTest):
         process, window = self.start("-s", "state", *options)
         self.screen.key_in(window, "f")
         self.screen.key_in(window, "q")
-        self.assertEqual(process.wait(20), 0)
+        self.assertEqual(process.wait(PATIENCE), 0)
         with open(self.path("state"), "rb") as file:
             lines = file.read().split(b"\n", 14)
         self.assertEqual(lines[0], b"# width=40 height=30 ")

@@ -4,7 +4,7 @@ import struct
 import threading
 import unittest
 
-from collection import run
+from collection import PATIENCE, run
 
 URL = "http://example.org/a?b=c"
 REPLY = b"HTTP/1.0 404 Not Found\r\n\r\n" + bytes(range(256)) * 1000
@@ -15,7 +15,7 @@ class Cache:
 
     def __init__(self, address=("127.0.0.1", 0), reset=False):
         self.listener = socket.create_server(address)
-        self.listener.settimeout(10)
+        self.listener.settimeout(PATIENCE)
         self.port = str(self.listener.getsockname()[1])
         self.reset = reset
         self.request = b""

@@ -5,7 +5,7 @@ import tempfile
 import unittest
 
 import namespaces
-from collection import program
+from collection import PATIENCE, program
 from packets import saved, udp_frame
 
 
@@ -39,7 +39,7 @@ class LiveCapture(unittest.TestCase):
         """Without a name the first one is taken that can be printed; none needs an address."""
         for address, options in ("127.0.0.1", []), ("0.0.0.0", ["-i", "lo"]):
             namespaces.set_address("lo", address)
-            output, errors = self.capture("-c", "1", *options).communicate(timeout=20)
+            output, errors = self.capture("-c", "1", *options).communicate(timeout=PATIENCE)
             self.assertEqual((output, errors), (self.LINE, b""))
 
     def test_interruption_reports_statistics(self):
@@ -48,7 +48,7 @@ class LiveCapture(unittest.TestCase):
         process.send_signal(signal.SIGHUP)
         self.assertEqual(process.stdout.readline(), self.LINE)
         process.send_signal(signal.SIGINT)
-        _, errors = process.communicate(timeout=20)
+        _, errors = process.communicate(timeout=PATIENCE)
         self.assertEqual(process.returncode, 0)
         self.assertRegex(errors, rb"\A\n\d+ packets received by filter\n\d+ packets dropped by kernel\n\Z")
 
@@ -57,16 +57,18 @@ class LiveCapture(unittest.TestCase):
             file.write(saved([udp_frame(5000, 6000, b"abc")]))
             file.flush()
             process = subprocess.Popen([program("peekwire"), "-t", "-r", file.name], stdout=subprocess.PIPE)
-            server.settimeout(20)
+            server.settimeout(PATIENCE)
             server.recv(1)
             process.send_signal(signal.SIGINT)
-            self.assertEqual(process.communicate(timeout=4)[0], self.LINE)
+            self.assertEqual(process.communicate(timeout=PATIENCE)[0], self.LINE)
+            server.setblocking(False)
+            self.assertRaises(BlockingIOError, server.recv, 1)  # there was no other question
 
     def test_a_full_disk_ends_it(self):
         process = self.capture("-w", "/dev/full")
         for _ in range(100):
             self.send()
-        _, errors = process.communicate(timeout=20)
+        _, errors = process.communicate(timeout=PATIENCE)
         self.assertEqual((process.returncode, errors), (1, b"peekwire: can't write '/dev/full'\n"))
 
 

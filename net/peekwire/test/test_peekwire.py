@@ -6,7 +6,7 @@ import tempfile
 import time
 import unittest
 
-from collection import FolderTest, program, run
+from collection import PATIENCE, FolderTest, program, run
 from packets import HOST, decode, ethernet, ip_frame, saved, tcp, udp, udp_frame
 
 USAGE = (b"Version 3.0.4\nUsage: peekwire [-deflnOpqtvx] [-c count] [-i interface]\n"
@@ -99,7 +99,7 @@ class SavedFiles(FolderTest):
             process.stdout.read(1)
             time.sleep(0.1)  # until the pipe is full
             process.send_signal(number)
-            self.assertEqual(process.wait(20), 0)
+            self.assertEqual(process.wait(PATIENCE), 0)
 
     def test_lost_output_is_a_failure(self):
         with open("/dev/full", "wb") as full:

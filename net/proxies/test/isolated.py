@@ -9,7 +9,7 @@ import socket
 import time
 
 import namespaces
-from collection import program
+from collection import PATIENCE, program
 from namespaces import MEMORY, mount
 
 STATE = "/var/jvortad"
@@ -51,7 +51,7 @@ def read(name):
 
 
 def wait_until(condition):
-    end = time.monotonic() + 20
+    end = time.monotonic() + PATIENCE
     while not condition():
         if time.monotonic() > end:
             raise AssertionError("nothing happened for 20 seconds")

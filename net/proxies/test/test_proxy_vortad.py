@@ -9,7 +9,7 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 
 import isolated
-from collection import program, run
+from collection import PATIENCE, program, run
 from isolated import HERE, REMOTE, STRANGER, connect, wait_until
 from namespaces import SilentNameServer, needs_namespaces
 
@@ -88,7 +88,7 @@ class ProxyVortad(unittest.TestCase):
                 wait_until(lambda: proxy.descriptors() < count)
             for channel in 2, 1, 4:
                 clients.append(self.join(proxy, nexus, channel))
-        self.assertEqual(proxy.process.wait(20), 0)
+        self.assertEqual(proxy.process.wait(PATIENCE), 0)
         self.assertEqual(clients[2].recv(1), b"")
         lines = self.log().splitlines()
         self.assertEqual((lines[0], lines[-1]),
@@ -105,7 +105,7 @@ class ProxyVortad(unittest.TestCase):
                 while True:
                     nexus.sendall(frame(1, bytes(1 << 20)))
             vanishing.close()
-            nexus.settimeout(20)
+            nexus.settimeout(PATIENCE)
             other.sendall(b"still here")
             self.assertEqual(receive(nexus, 18), frame(2, b"still here"))
 
@@ -199,7 +199,7 @@ class ProxyVortad(unittest.TestCase):
         with proxy.join_nexus() as nexus:
             self.join(proxy, nexus, 1)
             nexus.sendall(frame(7, b"nobody"))
-        self.assertEqual(proxy.process.wait(20), 0)
+        self.assertEqual(proxy.process.wait(PATIENCE), 0)
         for line in ["DEBUG: client is " + REMOTE,
                      "mux: delivering 1 bytes from vorta to jvortad on channel 1",
                      "mux: jvortad has 6 bytes for vorta on channel7 but there's no vorta"]:
@@ -211,7 +211,7 @@ class ProxyVortad(unittest.TestCase):
         wait_until(lambda: self.log().endswith(last))
         # The deadline of 300 seconds is an alarm.
         proxy.process.send_signal(signal.SIGALRM)
-        self.assertEqual(proxy.process.wait(20), 1)
+        self.assertEqual(proxy.process.wait(PATIENCE), 1)
         self.assertTrue(self.log().endswith(last))
 
     def test_failures(self):

@@ -8,7 +8,7 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 
 import isolated
-from collection import run
+from collection import PATIENCE, run
 from isolated import REMOTE, STATE, connect, wait_until
 from namespaces import needs_namespaces
 
@@ -22,7 +22,7 @@ def setUpModule():
 def ask(request):
     """The master's reply to the bytes of a request."""
     with socket.socket(socket.AF_UNIX) as connection:
-        connection.settimeout(20)
+        connection.settimeout(PATIENCE)
         connection.connect(MASTER)
         connection.sendall(request)
         connection.shutdown(socket.SHUT_WR)

@@ -3,7 +3,7 @@ import subprocess
 import tempfile
 import unittest
 
-from collection import program
+from collection import program, run_i386
 from koda_object import assemble, text_of
 
 # The form that is chosen where several fit.
@@ -174,7 +174,7 @@ class Instructions(unittest.TestCase):
                                     [program("koda"), "-o", "p.o", "p.s"],
                                     ["gcc", "-m32", "-no-pie", "-o", "p", "p.o"]):
                         subprocess.run(command, cwd=folder, check=True)
-                    output = subprocess.run(["./p"], cwd=folder, check=True, stdout=subprocess.PIPE)
+                    output = run_i386(["./p"], cwd=folder, check=True, stdout=subprocess.PIPE)
                     self.assertEqual(output.stdout.decode(), RESULT)
 
 

@@ -4,7 +4,7 @@ import os
 import struct
 import subprocess
 
-from collection import FolderTest, program, run
+from collection import FolderTest, program, run, run_i386
 
 # Ends the program with the status in %ebx.
 EXIT = "\n movl $1, %eax\n int $0x80\n"
@@ -58,6 +58,6 @@ class Project(FolderTest):
         return output
 
     def execute(self, name="a.out", *arguments, **environment):
-        process = subprocess.run([self.path(name), *arguments], cwd=self.folder, capture_output=True,
-                                 env={**os.environ, **environment}, timeout=30)
+        process = run_i386([self.path(name), *arguments], cwd=self.folder, capture_output=True,
+                           env={**os.environ, **environment})
         return process.returncode, process.stdout.decode()
