@@ -54,14 +54,15 @@
     down next-line                home beginning-of-line          end end-of-line
     prior scroll-down             next scroll-up                  insert overwrite-mode
     backspace delete-backward-char (control ?/) undo
-    deletechar delete-char        f1 help-command))
+    deletechar delete-char))
 
 (defvar other-keys-map (make-sparse-keymap 'other-keys-map)
   "More keys that work everywhere, for commands that `global-map' has on characters.
 Menus and help texts name those: a keymap's parents serve when it has nothing itself.")
 (set-keymap-parents global-map (list other-keys-map))
 (define-keys other-keys-map
-  '((control home) beginning-of-buffer    (control end) end-of-buffer
+  '(f1 help-command
+    (control home) beginning-of-buffer    (control end) end-of-buffer
     (control left) backward-word          (control right) forward-word
     (meta left) backward-word             (meta right) forward-word
     (control up) backward-paragraph       (control down) forward-paragraph

@@ -63,7 +63,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         (condition-case problem
             (command-line-word (pop command-line-args-left))
           (error (push (error-message-string problem) problems)))))
-    (cond (problems (message "%s" (mapconcat 'identity (nreverse problems) "; ")))
+    (cond (problems (show-error (mapconcat 'identity (nreverse problems) "; ")))
           ((noninteractive))
           ((equal (buffer-name) "*scratch*") (command-line-greet)))))
 
@@ -133,11 +133,22 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         standard-input t
         executing-kbd-macro nil)
   (let ((inhibit-quit t))
-    (message "%s" (condition-case nil
-                      (if (eq (car condition) 'undefined-keystroke-sequence)
-                          (concat (key-description (cadr condition)) " is undefined")
-                        (error-message-string condition))
-                    (error "An error whose data can't be printed")))))
+    (show-error (condition-case nil
+                    (if (eq (car condition) 'undefined-keystroke-sequence)
+                        (concat (key-description (cadr condition)) " is undefined")
+                      (error-message-string condition))
+                  (error "An error whose data can't be printed")))))
+
+(defun show-error (text)
+  "Show TEXT as a message. Where it does not fit, its middle is left out: the reason may stand at either end."
+  (let ((room (if (noninteractive) (length text) (1- (window-width (minibuffer-window))))))
+    (when (> (length text) room)
+      (let* ((start (/ room 3)) (end (- (length text) (- room start 3)))
+             (inside-letter (lambda (place) (= (logand (aref text place) 192) 128))))
+        (while (and (> start 0) (funcall inside-letter start)) (setq start (1- start)))
+        (while (and (< end (length text)) (funcall inside-letter end)) (setq end (1+ end)))
+        (setq text (concat (substring text 0 start) "..." (substring text end)))))
+    (message "%s" text)))
 
 (defun find-shared-files ()
   "Find the files that come with the editor next to its program, unless the environment tells where they are."
@@ -190,9 +201,18 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   ;; Programs that join a directory and a name may do so with two slashes. At a prompt, these would begin anew.
   (while (string-match "//+" name)
     (setq name (replace-match "/" t t name)))
+  (command-line-check-tilde name)
   (if (noninteractive)
       (load (expand-file-name name command-line-directory) nil t)
     (find-file (expand-file-name name command-line-directory))))
+
+(defun command-line-check-tilde (name)
+  "Say so if NAME leads to a file that cannot be visited, since names begin anew at `/~'."
+  (let ((whole (if (eq (string-to-char name) ?/) name (concat command-line-directory name))))
+    (if (string-match "/\\(~[^/]+\\)" whole)
+        (let ((directory (substring whole 0 (match-beginning 1))) (short (match-string 1 whole)))
+          (if (and (file-directory-p directory) (member short (directory-files directory)))
+              (error "%s cannot be visited: rename %s, as `/~' begins a new name" name short))))))
 
 (defun command-line-no-init-file ()
   "Load no init file."

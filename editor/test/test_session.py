@@ -4,35 +4,10 @@ import os
 import resource
 import signal
 
-from collection import PATIENCE, FolderTest, program
-from screen import Terminal
+from session import SessionTest
 
 
-class Session(FolderTest):
-    def setUp(self):
-        super().setUp()
-        # Nobody's init file, and no display.
-        self.environment = {"HOME": self.folder, "DISPLAY": ""}
-
-    def start(self, *arguments, rows=12):
-        self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
-                                 environment=self.environment)
-        self.addCleanup(self.terminal.close)
-        self.expect("--")  # until the modeline is there, the terminal itself shows what is typed
-
-    def expect(self, *texts):
-        """Wait until the screen shows all TEXTS."""
-        shown = self.terminal.wait_for(lambda screen: all(text in screen.text() for text in texts))
-        self.assertTrue(shown, f"{texts} is not in\n{self.terminal.screen.text()}")
-
-    def type(self, keys, *texts):
-        self.terminal.type(keys)
-        self.expect(*texts)
-
-    def content(self, path):
-        with open(path) as file:
-            return file.read()
-
+class Session(SessionTest):
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
         self.start(path)
@@ -42,10 +17,7 @@ class Session(FolderTest):
         self.assertEqual(self.content(path), "first line\nlast line!\n")
         self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
         self.terminal.type(b"\x18\x03")
-        while self.terminal.read(PATIENCE):
-            pass
-        self.assertEqual(os.waitstatus_to_exitcode(os.waitpid(self.terminal.pid, 0)[1]), 0)
-        self.terminal.status = True
+        self.assertEqual(self.wait_for_end(), 0)
 
     def test_what_could_be_lost(self):
         path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
@@ -178,11 +150,7 @@ class Session(FolderTest):
         self.check_saved_at_the_end(signal.SIGTERM)
 
     def check_saved_at_the_end(self, number):
-        while self.terminal.read(PATIENCE):
-            pass
-        status = os.waitpid(self.terminal.pid, 0)[1]
-        self.terminal.status = True
-        self.assertEqual(os.WTERMSIG(status), number)
+        self.assertEqual(os.WTERMSIG(self.wait_for_end()), number)
         self.assertEqual(self.content(self.path("#text#")), "kept!")
 
     def test_the_debugger(self):
@@ -214,6 +182,18 @@ class Session(FolderTest):
         self.start("a", "--no-such", "a/one", "b//one")
         self.expect("this one", "/a is a directory; Unknown option `--no-such'")
 
+    def test_an_error_with_a_long_name_shows_its_reason(self):
+        deep = self.path("deep/" * 20)
+        os.makedirs(deep)
+        self.start(deep)
+        self.expect(self.folder, "/deep/ is a directory")
+        self.type(b"\x18i" + deep.encode() + b"\r", "not a regular file: ", "/deep/deep/")
+
+    def test_a_file_whose_name_cannot_be_visited(self):
+        self.write("~draft", "")
+        self.start(self.path("~draft"))
+        self.expect("rename ~draft, as `/~' begins a new name")
+
     def test_the_first_save_names_file_and_buffer(self):
         self.start(self.write("taken", "theirs\n"))
         self.expect("theirs")
@@ -231,7 +211,4 @@ class Session(FolderTest):
                   "Lost")
         self.type(b"\x18\x03n", "exit anyway?")
         self.terminal.type(b"yes\r")
-        while self.terminal.read(PATIENCE):
-            pass
-        self.assertEqual(os.waitpid(self.terminal.pid, 0)[1], 0)
-        self.terminal.status = True
+        self.assertEqual(self.wait_for_end(), 0)

@@ -1,0 +1,39 @@
+"""A user at the editor's terminal, for tests: keys are typed, and texts expected on the screen."""
+
+import os
+
+from collection import PATIENCE, FolderTest, program
+from screen import Terminal
+
+
+class SessionTest(FolderTest):
+    def setUp(self):
+        super().setUp()
+        # Nobody's init file, and no display.
+        self.environment = {"HOME": self.folder, "DISPLAY": ""}
+
+    def start(self, *arguments, rows=12):
+        self.terminal = Terminal([program("tessel-tty"), *arguments], rows=rows,
+                                 environment=self.environment)
+        self.addCleanup(self.terminal.close)
+        self.expect("--")  # until the modeline is there, the terminal itself shows what is typed
+
+    def expect(self, *texts):
+        """Wait until the screen shows all TEXTS."""
+        shown = self.terminal.wait_for(lambda screen: all(text in screen.text() for text in texts))
+        self.assertTrue(shown, f"{texts} is not in\n{self.terminal.screen.text()}")
+
+    def type(self, keys, *texts):
+        self.terminal.type(keys)
+        self.expect(*texts)
+
+    def content(self, path):
+        with open(path) as file:
+            return file.read()
+
+    def wait_for_end(self):
+        """Return the status that the editor ends with."""
+        while self.terminal.read(PATIENCE):
+            pass
+        self.terminal.status = True
+        return os.waitpid(self.terminal.pid, 0)[1]
