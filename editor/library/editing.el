@@ -92,11 +92,11 @@ When point is in the last unit or behind it, that one is exchanged with the one 
       (goto-char end-2))))
 
 (defun transpose-chars (&optional count)
-  "Exchange the characters around point and go on; at the end of a line, the two before point."
+  "Exchange the letters around point and go on; at the end of a line, the two before point."
   (interactive "*P")
   (if (and (null count) (eolp) (not (bobp)))
-      (forward-char -1))
-  (transpose-subr 'forward-char (prefix-numeric-value count)))
+      (backward-letter))
+  (transpose-subr 'forward-letter (prefix-numeric-value count)))
 
 (defun transpose-words (count)
   "Exchange the words around point and go behind both."
@@ -142,24 +142,28 @@ Terminals send a key with Meta as these two. Code that reads events itself has t
         event))))
 
 (defun quoted-insert (count)
-  "Insert the next character that is typed, whatever it means otherwise, COUNT times.
+  "Insert the next letter that is typed, whatever it means otherwise, COUNT times.
 Three octal digits give the character with that code."
   (interactive "*p")
-  (insert-char (read-quoted-char) count))
+  (let ((letter (read-quoted-letter)))
+    (while (> count 0)
+      (insert letter)
+      (setq count (1- count)))))
 
-(defun read-quoted-char ()
-  "Read a character, or up to three octal digits of its code. The quit character is one like others."
+(defun read-quoted-letter ()
+  "Return the next letter that is typed, or the character of up to three octal digits, as a string.
+The quit character is one like others."
   (let* ((inhibit-quit t) (character (read-char)) (code 0) (digits 0))
     (setq quit-flag nil)
     (if (or (< character ?0) (> character ?7))
-        character
+        (typed-letter character)
       (while (and (< digits 3) (>= character ?0) (<= character ?7))
         (setq code (+ (* 8 code) (- character ?0))
               digits (1+ digits))
         (if (< digits 3) (setq character (read-char))))
       (if (< digits 3)
           (setq unread-command-events (cons (character-to-event character) unread-command-events)))
-      (logand code 255))))
+      (char-to-string (logand code 255)))))
 
 (defconst blink-matching-distance 25000
   "How far before a closing parenthesis the opening one is looked for when it is typed.")
@@ -177,12 +181,6 @@ Three octal digits give the character with that code."
                                      (goto-char open)
                                      (buffer-substring (progn (back-to-indentation) (point)) (point-at-eol))))))))
 (setq blink-paren-function 'blink-matching-open)
-
-(defun delete-by-key (count &optional kill)
-  "Delete the COUNT characters before point on terminals, whose backspace key sends this; those behind it on displays.
-With a prefix argument they are killed."
-  (interactive "*p\nP")
-  (delete-char (if (eq (console-type) 'x) count (- count)) kill))
 
 (defun overwrite-mode (&optional argument)
   "Let typed characters replace those that are there, or no longer; with a prefix argument, begin if positive."

@@ -123,10 +123,10 @@ for a regular expression."
                   (earlier (or (cadr (member text texts)) (car texts))))
              (if earlier (isearch-state state earlier (nth 3 state) regexp start) 'back)))
           ((eq command 'quoted-insert)
-           (isearch-state state (concat text (char-to-string (read-quoted-char))) (nth 3 state) regexp
+           (isearch-state state (concat text (read-quoted-letter)) (nth 3 state) regexp
                           (isearch-near state)))
           ((and character (or (>= character 32) (memq character '(?\t ?\n))) (/= character 127))
-           (isearch-state state (concat text (char-to-string character)) (nth 3 state) regexp
+           (isearch-state state (concat text (typed-letter character)) (nth 3 state) regexp
                           (if (and regexp (memq character '(?* ?? ?\|))) start (isearch-near state))))
           (t 'unread))))
 

@@ -18,8 +18,8 @@
     (setq character (1+ character))))
 
 (define-keys global-map
-  '("\C-@" set-mark-command       "\C-a" beginning-of-line        "\C-b" backward-char
-    "\C-d" delete-char            "\C-e" end-of-line              "\C-f" forward-char
+  '("\C-@" set-mark-command       "\C-a" beginning-of-line        "\C-b" backward-letter
+    "\C-d" delete-letter          "\C-e" end-of-line              "\C-f" forward-letter
     "\C-g" keyboard-quit          "\C-h" help-command             "\C-j" newline-and-indent
     "\C-k" kill-line              "\C-l" recenter                 "\C-m" newline
     "\C-n" next-line              "\C-o" open-line                "\C-p" previous-line
@@ -50,11 +50,11 @@
     "\M-\C-x" eval-defun          "\M-\C-\\" indent-region        "\M-@" mark-word
     "\M--" negative-argument
 
-    left backward-char            right forward-char              up previous-line
+    left backward-letter          right forward-letter            up previous-line
     down next-line                home beginning-of-line          end end-of-line
     prior scroll-down             next scroll-up                  insert overwrite-mode
-    backspace delete-backward-char (control ?/) undo
-    deletechar delete-char))
+    backspace delete-backward-letter (control ?/) undo
+    deletechar delete-letter))
 
 (defvar other-keys-map (make-sparse-keymap 'other-keys-map)
   "More keys that work everywhere, for commands that `global-map' has on characters.

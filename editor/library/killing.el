@@ -103,10 +103,12 @@ With a prefix argument, kill that many lines, backward when it is negative."
   "Kill the COUNT characters before point."
   (kill-forward-chars (- count)))
 
-(defun zap-to-char (count character)
-  "Kill the text up to the COUNTth CHARACTER, which goes too."
-  (interactive "*p\ncZap to char: ")
-  (kill-region (point) (progn (search-forward (char-to-string character) nil nil count) (point))))
+(defun zap-to-char (count letter)
+  "Kill the text up to the COUNTth LETTER, a string or character, which goes too."
+  (interactive (progn (barf-if-buffer-read-only)
+                      (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: "))))
+  (kill-region (point) (progn (search-forward (if (stringp letter) letter (char-to-string letter)) nil nil count)
+                              (point))))
 
 (defun append-next-kill ()
   "Let the next command, if it kills, add to the newest killed text."

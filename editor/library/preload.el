@@ -11,6 +11,7 @@
         '("messages"                    ; first: warnings have to be shown
           "control"
           "lists"
+          "letters"
           "backquote"
           "hooks"
           "syntax"

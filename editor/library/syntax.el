@@ -36,3 +36,9 @@ The second one is the matching parenthesis or quote, or a blank. Then may follow
     (if rest
         (- (length (syntax-designator-chars)) (length rest))
       (error "Invalid syntax description letter: %c" designator))))
+
+;; Characters from 128 on are letters, or parts of letters in UTF-8.
+(let ((character 128))
+  (while (< character 256)
+    (modify-syntax-entry character "w" (standard-syntax-table))
+    (setq character (1+ character))))

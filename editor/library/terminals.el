@@ -54,14 +54,6 @@
       (register-tty-color color (format "\e[3%dm" number) (format "\e[4%dm" number))
       (setq number (1+ number)))))
 
-(defun utf-8-locale-p ()
-  "Say whether the environment asks for UTF-8."
-  (let (locale)
-    (dolist (name '("LANG" "LC_CTYPE" "LC_ALL"))
-      (let ((value (getenv name)))
-        (if (and value (not (string= value ""))) (setq locale value))))
-    (and locale (string-match "utf-?8" (downcase locale)) t)))
-
 ;; Bytes that are not Meta characters insert themselves.
 (let ((byte 128))
   (while (< byte 256)

@@ -19,6 +19,15 @@ class Session(SessionTest):
         self.terminal.type(b"\x18\x03")
         self.assertEqual(self.wait_for_end(), 0)
 
+    def test_letters_outside_of_ascii_are_whole(self):
+        path = self.write("text", "\n")
+        self.environment["LC_ALL"] = "C.UTF-8"
+        self.start(path)
+        # Deleted, quoted three times, searched for without one that was taken back, and killed up to the next one.
+        self.type("aéß\x7f\x02\x04b\x15\x33\x11é €uro\x01\x13éü\x7f\r|\x1bz€".encode(), "uro")
+        self.type(b"\x18\x13", "Wrote")
+        self.assertEqual(self.content(path), "abé|uro\n")
+
     def test_what_could_be_lost(self):
         path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
         self.start(path)

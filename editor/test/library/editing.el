@@ -33,6 +33,22 @@
 (check "expressions go on behind comments" '("(a ; :)\n b)| c" "{ // don't }\n}| c")
        (list (after-edit "|(a ; :)\n b) c" '(forward-sexp 1) 'lisp-mode)
              (after-edit "|{ // don't }\n} c" '(forward-sexp 1) 'c-mode)))
+(let ((process-environment (cons "LC_ALL=C.UTF-8" process-environment)))
+  (edits "letters of several bytes"
+         ("a|\303\251\342\202\254b" (forward-letter 2) "a\303\251\342\202\254|b")
+         ("a\303\251\360\237\230\200b|" (backward-letter 2) "a\303\251|\360\237\230\200b")
+         ("a\303\251|" (forward-letter 1) end-of-buffer)
+         ("a\303\251|b" (delete-backward-letter 2) "|b")
+         ("|\303\251\303\251b" (delete-letter 2) "|b")
+         ("\303\251|" (delete-letter -2) beginning-of-buffer)
+         ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; damaged ones are bytes
+         ("\303\251|\303\250c" (transpose-chars) "\303\250\303\251|c")
+         ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
+         ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)
+         ("|\303\251lan x" (capitalize-word 1) "\303\251lan| x" c-mode)
+         ("|\320\264\320\260 \320\275\320\265" (forward-word 1) "\320\264\320\260| \320\275\320\265" lisp-mode)))
+(check "without UTF-8, letters are bytes" "\303|"
+       (let ((process-environment (cons "LC_ALL=C" process-environment))) (after-edit "\303\251|" '(delete-letter -1) 'text-mode)))
 (edits "lines and blanks"
        ("a\n\n|\n\nb" (delete-blank-lines) "a\n|\nb")
        ("one\n  t|wo" (delete-indentation) "one |two")
