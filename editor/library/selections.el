@@ -130,5 +130,28 @@
       (let ((text (condition-case nil (get-selection 'CLIPBOARD) (error nil))))
         (if (not (equal text (car kill-ring))) text))))
 
+;; Motif programs take the clipboard from its owner, but have a place of their own for what outlives him. Filling that
+;; keeps the editor waiting, seconds on a distant display, so it is done when the user has gone elsewhere.
+
+(defvar motif-clipboard-timer nil
+  "The timeout after which Motif's clipboard is filled, or nil.")
+
+(defun fill-motif-clipboard (&optional ignored)
+  "Put what was killed last into Motif's clipboard."
+  (x-fill-motif-clipboard cut-buffer-limit))
+
+(defun user-has-left ()
+  "Fill Motif's clipboard, unless the user is back within a second."
+  (user-is-back)
+  (setq motif-clipboard-timer (add-timeout 1 'fill-motif-clipboard nil)))
+
+(defun user-is-back ()
+  "Leave Motif's clipboard as it is while the user works here."
+  (if motif-clipboard-timer (disable-timeout motif-clipboard-timer))
+  (setq motif-clipboard-timer nil))
+
 (setq interprogram-cut-function 'offer-killed-text
       interprogram-paste-function 'text-from-other-programs)
+(add-hook 'deselect-frame-hook 'user-has-left)
+(add-hook 'select-frame-hook 'user-is-back)
+(add-hook 'kill-quill-hook 'fill-motif-clipboard)

@@ -120,6 +120,12 @@ class Display(VirtualDisplay):
     def atom(self, name):
         return self.XInternAtom(self.display, name.encode(), 0)
 
+    def has_property(self, window, name):
+        kind = c_ulong()
+        self.XGetWindowProperty(self.display, window, self.atom(name), 0, 0, 0, 0, byref(kind), byref(c_int()),
+                                byref(c_ulong()), byref(c_ulong()), byref(c_char_p()))
+        return kind.value != 0
+
     def make_window(self):
         return self.XCreateSimpleWindow(self.display, self.root, 0, 0, 1, 1, 0, 0, 0)
 

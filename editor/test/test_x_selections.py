@@ -5,6 +5,7 @@ import unittest
 
 from display import SelectionEvent
 from test_x_display import OnDisplay
+from test_x_widgets import FONTS
 
 
 # A text that is sent in pieces, no two of which are the same.
@@ -14,7 +15,7 @@ LARGE = """(let (parts (n 150000)) (while (> n 0) (setq parts (cons (format "%06
 
 class Selections(OnDisplay):
     def two_editors(self):
-        self.start("-geometry", "40x10+0+0", LC_ALL="C")
+        self.start("-geometry", "40x10+0+0", *FONTS, LC_ALL="C")
         other = OnDisplay()
         other.setUp()
         self.addCleanup(other.doCleanups)
@@ -52,6 +53,33 @@ class Selections(OnDisplay):
         self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
         self.touch(100)
         self.check("(current-kill 0)", '"newer"')
+
+    def test_menus_copy_and_paste_what_is_newest(self):
+        self.eval("""(setq current-menubar
+                              '(("Menu" ["Copy" (note (kill-new "mine")) t] ["Paste" (note (current-kill 0)) t])))""")
+        self.eval("(sit-for 0)")
+        self.touch(100)
+        for text, answer in (("theirs", '"theirs"'), ("later", '"mine"')):
+            self.touch(600)
+            self.other.eval(f'(kill-new "{text}")')
+            self.screen.drag(1, (10, 10), (10, 50) if text == "theirs" else (10, 30))
+            self.expect(answer)
+        self.check("(x-selection-owner-p 'CLIPBOARD)", "t")
+        self.screen.drag(1, (10, 10), (10, 50))
+        self.expect('"mine"')
+        self.touch(600)
+        self.other.check("(current-kill 0)", '"mine"')
+
+    def test_motif_programs_find_what_was_cut_once_the_user_has_gone(self):
+        in_motif = lambda: self.screen.has_property(self.screen.root, "_MOTIF_CLIP_HEADER")
+        self.screen.focus(self.window())
+        self.touch(100)
+        self.eval('(kill-new "cut")')
+        self.assertFalse(in_motif())
+        self.screen.focus(self.other.window())
+        self.screen.wait_for(in_motif, "clipboard of Motif")
+        self.touch(600)
+        self.other.check("(current-kill 0)", '"cut"')
 
     def test_letters_arrive_as_the_locale_has_them(self):
         self.touch(600)

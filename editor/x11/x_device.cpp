@@ -195,12 +195,21 @@ static Display* open_display(const device* d)
     return display;
 }
 
+void x_intern_atoms(Display* display, std::span<const x_named_atom> table)
+{
+    std::vector<char*> names;
+    for (const x_named_atom& row : table)
+        names.push_back(const_cast<char*>(row.name));
+    std::vector<Atom> atoms(names.size());
+    XInternAtoms(display, names.data(), int(names.size()), False, atoms.data());
+    auto next = atoms.begin();
+    for (const x_named_atom& row : table)
+        row.atom = *next++;
+}
+
 static void intern_window_manager_atoms(x_device_data* data)
 {
-    const struct {
-        const char* name;
-        Atom& atom;
-    } atoms[] = {
+    const x_named_atom table[] = {
         {"WM_PROTOCOLS", data->WM_PROTOCOLS},
         {"WM_DELETE_WINDOW", data->WM_DELETE_WINDOW},
         {"WM_SAVE_YOURSELF", data->WM_SAVE_YOURSELF},
@@ -214,8 +223,7 @@ static void intern_window_manager_atoms(x_device_data* data)
         {"_NET_WM_NAME", data->NET_WM_NAME},
         {"_NET_WM_ICON_NAME", data->NET_WM_ICON_NAME},
     };
-    for (const auto& row : atoms)
-        row.atom = XInternAtom(data->display, row.name, False);
+    x_intern_atoms(data->display, table);
 }
 
 static const Visual* root_visual(Display* display)
@@ -279,7 +287,7 @@ static void x_device_open(device* d, Lisp_Object)
     int depth = binding_depth();
     push_unwind_handler(close_half_open_display, to_lisp(d));
     auto* data = static_cast<x_device_data*>(checked_malloc_zeroed(sizeof(x_device_data)));
-    data->wm_command_frame = nil;
+    data->wm_command_frame = data->owned_selections = nil;
     d->data = data;
 
     data->display = open_display(d);
@@ -320,8 +328,10 @@ static void x_device_open_finish(device*, Lisp_Object)
 
 static void x_device_mark(device* d, mark_function mark)
 {
-    if (x_data(d))
-        mark(x_data(d)->wm_command_frame);
+    if (!x_data(d))
+        return;
+    mark(x_data(d)->wm_command_frame);
+    mark(x_data(d)->owned_selections);
 }
 
 // ---- Questions about the display

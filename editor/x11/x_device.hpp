@@ -3,6 +3,8 @@
 
 #include "x11/x_records.hpp"
 
+#include <span>
+
 extern console_type_ops x_console_ops;
 extern Lisp_Object default_x_device;    // the one opened first, or nil
 extern Lisp_Object x_initial_argv_list; // arguments for the toolkit; it takes away what it knows
@@ -25,6 +27,13 @@ template <class Function> void for_each_x_device(Function function)
             function(d);
     });
 }
+
+// All in one question: on distant displays each answer takes its time.
+struct x_named_atom {
+    const char* name;
+    Atom& atom;
+};
+void x_intern_atoms(Display* display, std::span<const x_named_atom> table);
 
 // While it lives, errors of requests to DISPLAY are kept instead of reported. Captures do not nest.
 class x_error_capture {

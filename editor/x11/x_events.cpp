@@ -297,6 +297,12 @@ static Time time_of(const XEvent& e) // 0: it has none
     }
 }
 
+void x_take_time_from_toolkit(const device* d)
+{
+    x_device_data* data = x_data(d);
+    data->mouse_timestamp = data->global_mouse_timestamp = XtLastTimestampProcessed(data->display);
+}
+
 bool x_event_to_editor_event(XEvent* from, event* to)
 {
     device* d = x_device_from_display(from->xany.display);

@@ -35,6 +35,9 @@ bool x_event_to_editor_event(XEvent* from, event* to); // false: nothing for the
 void keep_x_event(const XEvent& from, event* to);
 XEvent kept_x_event(const event* e);
 const char* x_event_type_name(int type);
+// For what the user does in menus, dialogs and scrollbars, whose keys and buttons the toolkit keeps
+// to itself: selections and the focus are taken with the time of the last key or button.
+void x_take_time_from_toolkit(const device* d);
 
 // ---- Keys (x_keys.cpp)
 

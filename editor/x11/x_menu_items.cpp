@@ -287,9 +287,7 @@ static void queue_choice(frame* f, void* call_data)
                 symbols.signal, quoted(errors.error),
                 quoted(list_of_two(string_from_zstring("illegal popup callback"), object)));
     }
-    // What the command does about the focus happens now, not when the menu was opened.
-    x_device_data* device = x_data(device_of(f));
-    device->mouse_timestamp = device->global_mouse_timestamp;
+    x_take_time_from_toolkit(device_of(f));
     x_queue_user_event(to_lisp(f), function, object);
 }
 

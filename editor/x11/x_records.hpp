@@ -71,6 +71,8 @@ struct x_device_data {
     bool has_no_input_method;
     bool types_utf_8;             // letters outside of ASCII are several bytes
     Lisp_Object wm_command_frame; // the one that tells session managers how to start the editor
+    Lisp_Object owned_selections; // ((SELECTION VALUE TIME) ...)
+    bool motif_lacks_clipboard;   // what we last offered as clipboard is not in Motif's own
     Time mouse_timestamp;         // of the last key, button or pointer event
     Time global_mouse_timestamp;  // of the last key or button event
     Time last_server_timestamp;   // of the last event that has one

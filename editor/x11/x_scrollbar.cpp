@@ -136,8 +136,7 @@ static used_scrollbar find_scrollbar(Widget widget, int id)
             if (s && x_data(s)->id == id)
                 found = {w, x_data(s)};
     });
-    // What owns a selection because of this has the time of the last key or button.
-    x_data(d)->mouse_timestamp = x_data(d)->global_mouse_timestamp;
+    x_take_time_from_toolkit(d);
     return found;
 }
 

@@ -22,7 +22,6 @@
 
 int x_selection_timeout;
 static Lisp_Object selection_converter_alist, x_lost_selection_hooks, x_sent_selection_hooks;
-static Lisp_Object x_selection_alist; // ((SELECTION VALUE TIME) ...): those that we own
 
 static constinit struct {
     symbol_global reply_timeout{"x-selection-reply-timeout-internal"},
@@ -48,9 +47,9 @@ static void run_hooks(const symbol_global& hook, std::initializer_list<Lisp_Obje
 
 // ---- What we own
 
-static Lisp_Object entry_of_selection(Lisp_Object selection)
+static Lisp_Object entry_of_selection(const device* d, Lisp_Object selection)
 {
-    return assq_unchecked(selection, x_selection_alist);
+    return assq_unchecked(selection, x_data(d)->owned_selections);
 }
 
 static Lisp_Object value_in_entry(Lisp_Object entry)
@@ -68,14 +67,16 @@ static uint32_t time_in_entry(Lisp_Object entry)
 static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object value)
 {
     Window window = own_window();
+    Atom atom = lisp_symbol_to_atom(d, selection, false);
     auto time = uint32_t(x_data(d)->mouse_timestamp);
-    // First, since Motif takes the selection for itself. It must not be for the same window: the
-    // toolkit would go on answering requests.
-    if (selection == symbols.clipboard && is_string(value))
-        x_motif_clipboard_copy(d, XtWindow(x_data(resolve_x_frame(nil))->container), value, time);
-    XSetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false), window, time);
+    XSetSelectionOwner(x_display(d), atom, window, time);
+    if (XGetSelectionOwner(x_display(d), atom) != window)
+        return; // another program has taken it since then
+    Lisp_Object& owned = x_data(d)->owned_selections;
     Lisp_Object entry = list_of_three(selection, value, make_opaque_block(sizeof time, &time));
-    x_selection_alist = cons(entry, remassq_unchecked(selection, x_selection_alist));
+    owned = cons(entry, remassq_unchecked(selection, owned));
+    if (selection == symbols.clipboard)
+        x_data(d)->motif_lacks_clipboard = true;
 }
 
 static bool is_integer_pair(Lisp_Object x)
@@ -98,9 +99,10 @@ static Lisp_Object without_type(Lisp_Object value)
 }
 
 // Nil: we do not own it, or have no such form of it.
-static Lisp_Object x_convert_owned_selection(Lisp_Object selection, Lisp_Object target)
+static Lisp_Object x_convert_owned_selection(const device* d, Lisp_Object selection,
+                                             Lisp_Object target)
 {
-    Lisp_Object entry = entry_of_selection(selection);
+    Lisp_Object entry = entry_of_selection(d, selection);
     if (entry == nil)
         return nil;
     if (target == symbols.timestamp)
@@ -115,6 +117,36 @@ static Lisp_Object x_convert_owned_selection(Lisp_Object selection, Lisp_Object 
         !is_integer_pair(value))
         signal_error_with_two_objects("unrecognized selection-conversion type", converter, result);
     return result;
+}
+
+// (x-fill-motif-clipboard LIMIT)
+// Give Motif's clipboard the text that we offer as `CLIPBOARD', unless it is longer than LIMIT.
+// Motif programs find it there when the editor has ended. This takes dozens of
+// answers of the display, one after the other, and does nothing when the text
+// is there already.
+static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
+{
+    check_integer(limit);
+    for_each_x_device([=](device* d) {
+        x_device_data* data = x_data(d);
+        Lisp_Object entry = data && !data->lost ? entry_of_selection(d, symbols.clipboard) : nil;
+        if (entry == nil || !data->motif_lacks_clipboard)
+            return;
+        data->motif_lacks_clipboard = false;
+        Lisp_Object text = value_in_entry(entry);
+        if (!is_string(text) || as_string(text).size > unbox_int(limit))
+            return;
+        Window owner = XGetSelectionOwner(data->display, data->selection.CLIPBOARD);
+        const frame* f = x_frame_of_window(d, owner);
+        if (!f)
+            return; // another program has just taken it
+        // Motif takes the selection for itself. That must not be for the same window: the toolkit
+        // would go on answering requests.
+        uint32_t time = time_in_entry(entry);
+        x_motif_clipboard_copy(d, XtWindow(x_data(f)->container), text, time);
+        XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
+    });
+    return nil;
 }
 
 // ---- Others ask for it
@@ -192,9 +224,10 @@ static Lisp_Object x_selection_request_unwind(Lisp_Object opaque)
     return nil;
 }
 
+// The server's time begins anew after 49 days.
 static bool is_older(Time time, Lisp_Object entry)
 {
-    return time != CurrentTime && uint32_t(time) < time_in_entry(entry);
+    return time != CurrentTime && int32_t(uint32_t(time) - time_in_entry(entry)) < 0;
 }
 
 void x_on_selection_request(XSelectionRequestEvent* event)
@@ -204,14 +237,14 @@ void x_on_selection_request(XSelectionRequestEvent* event)
     if (request.event.property == None)
         request.event.property = event->target; // as old programs expect it
     Lisp_Object selection = atom_to_lisp_symbol(d, event->selection), target = nil;
-    Lisp_Object entry = entry_of_selection(selection), value = nil;
+    Lisp_Object entry = entry_of_selection(d, selection), value = nil;
     gc_protect guard(selection, target, value);
 
     int depth = binding_depth();
     push_unwind_handler(x_selection_request_unwind, opaque_from_pointer(&request));
     if (entry != nil && !is_older(event->time, entry)) {
         target = atom_to_lisp_symbol(d, event->target);
-        value = x_convert_owned_selection(selection, target);
+        value = x_convert_owned_selection(d, selection, target);
     }
     if (value != nil) {
         x_property_data data = x_lisp_to_property_data(d, value);
@@ -223,12 +256,12 @@ void x_on_selection_request(XSelectionRequestEvent* event)
 
 void x_on_selection_clear(XSelectionClearEvent* event)
 {
-    Lisp_Object selection =
-        atom_to_lisp_symbol(x_device_from_display(event->display), event->selection);
-    Lisp_Object entry = entry_of_selection(selection);
+    const device* d = x_device_from_display(event->display);
+    Lisp_Object selection = atom_to_lisp_symbol(d, event->selection);
+    Lisp_Object entry = entry_of_selection(d, selection);
     if (entry == nil || is_older(event->time, entry))
         return;
-    x_selection_alist = delq_unchecked(entry, x_selection_alist);
+    x_data(d)->owned_selections = delq_unchecked(entry, x_data(d)->owned_selections);
     run_hooks(symbols.lost_selection_hooks, {selection});
 }
 
@@ -326,7 +359,7 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
     check_symbol(target);
-    Lisp_Object own = x_convert_owned_selection(selection, target);
+    Lisp_Object own = x_convert_owned_selection(d, selection, target);
     return own != nil ? x_simplify_selection_value(without_type(own))
                       : x_request_selection(d, selection, target);
 }
@@ -339,7 +372,7 @@ static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Objec
 {
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
-    if (entry_of_selection(selection) == nil)
+    if (entry_of_selection(d, selection) == nil)
         return nil;
     XSelectionClearEvent event{};
     event.display = x_display(d);
@@ -355,7 +388,9 @@ static Lisp_Object x_disown_selection_internal(Lisp_Object selection, Lisp_Objec
 // nil stands for `PRIMARY', t for `SECONDARY'.
 static Lisp_Object x_selection_owner_p(Lisp_Object selection)
 {
-    return box_bool(entry_of_selection(selection_argument(selection)) != nil);
+    const device* d = resolve_device_arg(nil);
+    selection = selection_argument(selection);
+    return box_bool(is_x_device(d) && entry_of_selection(d, selection) != nil);
 }
 
 // (x-selection-exists-p &optional SELECTION)
@@ -365,7 +400,7 @@ static Lisp_Object x_selection_exists_p(Lisp_Object selection)
 {
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
-    return box_bool(entry_of_selection(selection) != nil ||
+    return box_bool(entry_of_selection(d, selection) != nil ||
                     XGetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false)) !=
                         None);
 }
@@ -386,6 +421,7 @@ constinit primitive x_selection_primitives[] = {
     {"x-get-selection-internal", x_get_selection_internal},
     {"x-disown-selection-internal", x_disown_selection_internal, required(1)},
     {"x-selection-owner-p", x_selection_owner_p, required(0)},
+    {"x-fill-motif-clipboard", x_fill_motif_clipboard},
     {"x-selection-exists-p", x_selection_exists_p, required(0)},
     {"x-selection-reply-timeout-internal", x_selection_reply_timeout_internal},
 };
@@ -418,9 +454,8 @@ void register_symbols_x_selection()
 
 void register_variables_x_selection()
 {
-    selection_converter_alist = x_selection_alist = nil;
+    selection_converter_alist = nil;
     x_lost_selection_hooks = x_sent_selection_hooks = unbound_marker;
-    register_static_root(&x_selection_alist);
     define_forwarded_variables(x_selection_variables);
     provide(intern_zstring("cut-buffer"));
 }

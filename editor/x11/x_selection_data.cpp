@@ -28,10 +28,7 @@ void x_init_selection_atoms(device* d)
 {
     Display* display = x_display(d);
     x_selection_atoms& atoms = x_data(d)->selection;
-    const struct {
-        const char* name;
-        Atom& atom;
-    } table[] = {
+    const x_named_atom table[] = {
         {"CLIPBOARD", atoms.CLIPBOARD},
         {"TIMESTAMP", atoms.TIMESTAMP},
         {"TEXT", atoms.TEXT},
@@ -44,8 +41,7 @@ void x_init_selection_atoms(device* d)
         {"COMPOUND_TEXT", atoms.COMPOUND_TEXT},
         {"_QUILL_TMP_", atoms.QUILL_TMP},
     };
-    for (const auto& row : table)
-        row.atom = XInternAtom(display, row.name, False);
+    x_intern_atoms(display, table);
     give_events_of_partners_to_editor(display);
 }
 
