@@ -7,21 +7,26 @@
 (defvar c-mode-syntax-table (copy-syntax-table) "Syntax in C mode.")
 (mapc (lambda (entry) (modify-syntax-entry (car entry) (cdr entry) c-mode-syntax-table))
       '((?_ . "_") (?\\ . "\\") (?\" . "\"") (?' . "\" n") (?/ . ". 1456") (?* . ". 23") (?\n . "> bs")
-        (?$ . ".") (?% . ".")))
+        (?$ . ".") (?% . ".") (?& . ".") (?+ . ".") (?- . ".") (?< . ".") (?= . ".") (?> . ".") (?| . ".")))
 
 (defconst c-keywords
-  (list (list (concat "\\b\\(auto\\|bool\\|break\\|case\\|char\\|class\\|const\\|continue\\|default\\|delete\\|do\\|"
-                      "double\\|else\\|enum\\|extern\\|false\\|float\\|for\\|goto\\|if\\|inline\\|int\\|long\\|"
-                      "namespace\\|new\\|private\\|protected\\|public\\|return\\|short\\|signed\\|sizeof\\|static\\|"
-                      "struct\\|switch\\|template\\|this\\|throw\\|true\\|try\\|typedef\\|union\\|unsigned\\|using\\|"
-                      "virtual\\|void\\|volatile\\|while\\)\\b")
+  (list (list (concat "\\b\\("
+                      (mapconcat 'symbol-name
+                                 '(auto bool break case catch char class const constexpr continue default delete do
+                                   double else enum explicit extern false float for friend goto if inline int long
+                                   mutable namespace new noexcept nullptr operator override private protected public
+                                   return short signed sizeof static struct switch template this throw true try
+                                   typedef typename union unsigned using virtual void volatile while)
+                                 "\\|")
+                      "\\)\\b")
               1 'font-lock-keyword-face)
+        (list "\\b\\(\\(const\\|dynamic\\|reinterpret\\|static\\)_cast\\)\\b" 1 'font-lock-keyword-face)
         (list "^[ \t]*\\(#[ \t]*[a-z]+\\)" 1 'font-lock-keyword-face)
         (list "^[A-Za-z_][^=;(\n]*[ *&]\\([A-Za-z_][A-Za-z0-9_:]*\\)[ \t]*(" 1 'font-lock-function-name-face))
   "What C mode shows in faces.")
 
 (defconst c-definition-start
-  "^\\(}.*\\|\\(namespace[^;{}\n]*\\|extern[ \t]+\"C\"[ \t]*\\)\n?[ \t]*{.*\\)$"
+  "^\\(}[^{\n]*\\|\\(namespace[^;{}\n]*\\|extern[ \t]+\"C\"[ \t]*\\)\n?[ \t]*{.*\\)$"
   "What stands before definitions: the end of another one, or the beginning of a block that holds several.")
 
 (defun c-mode ()
@@ -54,16 +59,42 @@
           ((null open) (if (eq (following-char) ?}) 0 (c-outer-indentation start)))
           ((c-outer-block-p open)
            (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
-          ((not (eq (char-after open) ?{))        ; in parentheses: under the first thing in them
-           (goto-char (1+ open))
-           (skip-chars-forward " \t")
-           (current-column))
-          (t (let ((brace (memq (following-char) '(?{ ?})))
-                   (label (looking-at "\\(case[ \t(].*\\|default[ \t]*\\|[A-Za-z_]+[ \t]*\\):\\([^:]\\|$\\)"))
-                   (closing (eq (following-char) ?})))
-               (+ (c-block-indentation open)
-                  (if (or closing label) 0 c-basic-offset)
-                  (if brace 0 (c-continuation here open))))))))
+          ((c-list-indentation open))
+          (t (c-statement-indentation here open)))))
+
+(defun c-list-indentation (open)
+  "Return the column of lines in the parentheses or the list that begin at OPEN; nil if a block begins there."
+  (save-excursion
+    (goto-char (1+ open))
+    (skip-chars-forward " \t")
+    (cond ((not (looking-at "\\\\?$\\|/[/*]")) (current-column)) ; under the first thing in them
+          ((not (eq (char-after open) ?{)) (+ (current-indentation) c-basic-offset)))))
+
+(defun c-statement-indentation (here open)
+  "Return the column of the line at HERE, whose text is at point, in the block with the brace at OPEN."
+  (let ((brace (memq (following-char) '(?{ ?})))
+        (closing (eq (following-char) ?}))
+        (label (looking-at "\\(case[ \t(].*\\|default[ \t]*\\|[A-Za-z_]+[ \t]*\\):\\([^:]\\|$\\)"))
+        head)
+    (goto-char here)
+    (c-backward-to-code (1+ open))
+    (setq head (c-head-indentation (1+ open)))
+    (cond ((and head (not closing)) (if brace head (+ head c-basic-offset)))
+          (t (+ (save-excursion (c-block-indentation open))
+                (if (or closing label) 0 c-basic-offset)
+                (if (or brace (c-after-statement-p (1+ open))) 0 c-basic-offset))))))
+
+(defun c-head-indentation (limit)
+  "Return the indentation of the statement whose head, such as if (...), ends at point; nil if none does."
+  (save-excursion
+    (let ((keywords "\\(else\\|do\\)\\b") end)
+      (when (eq (preceding-char) ?\))
+        (forward-sexp -1)
+        (skip-chars-backward " \t\n" limit)
+        (setq keywords "\\(if\\|constexpr\\|for\\|while\\|switch\\)\\b"))
+      (setq end (point))
+      (skip-chars-backward "A-Za-z0-9_" limit)
+      (if (and (looking-at keywords) (= (match-end 0) end)) (current-indentation)))))
 
 (defun c-comment-indentation ()
   "Return the column of this line inside of a comment: that of the line above, or under its text."
@@ -104,14 +135,9 @@
     (if (eq (preceding-char) ?\)) (forward-sexp -1)))  ; the head may have several lines
   (current-indentation))
 
-(defun c-continuation (here open)
-  "Return how much deeper the line at HERE stands because the statement before it has not ended.
-OPEN is the brace around both."
-  (goto-char here)
-  (c-backward-to-code (1+ open))
-  (if (or (<= (point) (1+ open)) (memq (preceding-char) '(?\; ?} ?{ ?: ?,)))
-      0
-    c-basic-offset))
+(defun c-after-statement-p (start)
+  "Say whether a statement ends at point, or the block that begins at START has none yet."
+  (or (<= (point) start) (memq (preceding-char) '(?\; ?} ?{ ?: ?,))))
 
 (defun c-backward-to-code (limit)
   "Go back to the end of the code before point, over comments and directives, but not beyond LIMIT."
@@ -172,7 +198,14 @@ OPEN is the brace around both."
     (while (progn (end-of-line) (and (eq (preceding-char) ?\\) (not (eobp))))
       (forward-line 1))))
 
-(define-keys c-mode-map '("\t" c-indent-line "}" c-electric-brace "\M-\C-a" c-beginning-of-function))
+(define-keys c-mode-map
+  '("\t" c-indent-line "\n" c-newline-and-indent "}" c-electric-brace "\M-\C-a" c-beginning-of-function))
+
+(defun c-newline-and-indent ()
+  "Indent this line, now that it tells what it is, and begin a new one."
+  (interactive "*")
+  (save-excursion (c-indent-line))
+  (newline-and-indent))
 
 (defun c-electric-brace (count)
   "Insert the character typed, and indent the line if nothing else is in it."

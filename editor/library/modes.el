@@ -224,7 +224,9 @@ Nil means that definitions begin with an opening parenthesis in the first column
   (if definition-start
       (while (condition-case nil
                  (progn (forward-sexp 1) (not (or (eobp) (eq (preceding-char) ?}))))
-               (error (goto-char (point-max)) nil))) ; the block around the definitions ends
+               (error (condition-case nil (up-list -1) ; the block around the definitions ends
+                        (error (goto-char (point-max))))
+                      nil)))
     (if (or (looking-at "\\s(") (re-search-forward "^\\s(" nil 'move))
         (progn (beginning-of-line) (forward-sexp 1))))
   (forward-line 1))

@@ -24,11 +24,26 @@
 "))
 (check "C code is indented" '(t t t t)
        (list
-        (indented 'c-mode "int f(int a,
+        (indented 'c-mode "struct {
+    int a;
+} names[] = {
+    {1}, // one
+};
+int f(int a,
       int b)
 {
+    int c[] = {1, 2,
+               3};
     if (a)
         return b;
+    for (;;)
+        if (a && // don't
+            b) {
+            g(
+                a);
+        } else if (b)
+            g(b,
+              a);
     switch (a) {
     case 1:
         b = \"{\";
@@ -81,6 +96,13 @@ int g() {
 ")))
 (edits "what is in a namespace follows the first definition there"
        ("namespace x {\n  int f() {\n  }\nint g()|;" (c-indent-line) "namespace x {\n  int f() {\n  }\n  int g()|;" c-mode))
+(defun type-lines (&rest lines)
+  (dolist (line lines)
+    (call-interactively (key-binding "\C-j"))
+    (insert line)))
+(edits "code finds its place while it is typed"
+       ("void f()\n{\n    if (a)|" (type-lines "{" "case 1:" "b();" "#endif" "c();")
+        "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode))
 (edits "indentation of texts"
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
@@ -99,6 +121,8 @@ int g() {
         "|int f() {\n}\n\n// g\nint g() {\n    a;\n}\n" c-mode)
        ("int f() {\n}\n\nMACRO(a)\n|" (c-beginning-of-function 1) "|int f() {\n}\n\nMACRO(a)\n" c-mode)
        ("int f() {\n}\n\nint g()\n{\n    a(|" (c-beginning-of-function 1) "int f() {\n}\n\n|int g()\n{\n    a(" c-mode)
+       ("namespace x {\n|int a;\n// b\n} // namespace x\nint f() {\n}\n" (end-of-defun)
+        "namespace x {\nint a;\n// b\n} // namespace x\n|int f() {\n}\n" c-mode)
        ("(a\n b)\n(c\n |d)\n" (beginning-of-defun) "(a\n b)\n|(c\n d)\n" lisp-mode)
        ("(a\n |b)\n(c\n d)\n" (end-of-defun 2) "(a\n b)\n(c\n d)\n|" lisp-mode))
 
@@ -182,10 +206,10 @@ int g() {
                      'c-mode)
          (nreverse faces)))
 (check "a keyword is none as part of a name"
-       '(keyword nil nil function-name keyword)
+       '(keyword nil nil function-name keyword keyword)
        (let (faces)
-         (after-edit "if if_1 an_if\nint new_if (if"
-                     '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27)))
+         (after-edit "if if_1 an_if\nint new_if (if=static_cast<"
+                     '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27 30)))
                      'c-mode)
          faces))
 (defun colours-after (form)
