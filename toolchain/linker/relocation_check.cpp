@@ -32,6 +32,8 @@ static void check_section(bfd* file, asection* section)
 {
     constexpr size_t most = 4096;
     size_t entry_size = section->use_rela_p ? sizeof(Elf32_Rela) : sizeof(Elf32_Rel);
+    // What the library has shortened already, such as .stab, still has its size in the file.
+    uint64_t size = section->rawsize ? section->rawsize : section->size;
     std::vector<bfd_byte> piece;
     bool is_read = bfd_seek(file, section->rel_filepos, SEEK_SET) == 0;
     for (size_t left = section->reloc_count; left > 0; left -= piece.size() / entry_size) {
@@ -41,7 +43,7 @@ static void check_section(bfd* file, asection* section)
         for (size_t at = 0; at < piece.size(); at += entry_size) {
             uint64_t offset = bfd_getl32(&piece[at]);
             unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(&piece[at + 4])));
-            if (offset + width_of(type) > section->size)
+            if (offset + width_of(type) > size)
                 fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
                       section, offset);
         }

@@ -71,7 +71,8 @@ class Programs(Project):
                   "-(", "-lc", "-lgcc", "-lgcc_eh", "-)", gcc_file("crtend.o"), gcc_file("crtn.o"))
 
     def test_c_library(self):
-        self.compile("-xc", "-fno-pic", main=MAIN, twice=TWICE)
+        # The library joins the debugging information of several files as it reads them.
+        self.compile("-xc", "-fno-pic", "-gstabs", main=MAIN, twice=TWICE)
         self.archive("libtwice.a", {"twice.o": ["twice"]})
         for static in False, True:
             with self.subTest(static=static):
