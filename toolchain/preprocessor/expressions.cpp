@@ -64,7 +64,7 @@ static int parse_primary(int index, sb& line, exp_t& result)
         for (; is_digit(at(line, index)); ++index)
             value = value * 10 + (line.ptr[index] - '0');
         result.value = value;
-    } else if (std::string_view name = name_at(line, index); !name.empty()) {
+    } else if (std::string_view name = dotted_name_at(line, index); !name.empty()) {
         result.add_symbol = name;
         index += name.size();
     } else if (c == '"') {

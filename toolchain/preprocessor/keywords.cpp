@@ -228,6 +228,9 @@ bool process_pseudo_op(int index, sb& line)
     // Alone, .data is the assembler's own directive.
     if (keyword->handler == do_data && !keyword->which && at_end(line, sb_skip_white(end, line)))
         return false;
+    // So is .equ name, value: here, the label is the name.
+    if ((keyword->handler == do_assign || keyword->handler == do_reg) && !label.len)
+        return false;
     // .local is one, too, where no macro could have meant it.
     if (keyword->handler == do_local && !alternate && !mri && !in_expansion())
         return false;

@@ -37,6 +37,15 @@ std::string_view name_at(const sb& line, int index)
     return line.text().substr(index, end - index);
 }
 
+std::string_view dotted_name_at(const sb& line, int index)
+{
+    int end = index + int(name_at(line, index).size());
+    while (end > index && (continues_name(at(line, end)) ||
+                           (at(line, end) == '.' && continues_name(at(line, end + 1)))))
+        ++end;
+    return line.text().substr(size_t(index), size_t(end - index));
+}
+
 bool equal_without_case(std::string_view a, std::string_view b)
 {
     return a.size() == b.size() && strncasecmp(a.data(), b.data(), a.size()) == 0;

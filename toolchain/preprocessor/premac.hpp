@@ -50,6 +50,8 @@ bool at_end(const sb& line, int index);
 
 // The name at INDEX, or nothing.
 std::string_view name_at(const sb& line, int index);
+// The same with all that dots join to it.
+std::string_view dotted_name_at(const sb& line, int index);
 
 bool equal_without_case(std::string_view a, std::string_view b);
 

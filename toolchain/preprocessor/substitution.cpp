@@ -89,16 +89,6 @@ static bool is_immediate(const sb& line, int index)
     return !mri && at(line, index) == '$' && continues_name(at(line, index + 1));
 }
 
-// The name at INDEX with all that dots join to it.
-static std::string_view dotted_name_at(const sb& line, int index)
-{
-    int end = index + int(name_at(line, index).size());
-    while (end > index && (continues_name(at(line, end)) ||
-                           (at(line, end) == '.' && continues_name(at(line, end + 1)))))
-        ++end;
-    return line.text().substr(size_t(index), size_t(end - index));
-}
-
 // Replacement -------------------------------------------------------------------------------------
 
 namespace {
@@ -135,7 +125,7 @@ public:
                 copy_word();
             } else if (int length = character_constant(in, index)) {
                 copy(length);
-            } else if (c == '.' && string_function()) {
+            } else if (c == '.' && !follows_name() && string_function()) {
                 continue;
             } else if (starts_name(c)) {
                 name();
@@ -152,6 +142,9 @@ private:
     const scope scope_;
     int index;
     bool quoted = false;
+
+    // A dot there joins what comes to the name, as in pkt.len(%ebx).
+    bool follows_name() const { return index > 0 && continues_name(in.ptr[index - 1]); }
 
     void copy(int count)
     {
@@ -208,10 +201,7 @@ private:
 
     void name()
     {
-        std::string_view name = name_at(in, index);
-        std::string_view dotted = dotted_name_at(in, index);
-        if (hash_lookup(assign_hash_table, dotted))
-            name = dotted;
+        std::string_view name = dotted_name_at(in, index);
         // .size is a directive, whatever size stands for.
         bool has_dot = index > 0 && in.ptr[index - 1] == '.';
         const hs* found = has_dot ? nullptr : hash_lookup(assign_hash_table, name);

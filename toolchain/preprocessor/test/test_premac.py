@@ -90,6 +90,9 @@ class Premac(FolderTest):
             ("n|.EQU 4\nend = . - start+n\nend: nop", "end|= . - start+4\nend:|nop"),
             ("x.y|.EQU 7\n|.RADIX H\ncnt.10: .long cnt.10, x.y\na.b = 6\n|.local cnt.10",
              "cnt.10:|.long cnt.10, 7\na.b|= 6\n|.local cnt.10"),
+            ("x|.EQU 5\ni|.ASSIGNA 1\nn|.EQU a.len+x\nx.len = . - x.y\n|movl x.len(%ebx), p\\&i.substr(%ebx), $x.y, n",
+             "x.len|= . - x.y\n|movl x.len(%ebx), p1.substr(%ebx), $x.y, a.len+5"),
+            ("|.equ K, 0x10\n|movw $K,%ax", "|.equ K, 0x10\n|movw $K,%ax"),
             ("|movb $'a,%al", "|movb $'a,%al"),
             ("n|.EQU 5\n|.ascii \"a\\\"n\", n\n|.byte '\\'', n", "|.ascii \"a\\\"n\", 5\n|.byte '\\'', 5"),
             ("s|.ASSIGNC \"hello\"\ni|.ASSIGNA 1\n|.x .LEN(\"\\&s\") .instr(\\&s,l,0) "
