@@ -1,6 +1,7 @@
 #include "output_check.hpp"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs)
 {
@@ -14,4 +15,11 @@ std::string overwritten_input(const char* output, const std::vector<std::string>
             return standard ? "{standard input}" : input;
     }
     return {};
+}
+
+void remove_output(const char* name)
+{
+    struct stat status;
+    if (lstat(name, &status) == 0 && S_ISREG(status.st_mode))
+        unlink(name);
 }

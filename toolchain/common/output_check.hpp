@@ -1,4 +1,4 @@
-// Whether a program is about to destroy what it was asked to read.
+// What a program writes neither destroys what it was asked to read nor looks whole when it is not.
 #pragma once
 
 #include <string>
@@ -7,3 +7,7 @@
 // The first of INPUTS that is the same ordinary file as OUTPUT, by whatever name; empty when there is
 // none. "" and "-" are the standard input.
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
+
+// After a failure, so that nothing takes an older output for that of this run. Only an ordinary file
+// goes: as root, /dev/stdout could be lost otherwise.
+void remove_output(const char* name);

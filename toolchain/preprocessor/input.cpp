@@ -73,16 +73,13 @@ void fatal(const char* format, ...)
     quit();
 }
 
-void quit()
+void quit(bool failed)
 {
-    if (fflush(outfile) != 0 || ferror(outfile)) {
-        perror("Can't write the output");
-        ++errors;
-    }
+    bool complete = finish_output(!failed && !errors);
     if (stats)
         for (int i = 0; i < sb_classes; ++i)
             fprintf(stderr, "strings size %8d : %d\n", 1 << i, string_count[i]);
-    exit(errors ? 1 : 0);
+    exit(complete ? 0 : 1);
 }
 
 // The stack ---------------------------------------------------------------------------------------
@@ -93,6 +90,7 @@ bool new_file(const char* name)
     struct stat status;
     if (!file || fstat(fileno(file.get()), &status) != 0 || S_ISDIR(status.st_mode))
         return false;
+    spare_input(name);
     if (include_stack.size() == max_depth)
         fatal("Unreasonable include depth (%ld).\n", long(max_depth + 1));
     include_entry& entry =

@@ -1,7 +1,6 @@
 #include "premac.hpp"
 
 #include <getopt.h>
-#include <output_check.hpp>
 
 bool alternate;
 bool mri;
@@ -10,7 +9,6 @@ bool copysource;
 bool print_line_number;
 bool stats;
 bool unreasonable;
-FILE* outfile = stdout;
 
 static const char* program_name;
 static const char program_version[] = "1.0";
@@ -61,7 +59,7 @@ static void do_define(std::string_view text)
     hash_add_to_int_table(vars, text.substr(0, end), value);
 }
 
-static const char* parse_options(int argc, char** argv)
+static void parse_options(int argc, char** argv)
 {
     static constexpr option long_options[] = {
         {"alternate", no_argument, nullptr, 'a'},
@@ -78,7 +76,6 @@ static const char* parse_options(int argc, char** argv)
         {"define", required_argument, nullptr, 'D'},
         {},
     };
-    const char* output = nullptr;
     int letter;
     while ((letter = getopt_long(argc, argv, "I:sdhavc:upo:D:M", long_options, nullptr)) != -1) {
         switch (letter) {
@@ -104,7 +101,7 @@ static const char* parse_options(int argc, char** argv)
             mri = true;
             break;
         case 'o':
-            output = optarg;
+            keep_output_for(optarg);
             break;
         case 'p':
             print_line_number = true;
@@ -123,28 +120,17 @@ static const char* parse_options(int argc, char** argv)
     }
     if (!comment_char)
         comment_char = mri ? ';' : '!';
-    return output;
 }
 
 int main(int argc, char** argv)
 {
     program_name = argv[0];
-    const char* output = parse_options(argc, argv);
+    parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
-    if (std::string input = output ? overwritten_input(output, {argv + optind, argv + argc}) : "";
-        !input.empty()) {
-        fprintf(stderr, "%s: The output `%s' would overwrite the source %s.\n", program_name,
-                output, input.c_str());
-        return 1;
-    }
-    if (output && !(outfile = fopen(output, "w"))) {
-        fprintf(stderr, "%s: Can't open output file `%s'.\n", program_name, output);
-        return 1;
-    }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
-            return 1;
+            quit(true);
         }
         process_file();
     }

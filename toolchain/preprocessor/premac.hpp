@@ -30,7 +30,13 @@ extern sb label; // of the current line
 [[gnu::format(printf, 1, 2)]] void report_error(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void report_warning(const char* format, ...);
 [[gnu::format(printf, 1, 2), noreturn]] void fatal(const char* format, ...);
-[[noreturn]] void quit();
+[[noreturn]] void quit(bool failed = false);
+
+// The output --------------------------------------------------------------------------------------
+
+void keep_output_for(const char* name);
+void spare_input(const char* name); // ends the run if this is the output, too
+bool finish_output(bool complete);  // false if there is none, which has been said
 
 // Characters --------------------------------------------------------------------------------------
 

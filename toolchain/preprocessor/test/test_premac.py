@@ -217,9 +217,17 @@ class Premac(FolderTest):
 
     def test_the_source_is_not_overwritten(self):
         path = self.write("in.s", " x\n")
-        result = run("premac", "-o", path, path)
-        self.assertIn(b"would overwrite the source", result.stderr)
-        self.assertEqual((result.returncode, os.path.getsize(path)), (1, 3))
+        for source in path, self.write("outer.s", " .INCLUDE \"in.s\"\n"):
+            result = run("premac", "-o", path, source, cwd=self.folder)
+            self.assertIn(b"would overwrite the source", result.stderr)
+            self.assertEqual((result.returncode, os.path.getsize(path)), (1, 3))
+
+    def test_errors_leave_no_output(self):
+        self.write("bad.s", " x\n .AENDI\n")
+        for source in "bad.s", "none.s":
+            output = self.write("out", "old")
+            self.assertEqual(run("premac", "-o", output, source, cwd=self.folder).returncode, 1)
+            self.assertFalse(os.path.exists(output), source)
 
     def test_a_table_is_assembled(self):
         text, messages, status = self.premac("""\
