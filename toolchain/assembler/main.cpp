@@ -291,23 +291,27 @@ static int macro_expr(const char* message, int index, sb& text, int& value)
     return int(std::exchange(input_line_pointer, saved) - text.ptr);
 }
 
-// An object is only left behind when the run gets to its end.
-static bool output_created;
-static bool output_kept;
+// Whether the file of the object's name is none of this run: when it fails, an older one goes, too.
+static bool output_is_stale;
 
-static void remove_output()
+static void remove_stale_output()
 {
-    if (output_created && !output_kept)
-        unlink_if_ordinary(out_file_name);
+    if (output_is_stale)
+        remove_output(out_file_name);
 }
 
-static void check_outputs(std::vector<std::string> files)
+void spare_sources(const std::vector<std::string>& files)
 {
-    if (files.empty())
-        files.emplace_back(); // the standard input
     for (const char* output : {out_file_name, listing_file_name})
-        if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty())
+        if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty()) {
+            output_is_stale = false;
             koda_fatal("the output `%s' would overwrite the source %s", output, input.c_str());
+        }
+}
+
+static void check_outputs(const std::vector<std::string>& files)
+{
+    spare_sources(files.empty() ? std::vector<std::string>{""} : files); // "" is the standard input
     std::error_code problem;
     if (listing_file_name && strcmp(listing_file_name, out_file_name) == 0 &&
         !std::filesystem::is_other(out_file_name, problem)) // such as /dev/null
@@ -365,9 +369,9 @@ int main(int argc, char** argv)
         xatexit(dump_statistics);
     macro_init(false, flag_mri, macro_expr);
 
-    xatexit(remove_output);
+    xatexit(remove_stale_output);
     output_file_create(out_file_name);
-    output_created = true;
+    output_is_stale = true;
     // The first of several definitions of a symbol counts.
     for (const defsym& entry : defsym_list)
         if (!symbol_find(entry.name.c_str()))
@@ -382,7 +386,7 @@ int main(int argc, char** argv)
     bool listed = listing_print(listing_file_name);
     if (complete)
         output_file_close(out_file_name);
-    output_kept = complete && (flag_always_generate_output || !had_errors());
+    output_is_stale = !complete || (!flag_always_generate_output && had_errors());
     input_scrub_end();
     xexit(had_errors() || !listed ? 1 : 0);
 }

@@ -1,6 +1,9 @@
 // What the command line asked for. `.mri` changes one of these later; nothing else does.
 #pragma once
 
+#include <string>
+#include <vector>
+
 extern bool flag_debug;                  // -D
 extern bool flag_signed_overflow_ok;     // -J
 extern bool flag_warn_displacement;      // -K: tell about .word values that need a jump table
@@ -26,5 +29,8 @@ enum listing_letter {
 // The deepest nesting of macros and repetitions, and that of files.
 constexpr int max_macro_nest = 100;
 constexpr int max_include_nest = 100;
+
+// Ends the run if it is about to write one of these files.
+void spare_sources(const std::vector<std::string>& files);
 
 void print_version_id(); // once in a run

@@ -97,7 +97,10 @@ class Errors(unittest.TestCase):
             with open(path, "w") as file:
                 file.write(" nop\n")
             os.symlink("x.s", link)
-            for arguments in [["koda", "-o", path, path], ["koda", "-o", link, path],
+            outer = os.path.join(folder, "outer.s")
+            with open(outer, "w") as file:
+                file.write('.include "%s"\n' % path)
+            for arguments in [["koda", "-o", path, path], ["koda", "-o", link, path], ["koda", "-o", path, outer],
                               ["koda", "-o", os.devnull, "-al=" + path, path]]:
                 with self.subTest(arguments):
                     result = run(*arguments)
