@@ -399,8 +399,14 @@ static void space_of_known_size(offsetT repeat, int fill)
         *frag_var(rs_fill, 1, 1, 0, nullptr, repeat, nullptr) = char(fill);
 }
 
-static void space_of_late_size(const expressionS& count, int fill)
+// COUNT times SIZE bytes, once the symbols of COUNT have their values.
+static void space_of_late_size(expressionS count, int size, int fill)
 {
+    if (size > 1) {
+        expressionS factor;
+        set_constant(&factor, size);
+        count = {make_expr_symbol(&count), make_expr_symbol(&factor), 0, O_multiply, true, false};
+    }
     if (now_seg == absolute_section) {
         koda_bad("space allocation too complex in absolute section");
         subseg_set(text_section, 0);
@@ -448,14 +454,7 @@ void s_space(int size)
         if (fits_into_section(".space", count.X_add_number, unit))
             space_of_known_size(offsetT(bytes), fill.X_add_number);
     } else {
-        if (unit > 1) {
-            // Count in bytes, as everything behind here does.
-            expressionS factor;
-            set_constant(&factor, unit);
-            count = {
-                make_expr_symbol(&count), make_expr_symbol(&factor), 0, O_multiply, true, false};
-        }
-        space_of_late_size(count, fill.X_add_number);
+        space_of_late_size(count, unit, fill.X_add_number);
     }
     if (flag_mri && bytes % 2 != 0)
         mri_pending_align = true;
@@ -465,7 +464,10 @@ void s_space(int size)
 void s_fill(int)
 {
     constexpr int most = 8;
-    offsetT repeat = get_absolute_expression();
+    expressionS count;
+    expression(&count);
+    bool late = count.X_op == O_symbol || count.X_op > O_big;
+    offsetT repeat = late ? 0 : absolute_value(count);
     offsetT size = 1;
     offsetT value = 0;
     if (skip_comma()) {
@@ -479,6 +481,10 @@ void s_fill(int)
     }
     if (size < 0) {
         koda_warn("Size negative: .fill ignored.");
+    } else if (late && size > 1 && value != 0) {
+        koda_bad("Unsupported variable size or fill value");
+    } else if (late && size > 0) {
+        space_of_late_size(count, size, value);
     } else if (repeat < 0) {
         koda_warn("Repeat < 0, .fill ignored");
     } else if (repeat > 0 && size > 0 && fits_into_section(".fill", repeat, size)) {

@@ -281,15 +281,20 @@ void s_ignore(int)
     skip_statement();
 }
 
-offsetT get_absolute_expression()
+offsetT absolute_value(const expressionS& value)
 {
-    expressionS value;
-    expression(&value);
     if (value.X_op == O_constant)
         return value.X_add_number;
     if (value.X_op != O_absent)
         koda_bad("bad or irreducible absolute expression; zero assumed");
     return 0;
+}
+
+offsetT get_absolute_expression()
+{
+    expressionS value;
+    expression(&value);
+    return absolute_value(value);
 }
 
 static segT get_segmented_expression(expressionS* result)

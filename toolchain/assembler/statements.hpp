@@ -58,6 +58,7 @@ void demand_empty_rest_of_line();
 void ignore_rest_of_line();
 void s_ignore(int);
 
+offsetT absolute_value(const expressionS& value); // 0 after a complaint
 offsetT get_absolute_expression();
 segT get_known_segmented_expression(expressionS* result);
 

@@ -27,6 +27,7 @@ DATA = [
     (".space 3, 7; .skip 1; .zero 2", "070707000000"),
     (".fill 2, 8, 258; .fill 1, 2, -1", "0201000000000000" * 2 + "ffff"),
     (".space b-a; a: .byte 1; b: .org 5; .byte 2", "00010000" "0002"),
+    ("a: jmp 1f; 1: hlt; .fill 5-(.-a),1,7; .fill 1+b-a,2; b=a+1; .byte 2", "eb00f4" "0707" "00000000" "02"),
     (".byte 1; .p2align 2,0,3; .byte 2; .p2align 2,0,2; .byte 3", "01000000" "0203"),
     (".byte 1; .p2align 2,0; .byte 2,3; .balignw 4,0x1234; .balign 16,1,3", "0100000002033412"),
     # In code, instructions that do nothing fill the gap.
@@ -55,6 +56,7 @@ ERRORS = [
     (".bss\n.long 1", "attempt to store a value in section `.bss', which has no contents"),
     (".struct 0\n.long 1", "attempt to store value in absolute section"),
     (".long 08", "Rest of line ignored. First ignored character is `8'."),
+    (".fill b-a,2,7\na: .byte 1\nb:", "Unsupported variable size or fill value"),
     ("a: .space b-a+1\nb:", "the size of this space depends on itself"),
 ]
 
