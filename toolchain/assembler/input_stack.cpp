@@ -153,8 +153,10 @@ char* input_scrub_next_buffer(char** start)
     for (;;) {
         char* end = input_file_give_next_buffer(text + size);
         if (!end) {
-            if (size > 0)
+            if (size > 0) {
+                bump_line_counters();
                 koda_warn("%s", complaint);
+            }
             now.partial_size = 0;
             return pop(start);
         }

@@ -172,11 +172,17 @@ static void dump_config()
     xexit(0);
 }
 
+// The standard input has no name.
+static std::string source_name(const char* argument)
+{
+    return strcmp(argument, "-") == 0 ? "" : argument;
+}
+
 static void handle_option(int option, std::vector<std::string>* files)
 {
     switch (option) {
     case 1:
-        files->push_back(strcmp(optarg, "-") == 0 ? "" : optarg);
+        files->push_back(source_name(optarg));
         break;
     case 'a':
         parse_listing_option(optarg);
@@ -249,7 +255,7 @@ static void handle_option(int option, std::vector<std::string>* files)
     }
 }
 
-// Returns the source files; the standard input has no name.
+// Returns the source files.
 static std::vector<std::string> parse_args(int argc, char** argv)
 {
     std::vector<std::string> files;
@@ -260,7 +266,7 @@ static std::vector<std::string> parse_args(int argc, char** argv)
         handle_option(option, &files);
     // What follows "--".
     for (; optind < argc; ++optind)
-        files.push_back(argv[optind]);
+        files.push_back(source_name(argv[optind]));
     return files;
 }
 

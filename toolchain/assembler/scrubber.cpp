@@ -4,7 +4,7 @@
 // stands. Runs of bytes that mean nothing to it are copied at once.
 #include "scrubber.hpp"
 
-#include "messages.hpp"
+#include "source_file.hpp"
 
 #include <algorithm>
 #include <array>
@@ -126,7 +126,7 @@ static int escaped_character(raw_input& input)
     int byte = input.next();
     switch (byte) {
     case raw_input::at_end:
-        koda_warn("end of file in escape character");
+        warn_at_end_of_file("in escape character");
         return '\\';
     case 'b':
         return 8;
@@ -147,7 +147,7 @@ static char* scrub_character(raw_input& input, char* to)
 {
     int byte = input.next();
     if (byte == raw_input::at_end) {
-        koda_warn("end of file after a one-character quote; \\0 inserted");
+        warn_at_end_of_file("after a one-character quote; \\0 inserted");
         byte = 0;
     }
     if (byte == '\\')
@@ -163,7 +163,7 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
     while (to < to_end) {
         int byte = input.peek();
         if (byte == raw_input::at_end) {
-            koda_warn("end of file in string: inserted '\"'");
+            warn_at_end_of_file("in string: inserted '\"'");
             now.state = now.old_state;
             *to++ = '"';
             return to;
@@ -263,7 +263,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
         int byte = input.peek();
         if (byte == raw_input::at_end) {
             if (now.state != line_start) {
-                koda_warn("end of file not at end of a line; newline inserted");
+                warn_at_end_of_file("not at end of a line; newline inserted");
                 *to++ = '\n';
                 now.state = line_start;
             }
@@ -292,7 +292,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             break;
         case comment_byte:
             if (!skip_comment(input)) {
-                koda_warn("end of file in comment; newline inserted");
+                warn_at_end_of_file("in comment; newline inserted");
                 *to++ = '\n';
                 now.state = line_start;
             }

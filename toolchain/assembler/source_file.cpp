@@ -4,6 +4,7 @@
 #include "messages.hpp"
 #include "object_library.hpp"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -49,6 +50,8 @@ static void read_first_line()
 void input_file_open(const char* name, bool preprocess)
 {
     koda_check(name != nullptr);
+    current.lines = 0;
+    current.in_line = false;
     current.preprocess = preprocess;
     current.file_name = *name ? name : "{standard input}";
     current.f_in = *name ? fopen(name, "r") : stdin;
@@ -85,7 +88,17 @@ static size_t read_block(char* where)
 static size_t input_file_get(const char** block)
 {
     *block = buf;
-    return read_block(buf);
+    size_t size = read_block(buf);
+    current.lines += unsigned(std::count(buf, buf + size, '\n'));
+    if (size > 0)
+        current.in_line = buf[size - 1] != '\n';
+    return size;
+}
+
+void warn_at_end_of_file(const char* what)
+{
+    koda_warn_where(current.file_name.c_str(), current.lines + current.in_line, "end of file %s",
+                    what);
 }
 
 char* input_file_give_next_buffer(char* where)

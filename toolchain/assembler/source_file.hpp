@@ -12,6 +12,8 @@ struct input_file_save {
     FILE* f_in = nullptr;
     std::string file_name;
     bool preprocess = false;
+    unsigned lines = 0;   // that were given to the scrubber
+    bool in_line = false; // the last one has no end yet
     app_save scrubber;
 };
 
@@ -19,6 +21,9 @@ void input_file_open(const char* name, bool preprocess); // "" is the standard i
 void input_file_close();
 // Reads at most a block to WHERE. Returns its end, nullptr at the end of the file.
 char* input_file_give_next_buffer(char* where);
+
+// The scrubber gets to the end before the reader does, whose lines the other messages name.
+void warn_at_end_of_file(const char* what);
 
 input_file_save input_file_push(); // no file is open then
 void input_file_pop(input_file_save&& saved);

@@ -32,9 +32,9 @@ class Source(unittest.TestCase):
 
     def test_missing_end_of_line(self):
         for end in "", "  ":
-            result = assemble(".byte 1" + end)
+            result = assemble("\n.byte 1" + end)
             self.assertEqual(result.messages[1:], [
-                "a.s:0: Warning: end of file not at end of a line; newline inserted"])
+                "a.s:2: Warning: end of file not at end of a line; newline inserted"])
             self.assertEqual(result.object.text, b"\1")
 
     def test_includes(self):
@@ -123,9 +123,10 @@ class Options(unittest.TestCase):
             for name in "12":
                 with open(os.path.join(folder, name), "w") as file:
                     file.write(".byte %s\n" % name)
-            run("koda", "1", "-", "2", cwd=folder, input=b".byte 9\n")
-            with open(os.path.join(folder, "a.out"), "rb") as file:
-                self.assertEqual(Object(file.read()).text, b"\1\x09\2")
+            for options in [], ["--"]:
+                run("koda", *options, "1", "-", "2", cwd=folder, input=b".byte 9\n")
+                with open(os.path.join(folder, "a.out"), "rb") as file:
+                    self.assertEqual(Object(file.read()).text, b"\1\x09\2")
 
     def test_defsym(self):
         result = assemble(".byte n, m\n", "--defsym", "n=0x10", "-defsym", "m=1", "--defsym", "n=3")
