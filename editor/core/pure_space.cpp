@@ -25,6 +25,9 @@ static int64_t overflow_bytes; // what was asked for after the space was full
 static bool name_sharing;      // a symbol's name serves every equal string
 static bool copying_constants;
 
+// Those that pure space refers to. The collector does not look there, and no obarray holds them.
+static Lisp_Object uninterned_symbols;
+
 struct usage {
     int count, bytes;
 };
@@ -163,11 +166,20 @@ Lisp_Object pure_vector_filled(int count, Lisp_Object init)
     return make_pointer(record, lisp_tag::vector);
 }
 
+static void keep_if_uninterned(Lisp_Object symbol)
+{
+    const lisp_string& name = symbol_name_of(symbol);
+    if (obarray_lookup(standard_obarray, name.data, name.size) != symbol)
+        uninterned_symbols = cons(symbol, uninterned_symbols);
+}
+
 // Copies X itself and leaves the places whose contents are still to be copied in SLOTS, so that no
 // depth of nesting can exhaust the native stack.
 static Lisp_Object copy_one_level(Lisp_Object x, std::vector<Lisp_Object*>& slots)
 {
-    if (is_integer(x) || is_pure_object(x) || is_symbol(x))
+    if (is_symbol(x))
+        keep_if_uninterned(x);
+    if (is_symbol(x) || is_integer(x) || is_pure_object(x))
         return x;
     switch (x.tag()) {
     case lisp_tag::string: {
@@ -388,6 +400,8 @@ void define_pure_space_primitives()
 {
     define_symbol_globals(symbols);
     define_primitives(pure_space_primitives);
+    uninterned_symbols = nil;
+    register_static_root(&uninterned_symbols);
 }
 
 void clear_free_pure_space()

@@ -152,6 +152,16 @@
        '(t t t)
        (mapcar 'integerp (load-average)))
 
+(check "a collection leaves the symbols of constants, also those that no obarray holds"
+       "kept"
+       (let* ((purify-flag t)
+              (constants (purecopy (vector (make-symbol "kept"))))
+              symbols)
+         (garbage-collect)
+         (while (< (length symbols) 1000) ; would take its place
+           (setq symbols (cons (make-symbol "new") symbols)))
+         (symbol-name (aref constants 0))))
+
 ;; The last check here: afterwards pure space is full.
 (check "constants are whole after a collection also where pure space ends among them" t
        (let ((count (many 100000)) (constants nil) copy)
