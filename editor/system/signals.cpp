@@ -61,9 +61,11 @@ void install_fatal_signal_handlers()
                        MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     if (stack.ss_sp != MAP_FAILED)
         sigaltstack(&stack, nullptr);
-    for (int signal_number : {SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE,
-                              SIGXFSZ, SIGALRM, SIGVTALRM})
+    for (int signal_number :
+         {SIGILL, SIGTRAP, SIGABRT, SIGFPE, SIGBUS, SIGSEGV, SIGSYS, SIGPIPE, SIGALRM, SIGVTALRM})
         install_signal_handler(signal_number, fatal_signal_handler);
+    // Writing a file that gets too large is an error then, as on a full disk.
+    install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
     for (int signal_number : {SIGHUP, SIGQUIT, SIGTERM, SIGXCPU, SIGUSR1, SIGUSR2})
         install_signal_handler(signal_number, ending_signal_handler);

@@ -2,6 +2,7 @@
 
 #include "core/quit.hpp"
 #include "core/services.hpp"
+#include "core/start_up.hpp"
 #include "system/files.hpp"
 
 #include <cerrno>
@@ -119,6 +120,9 @@ void make_descriptor_nonblocking(int descriptor)
 void stop_own_process_group()
 {
     kill(0, SIGTSTP);
+    // Not at the next quit check: who is in the background now and uses the terminal before is
+    // stopped again.
+    end_if_signalled();
 }
 
 // ---- stdio
