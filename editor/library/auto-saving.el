@@ -1,7 +1,7 @@
 ;;; auto-saving.el --- what outlives a crash, and how to get it back
 
 ;; The auto-save file of x is #x# beside it. One that is there already holds what an earlier run of the editor, or
-;; another one, has saved: then this one takes #x<2># and so on. Where the directory cannot be written, the
+;; another one, has saved: then this one takes #x<2># and so on. Where it cannot be written beside x, the
 ;; directory of one's own below is used. There each run also keeps the list of its auto-save files.
 
 (defvar auto-save-default t
@@ -14,31 +14,40 @@
   "*The directory for lists of auto-save files, and for those that cannot be beside their files.")
 
 (defun own-auto-save-directory ()
-  "Return `auto-save-directory' as an absolute name, and make it if need be."
-  (let ((directory (expand-file-name auto-save-directory)))
-    (or (file-directory-p directory)
-        (condition-case nil
-            (make-private-directory directory)
-          (file-error nil)))
-    directory))
+  "Return the absolute name of `auto-save-directory'."
+  (file-name-as-directory (private-file-name auto-save-directory)))
 
-(defun auto-save-names (file)
-  "Return the names that auto-save files of FILE can have, the usual one first."
-  (let* ((directory (file-name-directory file))
-         (name (file-name-nondirectory file))
-         (longest 240)                  ; a name has 255 bytes at most
-         (start (if (and (file-writable-p directory) (<= (length name) longest))
-                    (concat directory "#" name)
-                  ;; Files of the same name from several directories meet there.
-                  (concat (own-auto-save-directory) "#" (substring name 0 (min (length name) (- longest 9)))
-                          "." (substring (md5 file) 0 8)))))
+(defun auto-save-names (file elsewhere)
+  "Return the names that auto-save files of FILE can have, the usual one first.
+They are beside FILE; with ELSEWHERE, in `auto-save-directory'."
+  (let* ((name (file-name-nondirectory file))
+         (start (if elsewhere
+                    ;; Files of the same name from several directories meet there.
+                    (concat (own-auto-save-directory) "#" (substring name 0 (min (length name) 231))
+                            "." (substring (md5 file) 0 8))
+                  (concat (file-name-directory file) "#" name))))
     (mapcar (lambda (end) (concat start end))
             '("#" "<2>#" "<3>#" "<4>#" "<5>#" "<6>#" "<7>#" "<8>#" "<9>#"))))
 
-(defun auto-save-file-name-of (file &optional taken)
-  "Return the name for a new auto-save file of FILE; a later one than TAKEN, if that is one of them."
-  (let* ((all (auto-save-names file))
+(defun all-auto-save-names (file)
+  "Return the names that auto-save files of FILE can have in either place."
+  (append (auto-save-names file nil) (auto-save-names file t)))
+
+(defun auto-saved-beside-p (file)
+  "Say whether an auto-save file can be beside FILE."
+  (and (file-writable-p (file-name-directory file))
+       (<= (length (file-name-nondirectory file)) 240))) ; a name has 255 bytes at most
+
+(defun auto-save-file-name-of (file &optional taken elsewhere)
+  "Return the name for a new auto-save file of FILE; a later one than TAKEN, if that is one of them.
+With ELSEWHERE, or if it cannot be beside FILE, it is in `auto-save-directory', which is made if need be."
+  (let* ((elsewhere (or elsewhere (not (auto-saved-beside-p file))))
+         (all (auto-save-names file elsewhere))
          (names (or (cdr (member taken all)) all)))
+    (if (and elsewhere (not (file-directory-p (own-auto-save-directory))))
+        (condition-case nil
+            (make-private-directory (own-auto-save-directory))
+          (file-error nil)))
     (while (and (cdr names) (file-exists-p (car names)))
       (setq names (cdr names)))
     (car names)))
@@ -46,7 +55,7 @@
 (defun newer-auto-save-file (file)
   "Return the newest auto-save file of FILE if it is newer than FILE, else nil."
   (let (newest)
-    (dolist (name (auto-save-names file))
+    (dolist (name (all-auto-save-names file))
       (if (file-newer-than-file-p name (or newest file)) (setq newest name)))
     newest))
 
@@ -61,44 +70,65 @@
   (if (interactive-p) (message "Auto-save %s" (if buffer-auto-save-file-name "on" "off")))
   buffer-auto-save-file-name)
 
+(defvar own-auto-save-files nil
+  "The names of the auto-save files that the current buffer has written since its file was saved.")
+(make-variable-buffer-local 'own-auto-save-files)
+
+(defun auto-saved-file ()
+  "Return the name by which the auto-save files of the current buffer are called: that of its file, if it has one."
+  (or buffer-file-name
+      (expand-file-name (concat "%" (mapconcat (lambda (character)
+                                                 (if (eq character ?/) "!" (char-to-string character)))
+                                               (buffer-name) "")))))
+
 (defun rename-auto-save-file ()
   "Give the auto-save file of the current buffer the name that belongs to the buffer's file now."
-  (let ((old buffer-auto-save-file-name)
-        (file (or buffer-file-name
-                  (expand-file-name (concat "%" (mapconcat (lambda (character)
-                                                             (if (eq character ?/) "!" (char-to-string character)))
-                                                           (buffer-name) ""))))))
-    (unless (member old (auto-save-names file))
+  (let ((old buffer-auto-save-file-name) (file (auto-saved-file)))
+    (unless (member old (all-auto-save-names file))
       (setq buffer-auto-save-file-name (auto-save-file-name-of file))
-      (if (and old (recent-auto-save-p) (file-exists-p old))
-          (rename-file old buffer-auto-save-file-name t)))))
+      (when (and (member old own-auto-save-files) (file-exists-p old))
+        (rename-file old buffer-auto-save-file-name t)
+        (push buffer-auto-save-file-name own-auto-save-files)))))
 
-(defvar own-auto-save-file nil
-  "The name of the auto-save file that only the current buffer has written since its file was saved, or nil.")
-(make-variable-buffer-local 'own-auto-save-file)
-
-(defun keep-auto-save-file-of-others ()
-  "Before the first change of the current buffer, give it another auto-save file if somebody has written that one.
-One that is older than the buffer's file has no more use."
-  (when (and buffer-file-name buffer-auto-save-file-name)
-    (if (and (not (equal own-auto-save-file buffer-auto-save-file-name)) ; left when all changes were undone
-             (file-newer-than-file-p buffer-auto-save-file-name buffer-file-name))
-        (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name)))
-    (setq own-auto-save-file buffer-auto-save-file-name)))
-(add-hook 'first-change-hook 'keep-auto-save-file-of-others)
+(defun choose-auto-save-file (failed)
+  "Choose the file for the text of the current buffer, which is about to be auto-saved. The editor calls this.
+What others have written stays as it is. FAILED means that the file that was chosen cannot be written: its disk
+may be full, or its directory gone. Return nil if there is no other place."
+  (let ((file (auto-saved-file)) (name buffer-auto-save-file-name))
+    (cond ((not failed)
+           (if (and (not (member name own-auto-save-files)) (file-exists-p name))
+               (setq name (auto-save-file-name-of file))))
+          ((member name (auto-save-names file t)) (setq name nil))
+          (t (setq name (auto-save-file-name-of file nil t))))
+    (when name
+      (or (member name own-auto-save-files) (push name own-auto-save-files))
+      (setq buffer-auto-save-file-name name))))
 
 (defun leave-auto-save-file-to-others ()
-  "Give the current buffer another auto-save file, unless it has written this one: another editor may do so."
-  (if (and buffer-file-name buffer-auto-save-file-name (not (recent-auto-save-p)))
+  "Give the current buffer another auto-save file, unless it has written this one.
+Another editor changes the same file, and both may be ended at the same moment."
+  (if (and buffer-file-name buffer-auto-save-file-name
+           (not (member buffer-auto-save-file-name own-auto-save-files)))
       (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name buffer-auto-save-file-name))))
 
 (defun delete-auto-save-file-if-necessary ()
-  "Delete the auto-save file of the current buffer, if `delete-auto-save-files' says so.
-It is the buffer's own: there was none of that name, or an old one, before the buffer was changed."
-  (setq own-auto-save-file nil)
-  (if (and buffer-auto-save-file-name delete-auto-save-files
-           (file-exists-p buffer-auto-save-file-name))
-      (delete-file buffer-auto-save-file-name)))
+  "Delete what the current buffer has auto-saved, if `delete-auto-save-files' says so."
+  (if delete-auto-save-files
+      (dolist (name own-auto-save-files)
+        (condition-case nil             ; the text is saved, or the user has given it up
+            (if (file-exists-p name) (delete-file name))
+          (error nil))))
+  (setq own-auto-save-files nil))
+
+(defun delete-auto-save-files-at-the-end ()
+  "Delete what was auto-saved of texts that nobody needs any more, and let the end of the editor write none of them.
+Those are the texts of all files: the user was asked. Changed texts without a file can be recovered."
+  (dolist (buffer (buffer-list))
+    (if (or (buffer-file-name buffer) (not (buffer-modified-p buffer)))
+        (save-excursion
+          (set-buffer buffer)
+          (delete-auto-save-file-if-necessary)
+          (setq buffer-auto-save-file-name nil)))))
 
 ;; ---- Recovery
 
@@ -107,7 +137,7 @@ It is the buffer's own: there was none of that name, or an old one, before the b
   (interactive (list (read-file-name "Recover file: " nil buffer-file-name)))
   (let* ((file (expand-file-name name)) (saved (newer-auto-save-file file)))
     (unless saved
-      (error "Auto-save file %s not current" (car (auto-save-names file))))
+      (error "Auto-save file %s not current" (car (auto-save-names file nil))))
     (when (yes-or-no-p (format "Recover auto save file %s? " saved))
       (find-file file)
       (recover-text saved))))
@@ -120,13 +150,14 @@ It is the buffer's own: there was none of that name, or an old one, before the b
     (insert-file-contents saved))
   (goto-char (point-min))
   (setq buffer-auto-save-file-name saved)
+  (push saved own-auto-save-files)
   (set-buffer-auto-saved)
   (message "This is the auto-saved text; save it to keep it"))
 
 (defun begin-auto-save-list ()
   "Choose the file that lists the auto-save files of this run."
   (setq auto-save-list-file-name
-        (make-temp-name (expand-file-name (format "list-%d-" (quill-pid)) auto-save-directory))))
+        (make-temp-name (concat (own-auto-save-directory) (format "list-%d-" (quill-pid))))))
 
 (defun recover-session ()
   "Offer the files that earlier runs of the editor have auto-saved and not saved, one by one."
@@ -137,7 +168,10 @@ It is the buffer's own: there was none of that name, or an old one, before the b
         (dolist (entry (read-auto-save-list list))
           (when (file-exists-p (cdr entry))
             (setq count (1+ count))
-            (if (yes-or-no-p (format "Recover %s? " (file-name-nondirectory (or (car entry) (cdr entry)))))
+            (if (yes-or-no-p (format (if (and (car entry) (file-newer-than-file-p (car entry) (cdr entry)))
+                                         "%s was saved later.  Recover the older text? "
+                                       "Recover %s? ")
+                                     (file-name-nondirectory (or (car entry) (cdr entry)))))
                 (progn (if (and (car entry) (not (visited-and-modified-p (car entry))))
                            (find-file (car entry))
                          (switch-to-buffer (generate-new-buffer (file-name-nondirectory (cdr entry)))))
@@ -149,12 +183,12 @@ It is the buffer's own: there was none of that name, or an old one, before the b
 
 (defun visited-and-modified-p (file)
   "Say whether a buffer holds changes of FILE that are not saved, such as another text that was recovered."
-  (let ((buffer (get-file-buffer file)))
+  (let ((buffer (buffer-visiting file)))
     (and buffer (buffer-modified-p buffer))))
 
 (defun lists-of-ended-runs ()
   "Return the names of the lists that editors have left which run no longer."
-  (let ((directory (expand-file-name auto-save-directory)) lists)
+  (let ((directory (own-auto-save-directory)) lists)
     (if (file-directory-p directory)
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))
           (unless (editor-runs-p (string-to-number (substring list (+ (length directory) 5))))
@@ -163,9 +197,8 @@ It is the buffer's own: there was none of that name, or an old one, before the b
 
 (defun editor-runs-p (process)
   "Say whether the process of number PROCESS is an editor."
-  (let ((name (format "/proc/%d/comm" process)))
-    (and (file-exists-p name)
-         (string-match "tessel" (car (lines-of-file name))))))
+  (let ((program (file-symlink-p (format "/proc/%d/exe" process)))) ; whatever name it was started by
+    (and program (string-match "/tessel[^/]*\\'" program))))
 
 (defun lines-of-file (name)
   "Return the lines of the file NAME."

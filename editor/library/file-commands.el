@@ -71,10 +71,10 @@ Modes with a non-nil property `not-for-files' do not count."
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)))
-    (if (and (buffer-modified-p) buffer-file-name
+    (if (and (buffer-modified-p) (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
         (error "Aborted"))
-    (if (eq (get-file-buffer name) old)
+    (if (eq (buffer-visiting name) old)
         (revert-buffer t t)
       (find-file name)
       (save-excursion
@@ -98,9 +98,14 @@ Modes with a non-nil property `not-for-files' do not count."
   "Make a buffer called NAME, or NAME<2> and so on when there is one."
   (get-buffer-create (generate-new-buffer-name name)))
 
+(defun buffer-visiting (file)
+  "Return the buffer that visits FILE by this name or, through links, by another one; nil if there is none."
+  (or (get-file-buffer file)
+      (let ((find-file-compare-truenames t)) (get-file-buffer file))))
+
 (defun find-file-noselect (name)
   "Return the buffer of the file NAME, and read the file first when there is none."
-  (let* ((file (expand-file-name name)) (buffer (get-file-buffer file)))
+  (let* ((file (expand-file-name name)) (buffer (buffer-visiting file)))
     (cond ((file-directory-p file) (error "%s is a directory" file))
           (buffer (find-file-check-changed buffer))
           (t (setq buffer (create-file-buffer file))
@@ -359,6 +364,8 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
     (save-some-buffers no-question)
     (dolist (buffer (buffer-list))
       (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))
-    (if (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
-             (processes-may-end-p))
-        (kill-quill))))
+    (when (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
+               (processes-may-end-p))
+      (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; when no other function prevents the end
+      (unwind-protect (kill-quill)
+        (remove-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end)))))

@@ -86,14 +86,24 @@ With VISIT, the buffer is written in the same format again."
 (put 'file-supersession 'error-conditions '(file-supersession file-error io-error error))
 (put 'file-supersession 'error-message "File changed on disk")
 
+(defun own-directory-p (name)
+  "Say whether the directory NAME belongs to the user whose rights the editor has."
+  (eq (nth 2 (file-attributes (file-truename name))) (user-uid)))
+
+(defun private-file-name (name)
+  "Return the absolute name of NAME, where one's private files are: with `~/', in the home directory of one's own.
+After su or sudo, HOME may be somebody else's, who could not use what is private there."
+  (if (and (string-match "\\`~/" name) (not (own-directory-p "~/")))
+      (setq name (concat "~" (user-login-name (user-uid)) (substring name 1))))
+  (expand-file-name name))
+
 (defun choose-lock-directory ()
   "Keep the locks where only programs of the same user can write."
   (let ((run-time-directory (getenv "XDG_RUNTIME_DIR")))
     (setq lock-directory (if (and run-time-directory (file-name-absolute-p run-time-directory)
-                                  ;; After su it may be somebody else's.
-                                  (eq (nth 2 (file-attributes (file-truename run-time-directory))) (user-uid)))
+                                  (own-directory-p run-time-directory))
                              (concat (file-name-as-directory run-time-directory) "tessel-locks/")
-                           (expand-file-name "~/.tessel-locks/"))
+                           (private-file-name "~/.tessel-locks/"))
           superlock-file (concat lock-directory "superlock"))))
 
 (defun ask-user-about-lock (file owner)
@@ -111,10 +121,14 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
     (leave-auto-save-file-to-others)
     (string= answer "steal")))
 
+(defvar overwriting-is-agreed nil
+  "Non-nil while a text is saved that may replace what others have written to the file.")
+
 (defun ask-user-about-supersession-threat (file)
   "Ask whether to change the text of FILE although others changed the file since it was read.
 If not, that is an error."
-  (if (or (noninteractive)
-          (not (yes-or-no-p (format "%s has changed since it was read; really change the text? "
-                                    (file-name-nondirectory file)))))
-      (signal 'file-supersession (list "File changed on disk" file))))
+  (unless (or overwriting-is-agreed
+              (and (not (noninteractive))
+                   (yes-or-no-p (format "%s has changed since it was read; really change the text? "
+                                        (file-name-nondirectory file)))))
+    (signal 'file-supersession (list "File changed on disk" file))))

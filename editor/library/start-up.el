@@ -51,11 +51,11 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         command-line-directory default-directory)
   (unless (noninteractive)
     (setq command-line-args-left (command-line-early-options command-line-args-left))
-    (begin-auto-save-list)
     (open-first-frame)
     (buffer-enable-undo "*scratch*")
     (setq inhibit-warning-display nil)
-    (load-init-files))
+    (load-init-files)
+    (or auto-save-list-file-name (begin-auto-save-list))) ; where the init file wants it
   (let (problems)
     (while command-line-args-left
       (if (noninteractive)

@@ -24,7 +24,7 @@ static bool disable_when_buffer_shrinks;
 static constinit struct {
     symbol_global write_region{"write-region"}, lambda{"lambda"}, sleep_for{"sleep-for"},
         auto_save_hook{"auto-save-hook"}, auto_save_error{"auto-save-error"},
-        auto_saving{"auto-saving"};
+        auto_saving{"auto-saving"}, choose_auto_save_file{"choose-auto-save-file"};
 } symbols;
 
 // A file system that kept the user waiting this long is left alone for a while.
@@ -74,10 +74,19 @@ static void show_failure(Lisp_Object buffer)
 
 // ---- Which buffers
 
+// Who cleans up a directory may delete auto-save files, too. That matters when nothing else will be
+// left of the text.
+static bool is_missing_at_the_end(Lisp_Object file)
+{
+    return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
+}
+
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
-           b->autosave_modify_count < b->text->modify_count && saved_size(b) >= 0;
+           saved_size(b) >= 0 &&
+           (b->autosave_modify_count < b->text->modify_count ||
+            is_missing_at_the_end(b->auto_save_file_name));
 }
 
 // Much may have been deleted by mistake: then the last auto-save file is worth more than a new one.
@@ -103,27 +112,48 @@ static bool is_postponed(buffer* b, time_t now, bool quiet)
 
 // ---- Saving
 
+// Lets the library name the file for the current buffer, also when the one it had could not be
+// written. False: there is no other one.
+static bool choose_auto_save_file(bool after_failure)
+{
+    if (gc_in_progress || as_symbol(symbols.choose_auto_save_file).function == unbound_marker)
+        return false;
+    bool failed;
+    return call_with_every_error_caught(
+               [=] { return call_lisp_1(symbols.choose_auto_save_file, box_bool(after_failure)); },
+               &failed) != nil &&
+           !failed;
+}
+
+static bool write_auto_save_file()
+{
+    bool failed;
+    call_with_every_error_caught(
+        [] {
+            return write_region_internal(nil, nil, current_buffer_record->auto_save_file_name, nil,
+                                         symbols.lambda, nil);
+        },
+        &failed);
+    return !failed;
+}
+
 // False: the next call has to try again.
 static bool auto_save_buffer(buffer* b, time_t started)
 {
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
-    bool failed;
-    call_with_every_error_caught(
-        [b] {
-            return write_region_internal(nil, nil, b->auto_save_file_name, nil, symbols.lambda,
-                                         nil);
-        },
-        &failed);
+    choose_auto_save_file(false);
+    bool written =
+        write_auto_save_file() || (choose_auto_save_file(true) && write_auto_save_file());
     time_t now = std::time(nullptr);
     if (now - started > slow_seconds)
         b->autosave_failure_time = now;
-    if (failed)
+    if (!written)
         show_failure(saved);
     set_buffer_if_live(original);
-    if (failed || !b->live())
-        return !failed;
+    if (!written || !b->live())
+        return written;
     b->autosave_modify_count = b->text->modify_count;
     b->saved_size = box_int(text_size(b));
     return true;

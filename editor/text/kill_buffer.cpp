@@ -25,7 +25,7 @@ static constinit struct {
         kill_buffer_query_functions{"kill-buffer-query-functions"},
         executing_kbd_macro{"executing-kbd-macro"}, yes_or_no_p{"yes-or-no-p"},
         xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
-        delete_file{"delete-file"};
+        delete_auto_save_file{"delete-auto-save-file-if-necessary"};
 } symbols;
 
 static Lisp_Object buffer_to_kill(Lisp_Object object)
@@ -42,7 +42,9 @@ static Lisp_Object buffer_to_kill(Lisp_Object object)
 
 static bool user_agrees(const buffer* b)
 {
-    if (noninteractive || b->file_name == nil || !is_modified(b))
+    // An auto-save file, which goes with the buffer, may be the only copy of a recovered text.
+    bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
+    if (noninteractive || !matters || !is_modified(b))
         return true;
     Lisp_Object macro = symbol_current_value(symbols.executing_kbd_macro);
     if (macro != nil && macro != unbound_marker)
@@ -88,15 +90,15 @@ static void remove_from_lists(buffer* b)
         &entry);
 }
 
-// An auto-save file that is newer than the visited file has no more use.
-static void delete_auto_save_file(const buffer* b)
+// The user has given up the text. Only the library knows which files the buffer has written.
+static void delete_auto_save_file(buffer* b)
 {
-    if (!is_string(b->auto_save_file_name) || b->autosave_modify_count == 0 ||
-        b->text->save_count >= b->autosave_modify_count || delete_auto_save_files == nil)
+    if (delete_auto_save_files == nil ||
+        as_symbol(symbols.delete_auto_save_file).function == unbound_marker)
         return;
+    Lisp_Object call[] = {symbols.delete_auto_save_file};
     bool failed;
-    call_with_every_error_caught(
-        [&] { return call_lisp_1(symbols.delete_file, b->auto_save_file_name); }, &failed);
+    call_with_every_error_caught([&] { return call_lisp_in_buffer(b, 1, call); }, &failed);
 }
 
 static void release_buffer(buffer* b)
@@ -111,8 +113,8 @@ static void release_buffer(buffer* b)
 
 // (kill-buffer BUFFER)
 // Kill BUFFER, a buffer or the name of one; nil means the current buffer.
-// Return t if it is gone. If it visits a file and has changes that are not
-// saved, ask first. The functions in `kill-buffer-query-functions' are called
+// Return t if it is gone. If it visits a file or is auto-saved, and has changes
+// that are not saved, ask first. The functions in `kill-buffer-query-functions' are called
 // with the buffer current; if one returns nil, the buffer is not killed.
 // Otherwise `kill-buffer-hook' runs next.
 static Lisp_Object kill_buffer(Lisp_Object object)

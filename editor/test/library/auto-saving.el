@@ -1,6 +1,7 @@
 ;; Auto-save files from the view of those who need them after a crash.
 
-(defun yes-or-no-p (question) t)
+(defun yes-or-no-p (question) (push question questions) t)
+(defvar questions nil)
 (defun short (name) (and name (file-name-nondirectory name)))
 
 (defmacro after-crash (&rest body)
@@ -10,7 +11,7 @@
         '(put-file "f" "saved\n")
         '(put-file "#f#" "auto-saved\n")
         (list 'let '((folder default-directory) (require-final-newline nil)
-                     (auto-save-directory (concat default-directory "own/")) auto-save-list-file-name)
+                     (auto-save-directory (concat default-directory "own")) auto-save-list-file-name)
               '(begin-auto-save-list)
               (list 'unwind-protect (cons 'progn body)
                     '(dolist (buffer (buffer-list))
@@ -33,8 +34,8 @@
        (after-crash
         (delete-file "#f#")
         (find-file "f")
-        (put-file "#f#" "other\n")
         (insert "new ")
+        (put-file "#f#" "other\n")
         (do-auto-save t)
         (set-buffer-modified-p nil)     ; as when all is undone
         (goto-char (point-max))
@@ -85,6 +86,16 @@
                 (fset 'message (lambda (format &rest arguments) (push format messages)))
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
+
+(check "who is offered an older text than that of the file is told so"
+       '("f was saved later.  Recover the older text? ")
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (put-file "f" "saved later\n")
+        (let (questions)
+          (recover-session)
+          questions)))
 
 (if (/= (user-uid) 0)                   ; who may write everywhere
     (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"

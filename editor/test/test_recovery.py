@@ -1,0 +1,106 @@
+"""What is left of a text when the editor ends without saving it, and what is not."""
+
+import os
+import pwd
+import resource
+import signal
+import subprocess
+
+from collection import program
+from screen import Terminal
+from session import SessionTest
+
+
+class Recovery(SessionTest):
+    def setUp(self):
+        super().setUp()
+        os.mkdir(self.path("work"))
+        self.write(".tessel", '(setq auto-save-directory "~/saves")')
+        self.text = self.write("work/text", "old\n")
+
+    def kept(self):
+        """The names of what the editor keeps for later, and beside the text."""
+        lists = self.path("saves")
+        return sorted(os.listdir(self.path("work")) + (os.listdir(lists) if os.path.exists(lists) else []))
+
+    def hang_up(self):
+        os.kill(self.terminal.pid, signal.SIGHUP)
+        self.assertEqual(os.WTERMSIG(self.wait_for_end()), signal.SIGHUP)
+
+    def test_what_the_user_gives_up_leaves_nothing(self):
+        for undo, answers in (b"", b"nyes\r"), (b"\x1f", b""):
+            self.start(self.text)
+            self.type(b"new ", "new old")
+            self.type(b"\x1bxdo-auto-save\r", "Auto-saving...done")
+            self.assertIn("#text#", self.kept())
+            self.terminal.type(undo + b"\x18\x03" + answers)
+            self.assertEqual(self.wait_for_end(), 0)
+            self.assertEqual(self.kept(), ["text"])
+
+    def test_a_recovered_text_is_not_killed_without_a_question(self):
+        for name in "#text#", "#text<2>#":
+            self.write("work/" + name, f"from {name}\n")
+        os.mkdir(self.path("saves"))
+        self.write("saves/list-99999999-a", "".join(f"{self.text}\n{self.path('work/' + name)}\n"
+                                                            for name in ("#text#", "#text<2>#")))
+        self.start()
+        self.type(b"\x1bxrecover-session\r", "Recover text?")
+        self.type(b"yes\r", "Recover text?")
+        self.type(b"yes\r", "from #text<2>#", "save it to keep it")
+        self.type(b"\x18k\r", "modified; kill anyway?")
+        self.type(b"no\r\x18\x16" + self.text.encode() + b"\r", "is modified; kill anyway?")
+        self.terminal.type(b"yes\r")
+        self.expect("from #text#")
+        self.assertIn("#text#", self.kept())
+        self.assertNotIn("#text<2>#", self.kept())
+
+    def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
+        self.start(self.text)
+        self.type(b"new ", "new old")
+        self.type(b"\x1bxdo-auto-save\r", "Auto-saving...done")
+        os.unlink(self.path("work/#text#"))
+        self.hang_up()
+        self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
+        os.unlink(self.path("work/#text#"))
+        self.start(self.text)
+        self.type(b"newer ", "newer old")
+        os.rename(self.path("work"), self.path("away"))
+        self.hang_up()
+        os.rename(self.path("away"), self.path("work"))
+        self.start(self.text)
+        self.expect("consider M-x recover-file")
+        self.type(b"\x1bxrecover-session\r", "Recover text?")
+        self.type(b"yes\r", "newer old")
+
+    def test_a_suspended_editor_can_be_ended(self):
+        self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
+                                 environment=self.environment | {"PS1": "ready> "})
+        self.addCleanup(self.terminal.close)
+        self.type(f"{program('tessel-tty')} {self.text}\r".encode(), "--All--")
+        self.type(b"new ", "new old")
+        self.type(b"\x1a", "Stopped", "ready>")
+        self.type(b"kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded\r",
+                  "It has ended")
+        self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
+
+    def test_a_file_that_gets_too_large_is_an_error(self):
+        self.start(self.text)
+        resource.prlimit(self.terminal.pid, resource.RLIMIT_FSIZE, (100, 100))
+        self.type(b"\x15200x\x18\x13", "File too large")
+        self.assertEqual(self.content(self.text), "old\n")
+
+    def test_private_files_are_not_made_in_the_home_of_somebody_else(self):
+        home = "/"
+        if os.getuid() == 0:
+            home = self.folder
+            os.chown(home, 12345, 12345)
+        form = "(progn (princ (own-auto-save-directory)) (princ lock-directory))"
+        output = subprocess.check_output([program("tessel-tty"), "-batch", "-eval", form], text=True,
+                                         env={"HOME": home})
+        own = pwd.getpwuid(os.getuid()).pw_dir
+        self.assertEqual(output, f"{own}/.tessel-saves/{own}/.tessel-locks/\n")
+
+    def test_an_editor_is_known_as_one_whatever_name_it_was_started_by(self):
+        os.symlink(program("tessel-tty"), self.path("e"))
+        form = "(princ (if (editor-runs-p (quill-pid)) 'yes))"
+        self.assertEqual(subprocess.check_output([self.path("e"), "-batch", "-eval", form]), b"yes\n")
