@@ -227,26 +227,28 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
   "Functions that are called when a buffer has been saved.")
 
 (defun save-buffer ()
-  "Save the current buffer in its file if it is modified."
+  "Save the current buffer in its file if it is modified, or if there is no such file."
   (interactive)
-  (cond ((and (null (buffer-modified-p)) (or buffer-file-name (= (buffer-size) 0)))
+  (cond ((and (null (buffer-modified-p))
+              (if buffer-file-name (file-exists-p buffer-file-name) (= (buffer-size) 0)))
          (message "(No changes need to be saved)"))
         ((null buffer-file-name)
          (write-file (read-file-name "File to save in: ")))
         (t
          ;; Where the name leads now, the text goes: that is another file when a link was changed.
-         (let ((truename (file-truename buffer-file-name)))
+         (let ((truename (file-truename buffer-file-name)) overwriting-is-agreed)
            (unless (or (and (equal truename buffer-file-truename)
                             (verify-visited-file-modtime (current-buffer)))
                        (not (file-exists-p truename)))
              (unless (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
                                           (file-name-nondirectory buffer-file-name)))
                (error "Save not confirmed"))
-             (set-visited-file-modtime)) ; that answer is enough
+             (setq overwriting-is-agreed t
+                   buffer-backed-up nil)) ; nobody else may have what others wrote
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
-             (setq buffer-file-truename truename)))
-         (save-visited-file))))
+             (setq buffer-file-truename truename))
+           (save-visited-file)))))
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
@@ -347,14 +349,17 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
 (defun save-some-buffers (&optional no-question)
   "Save the modified buffers that visit files, after a question about each unless NO-QUESTION."
   (interactive "P")
-  (let ((count 0))
+  (let ((count 0) problems)
     (dolist (buffer (buffer-list))
       (when (and (buffer-modified-p buffer) (buffer-file-name buffer)
                  (or no-question (y-or-n-p (format "Save file %s? " (buffer-file-name buffer)))))
         (save-excursion
           (set-buffer buffer)
-          (save-buffer))
+          (condition-case problem
+              (save-buffer)
+            (error (push (error-message-string problem) problems))))
         (setq count (1+ count))))
+    (if problems (error "%s" (mapconcat 'identity (nreverse problems) "; ")))
     (if (= count 0) (message "(No files need saving)"))))
 
 (defun save-buffers-kill-quill (&optional no-question)

@@ -107,6 +107,53 @@
                        (progn (type "er") (save-buffer) (file-text (concat folder "f")))
                        (file-text (concat folder "f~"))))))
 
+(check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
+       '(("oldnewer" "their text") (quit "their text" "old") 2)
+       (in-visited-file "old"
+         (type "new")
+         (save-buffer)
+         (type "er")
+         (put-file "f" "their text")
+         (setq answers '(t t))
+         (let ((quit (let ((require-final-newline 'ask) (question (symbol-function 'y-or-n-p)))
+                       (fset 'y-or-n-p (lambda (prompt) (signal 'quit nil)))
+                       (unwind-protect (condition-case condition (save-buffer) (quit (car condition)))
+                         (fset 'y-or-n-p question))))
+               (kept (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))))
+           (save-buffer)
+           (list (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))
+                 (cons quit kept) (length questions)))))
+
+(check "a file that is gone, or was never there, is written although nothing was changed"
+       '("old" "")
+       (in-visited-file "old"
+         (delete-file "f")
+         (save-buffer)
+         (find-file "new")
+         (save-buffer)
+         (mapcar (lambda (name) (file-text (concat folder name))) '("f" "new"))))
+
+(check "a file has one buffer, also when it is visited by a link; another file in its place is asked for by name"
+       '("f" "f" "oldnew")
+       (in-visited-file "old"
+         (make-symbolic-link "f" "link")
+         (type "new")
+         (list (buffer-name (find-file-noselect "link"))
+               (progn (setq answers '(t))
+                      (find-alternate-file "link")
+                      (buffer-name))
+               (progn (type "new") (buffer-string)))))
+
+(check "a file that cannot be saved does not keep the others from being saved"
+       '("Save not confirmed" "oldnew" "theirs")
+       (in-visited-file "old"
+         (type "new")
+         (find-file "g")                ; comes first
+         (type "new")
+         (put-file "g" "theirs")
+         (cons (outcome '(save-some-buffers t))
+               (mapcar (lambda (name) (file-text (concat folder name))) '("f" "g")))))
+
 (if (/= (user-uid) 0)                   ; who may write everything
     (check "a protected file is written when the user insists, and stays protected"
            '(("old" "-r--r--r--" nil 1) ("oldnew" "-r--r--r--" "old" 1))
