@@ -191,18 +191,12 @@ constexpr start_up_step dumped_steps[] = {
 };
 
 constexpr start_up_step last_steps[] = {
-    call_process_init_paths,
-    lread_init_load_path,
-    set_command_line_args,
-    startup_buffer,
-    startup_redisplay,
-    signal_event_pipe_create,
-    tty_event_source_install,
-    install_interrupt_handlers,
-    kbd_macro_init,
-    startup_editing,
-    process_init,
-    tty_device_init_signals,
-    create_terminal_console,
+    call_process_init_paths,  lread_init_load_path,
+    set_command_line_args,    startup_buffer,
+    startup_redisplay,        signal_event_pipe_create,
+    tty_event_source_install, install_interrupt_handlers,
+    kbd_macro_init,           startup_editing,
+    startup_letters,          process_init,
+    tty_device_init_signals,  create_terminal_console,
     set_invocation_names,
 };

@@ -8,6 +8,7 @@
 
 #include "core/errors.hpp"
 #include "core/object.hpp"
+#include "text/letters.hpp"
 
 #include <string_view>
 
@@ -23,10 +24,6 @@ struct screen_line;
 struct window;
 struct window_scrollbar_record;
 struct wlib_scrollbar_values;
-
-struct letter_size {
-    int bytes, columns;
-};
 
 struct console_type_ops {
     const char* console_type_name = nullptr;
@@ -103,8 +100,8 @@ struct console_type_ops {
     // ---- Drawing; required
     int (*text_width_op)(face_cache_element* face, const unsigned char* characters,
                          int count) = nullptr;
-    // The letter that TEXT, which is not empty, begins with. Null: each byte is one.
-    letter_size (*first_letter_op)(const frame* f, std::string_view text) = nullptr;
+    // Of letters, those that can be shown (`first_letter'). Null: none of several bytes.
+    letter_size (*first_letter_op)(std::string_view text) = nullptr;
     // Runes FIRST to END - 1 (END -1: to the block's end) of one block of LINE; no cursor rectangle
     // when CURSOR_START is 0.
     void (*output_block_op)(window* w, screen_line* line, int block, int first, int end,

@@ -108,7 +108,6 @@ static void close_console(console* c)
     if (controlling_terminal_console == to_lisp(c))
         controlling_terminal_console = nil;
     tty_free_capabilities(tty);
-    tty_free_letters(tty);
     checked_free(tty->output.data);
     checked_free(tty);
     c->data = nullptr;
@@ -178,7 +177,6 @@ static void open_device(device* d, Lisp_Object)
     if (result != tty_capability_result::ok)
         refuse_terminal(result, type);
     device_enter_editor_modes(d);
-    tty_init_letters(c);
     call_lisp_0(symbols.init_pre_tty_win);
 }
 
@@ -267,7 +265,7 @@ constinit console_type_ops tty_console_type{
     .frame_hide_op = tty_frame_hide,
     .frame_visible_p_op = tty_frame_visible,
     .text_width_op = tty_text_width,
-    .first_letter_op = tty_first_letter,
+    .first_letter_op = first_letter,
     .output_block_op = tty_draw_block,
     .divider_width_op = tty_line_width,
     .divider_height_op = tty_line_width,

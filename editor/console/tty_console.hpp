@@ -5,7 +5,6 @@
 #include "console/device.hpp"
 #include "core/dynarr.hpp"
 
-#include <clocale>
 #include <string_view>
 #include <termios.h>
 
@@ -43,7 +42,6 @@ struct tty_console_data {
     termios saved_modes; // as they were before the editor changed them
     bool has_saved_modes;
     tty_capabilities can;
-    locale_t letters;    // knows those of several bytes; null: there are none
     Dynarr<char> output; // not written yet
 };
 
@@ -83,12 +81,6 @@ void tty_flush_output(const console* c);
 void tty_write_foreign_text(const console* c, const char* text, int length);
 void tty_send_init_strings(const console* c);
 void tty_send_reset_strings(const console* c);
-
-// ---- Letters of several bytes (tty_letters.cpp)
-
-void tty_init_letters(const console* c);
-void tty_free_letters(tty_console_data* tty);
-letter_size tty_first_letter(const frame* f, std::string_view text);
 
 // ---- Drawing (tty_redisplay.cpp); one cell of the screen is one pixel
 

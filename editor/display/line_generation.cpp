@@ -32,6 +32,7 @@ struct text_line {
     bool return_hides_rest = false;
     bool octal_controls;
     int printable_from; // bytes from here on, besides those of ASCII, show as they are
+    bool shows_letters; // of several bytes, which come first
     int start_column;
     int line_end_width; // of the glyph that tells of text beyond the right edge
 
@@ -291,8 +292,9 @@ static bool add_tab(text_line& t)
 }
 
 // Bytes that show as themselves, newlines and carriage returns never being such.
-static const unsigned char* plain_bytes(int printable_from)
+static const unsigned char* plain_bytes(const text_line& t)
 {
+    int printable_from = t.shows_letters ? 256 : t.printable_from;
     static constinit unsigned char plain[256]{};
     static constinit int made_for = -1;
     if (made_for != printable_from) {
@@ -322,8 +324,7 @@ static void add_plain_run(text_line& t)
 
     dynarr_grow_to(s.runes, s.runes->cur + count);
     screen_cell* first = s.runes->data + s.runes->cur;
-    const unsigned char *bytes = text_address(text, t.position),
-                        *plain = plain_bytes(t.printable_from);
+    const unsigned char *bytes = text_address(text, t.position), *plain = plain_bytes(t);
     int i = 0, x = s.pixpos;
     for (; i < count && plain[bytes[i]]; ++i, x += width) {
         screen_cell& cell = first[i]; // each member by itself: that is what makes it fast
@@ -335,6 +336,10 @@ static void add_plain_run(text_line& t)
         cell.cursor = cursor_kind::elsewhere;
         cell.kind = rune_kind::character;
         cell.character.code = bytes[i];
+    }
+    if (i > 0 && t.shows_letters && may_begin_letter(t.b, t.position + i - 1)) { // a mark follows
+        --i;
+        x -= width;
     }
     if (s.cursor == cursor_kind::here && s.cursor_position - t.position < i &&
         s.cursor_position >= t.position) {
@@ -362,6 +367,24 @@ static bool add_character(text_line& t, int c)
     if (c < ' ' || c == 127)
         return t.octal_controls ? add_octal_escape(s, c) : add_control_char(s, c);
     return c < 128 ? add_char_rune(s, c) : add_octal_escape(s, c);
+}
+
+// A character C that may be the beginning of a letter. END becomes the position behind it.
+static bool add_text_letter(text_line& t, int c, int& end)
+{
+    line_writer& s = t.s;
+    char buffer[longest_letter];
+    std::string_view bytes = letter_bytes(t.b, t.position, buffer);
+    letter_size letter = first_letter(s, bytes);
+    if (letter.bytes == 1)
+        return add_character(t, c);
+    end = t.position + letter.bytes;
+    if (s.cursor == cursor_kind::here && t.position < s.cursor_position && s.cursor_position < end)
+        s.cursor = cursor_kind::next_rune;
+    s.end_position = end - 1;
+    bool fits = add_letter(s, bytes.substr(0, size_t(letter.bytes)), letter.columns);
+    s.end_position = 0;
+    return fits;
 }
 
 // What did not fit on the line before; false: there is still too much of it.
@@ -422,10 +445,12 @@ static line_end fill_line(text_line& t, const line_rest& before)
             end_at_return(t);
             return line_end::newline;
         }
-        if (!add_character(t, c))
+        int end = t.position + 1;
+        bool may_be_letter = t.shows_letters && !has_entry && may_begin_letter(b, t.position);
+        if (!(may_be_letter ? add_text_letter(t, c, end) : add_character(t, c)))
             return line_end::full;
         t.glyphs_shown = 0;
-        pass_hidden_text(t, t.position + 1); // it may have shown nothing
+        pass_hidden_text(t, end); // it may have shown nothing
     }
 }
 
@@ -470,6 +495,7 @@ static text_line begin_line(window* w, screen_line* line, int start, int start_c
         .truncates = truncates,
         .octal_controls = b->ctl_arrow == nil,
         .printable_from = first_printable_code(b),
+        .shows_letters = shows_letters(b),
         .start_column = start_column,
         .line_end_width = line_end_width,
         .rest = rest,

@@ -88,7 +88,7 @@ screen_cell& line_writer::append(rune_kind kind, int width)
     cell.x_pixel = int16_t(pixpos);
     cell.pixel_width = int16_t(width);
     cell.text_pos = position;
-    cell.end_text_pos = 0;
+    cell.end_text_pos = end_position;
     cell.cursor = cursor;
     cell.kind = kind;
     pixpos += width;
@@ -104,7 +104,7 @@ bool skip_scrolled_columns(line_writer& s, int columns, bool of_text)
     }
     s.hidden_columns = std::max(s.hidden_columns - columns, 0);
     if (s.hidden_columns == 0)
-        append_scroll_glyph(s, of_text ? s.position : s.position - 1);
+        append_scroll_glyph(s, of_text ? std::max(s.position, s.end_position) : s.position - 1);
     return true;
 }
 
@@ -124,19 +124,21 @@ bool add_char_rune(line_writer& s, int character)
 
 letter_size first_letter(const line_writer& s, std::string_view text)
 {
-    if (!s.ops->first_letter_op)
-        return {1, 1};
-    return s.ops->first_letter_op(frame_of(s.w), text.substr(0, longest_letter));
+    return s.ops->first_letter_op ? s.ops->first_letter_op(text) : letter_size{1, 1};
 }
 
 bool add_letter(line_writer& s, std::string_view bytes, int columns)
 {
     if (bytes.size() == 1)
         return add_char_rune(s, (unsigned char)bytes[0]);
-    if ((s.hidden_columns | s.scroll_start) && skip_scrolled_columns(s, columns))
+    int seen = s.hidden_columns ? columns - s.hidden_columns : columns;
+    if ((s.hidden_columns | s.scroll_start) && skip_scrolled_columns(s, columns)) {
+        if (seen > 0 && s.room() > 0) // half of it: what follows stays in its column
+            append_blank_cell(s, std::min(seen * s.column_width, s.room()));
         return true;
+    }
     s.use_font();
-    int width = columns * s.font.width;
+    int width = columns * s.char_width(latin_1_code(bytes)); // letters that differ are of Latin-1
     if (width > s.room())
         return false;
     screen_cell& cell = s.append(rune_kind::letter, width);
@@ -202,7 +204,6 @@ static bool append_measured_glyph(line_writer& s, Lisp_Object glyph, Lisp_Object
     if (Lisp_Object face = as<struct glyph>(glyph)->face; face != nil)
         s.face_index = face_cache_index_for_face(s.w, face);
     screen_cell& cell = s.append(rune_kind::glyph, width);
-    cell.end_text_pos = s.end_position;
     cell.glyph = {glyph, extent, offset};
     s.face_index = face_index;
     if (!cursor_allowed) {
@@ -243,7 +244,7 @@ bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_all
 // The cursor is on it when it belongs to the text that the glyph stands for.
 void append_scroll_glyph(line_writer& s, int end)
 {
-    int position = s.position;
+    int position = s.position, end_position = s.end_position;
     s.position = s.scroll_start;
     s.end_position = end;
     s.scroll_start = 0;
@@ -252,7 +253,7 @@ void append_scroll_glyph(line_writer& s, int end)
         s.cursor = cursor_kind::next_rune;
     append_built_in_glyph(s, built_in_glyph::hscroll, s.position <= end);
     s.position = position;
-    s.end_position = 0;
+    s.end_position = end_position;
 }
 
 // ---- Characters of several runes

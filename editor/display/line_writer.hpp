@@ -27,7 +27,7 @@ struct line_writer {
 
     int face_index = default_face_index;
     int position = 0;     // of what is added now
-    int end_position = 0; // when a glyph stands for more text than one character
+    int end_position = 0; // of its last character, when it stands for more than one
     int pixpos;           // where the next rune starts
     int max_pixpos;       // where the last one ends at the latest; INT_MAX: no limit
     int column_width;     // of a character of the default face
@@ -67,7 +67,6 @@ struct line_writer {
 bool skip_scrolled_columns(line_writer& s, int columns, bool of_text = true);
 
 bool add_char_rune(line_writer& s, int character);
-// Names of files, in modelines and prompts, may have letters of several bytes.
 letter_size first_letter(const line_writer& s, std::string_view text);
 bool add_letter(line_writer& s, std::string_view bytes, int columns);
 void append_blank_cell(line_writer& s, int width);

@@ -528,8 +528,7 @@ static bool shows_position(const screen_line& line, const screen_cell& cell, int
     if (cell.text_pos <= 0)
         return false;
     int start = cell.text_pos + line.offset;
-    return position == start || (cell.kind == rune_kind::glyph && start < position &&
-                                 position <= cell.end_text_pos + line.offset);
+    return position == start || (start < position && position <= cell.end_text_pos + line.offset);
 }
 
 static void record_cursor(window* w, screen_line& line, int line_index, int rune_index,

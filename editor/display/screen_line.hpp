@@ -4,6 +4,7 @@
 
 #include "core/dynarr.hpp"
 #include "core/object.hpp"
+#include "text/letters.hpp"
 
 #include <cstring>
 #include <string_view>
@@ -17,8 +18,6 @@ enum class cursor_kind : uint8_t {
 };
 enum class rune_kind : uint8_t { blank, character, letter, glyph, horizontal_line };
 
-constexpr int longest_letter = 12; // bytes
-
 struct screen_cell {
     int32_t face_index; // in the window's face cache
     int16_t x_pixel, pixel_width;
@@ -31,7 +30,7 @@ struct screen_cell {
         struct {
             int32_t code;
         } character;
-        struct {                        // of several bytes; only on terminals
+        struct {                        // of several bytes
             char bytes[longest_letter]; // 0 behind the last one
         } letter;
         struct {

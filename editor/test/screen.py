@@ -76,9 +76,14 @@ class Screen:
                 self.wrapped += 1  # the editor never relies on it
                 self.show("\r")
                 self.show("\n")
+            cells = self.cells[self.row]
+            if cells[self.column][0] == "":  # half of a wide character is none
+                cells[self.column - 1] = (" ", cells[self.column - 1][1])
             for part in (character, "")[:width]:
-                self.cells[self.row][self.column] = (part, self.attributes)
+                cells[self.column] = (part, self.attributes)
                 self.column += 1
+            if self.column < self.columns and cells[self.column][0] == "":
+                cells[self.column] = (" ", cells[self.column][1])
         elif character != "\0":  # padding
             raise ValueError(f"unknown character {character!r}")
 

@@ -11,7 +11,18 @@ from screen import Screen, Terminal
 # name: (Lisp that makes the text, the lines of the window, CURSOR: (row, column))
 TEXTS = {
     "controls": (r'(insert "a\001b\177c\200\t|")', [r"a^Ab^?c\200     |"], None),
-    "bytes that are no characters": (r'(insert "a\303\251\377\200b")', [r"a\303\251\377\200b"], None),
+    "letters of several bytes": (r'(insert "a\303\251\346\227\245u\314\210\360\237\230\200|")', ["aé日u\u0308\U0001f600|"], (0, 8)),
+    "damaged letters": (r'(insert "\314\210\303|\251\377\346\227")', [r"\314\210\303|\251\377\346\227"], None),
+    "letters in octal": (r'(setq ctl-arrow nil) (insert "\303\251")', [r"\303\251"], None),
+    "letters among printable bytes": (r"""(setq ctl-arrow 'latin-1) (insert "\303\251\351")""", ["é\xe9"], None),
+    "a wide letter at the edge": (r'(insert (make-string 28 ?a) "\346\227\245b")', ["a" * 28 + "\\", "日b"], (1, 3)),
+    "a wide letter at the edge of a truncated line": (
+        r'(setq truncate-lines t) (insert (make-string 28 ?a) "\346\227\245b\nc")', ["a" * 28 + "$", "c"], (1, 1)),
+    "half of a wide letter scrolled away": (
+        r'(setq truncate-lines t) (insert "abcdefgh\346\227\245ij\nabcdefghijkl") (set-window-hscroll (selected-window) 9)',
+        ["$ ij", "$jkl"], (1, 4)),
+    "an extent that ends within a letter": (
+        r'(insert "a\303\251b") (set-extent-face (make-extent 1 3) (quote bold))', ["aéb"], (0, 3)),
     "controls in octal": (r'(setq ctl-arrow nil) (insert "a\001\177")', [r"a\001\177"], None),
     "printable from a code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
     "tabs": (r'(setq tab-width 4) (insert "\ta\tbcd\te\t")', ["    a   bcd e"], (0, 16)),
@@ -154,6 +165,24 @@ class Redisplay(unittest.TestCase):
         screen.write(part)
         self.assertEqual([screen.line(row) for row in (3, 4, 8)], ["1", "7", "9"])
 
+    def test_the_column_is_that_of_the_cursor(self):
+        parts = self.draw(r"""(erase-buffer) (insert "a\303\251\346\227\245u\314\210\t\320\266\360\237\230\200 a\314\210|") (setq columns nil)
+(let ((place 1))
+  (while (<= place (point-max))
+    (goto-char place)
+    (sit-for 0)
+    (ding t)
+    (setq columns (cons (current-column) columns) place (1+ place))
+    ;; There and back: the column is that of the letter's beginning.
+    (move-to-column (prog1 (car columns) (beginning-of-line)))
+    (if (/= (current-column) (car columns)) (setq columns (cons (point) columns)))))
+(erase-buffer) (insert (prin1-to-string (nreverse columns))) (sit-for 0) (ding t)""", 10, 60)
+        screen, cursors = Screen(10, 60), []
+        for part in parts[:-1]:
+            screen.write(part)
+            cursors.append(screen.column)
+        self.assertEqual(screen.line(0), "({})".format(" ".join(map(str, cursors[:-1]))))
+
     def test_updates(self):
         parts = self.draw(CHANGES, 16, 60)
         self.assertEqual(len(parts), 1001)
@@ -174,6 +203,7 @@ CHANGES = r"""
 (setq changes
       '((insert (make-string 1 (+ ?a (chance 26)))) (insert (make-string 1 (+ ?a (chance 26))))
         (insert "\n") (insert "\t") (insert "\001\233")
+        (insert "\303\251") (insert "\346\227\245\346\234\254") (insert "\314\210") (insert "\303")
         (insert "some words put in at once, which fill a good part of a line ")
         (goto-char (place)) (if (eobp) nil (forward-char 1)) (if (bobp) nil (forward-char -1))
         (if (bobp) nil (delete-region (1- (point)) (point)))

@@ -37,7 +37,7 @@ PLAIN = r"""
 class OnPlainFrame(OnDisplay):
     def setUp(self):
         super().setUp()
-        self.start("-geometry", "40x10+0+0", "-fn", "fixed", "-ib", "0")
+        self.start("-geometry", "40x10+0+0", "-fn", "fixed", "-ib", "0", LC_ALL="C.UTF-8")
         self.check(PLAIN, "nil")
         size = self.eval("""(let ((font (face-font-instance 'default)))
           (list (font-instance-width font) (font-instance-ascent font) (font-instance-descent font)))""")
@@ -75,6 +75,17 @@ class Drawing(OnPlainFrame):
             lines = self.cell(column, 0, 2)
             self.assertEqual([len(set(line)) for line in lines], [1] * self.height)
             self.assertEqual(sum(line[0] == BLACK for line in lines), 1)
+
+    def test_letters_of_latin_1(self):
+        self.insert(r"\303\251\337|\n")  # the second one is damaged
+        self.eval("(draw)")
+        letter, escape = self.cell(0), self.colors(5)
+        left, top = self.screen.place(self.window())
+        self.screen.point(left + 5 * self.width + 1, top + 1)
+        self.screen.click(1)
+        self.wait_for("(char-after (point))", "124")
+        self.eval(r'(progn (setq ctl-arrow 160) (erase-buffer) (insert "\351\n") (draw))')
+        self.assertEqual((letter, escape), (self.cell(0), {WHITE, BLACK}))
 
     def test_margins(self):
         self.insert(r"text\n\nmore text")

@@ -8,6 +8,7 @@
 #include "lisp/calls.hpp"
 #include "text/changes.hpp"
 #include "text/insertion.hpp"
+#include "text/letters.hpp"
 #include "text/scan_runs.hpp"
 #include "text/start_up_steps.hpp"
 
@@ -68,13 +69,42 @@ static int line_start(const buffer* b, int position)
     return behind_last_with(b, b->begv_char, position, line_end_test(b));
 }
 
-int column_at_position(buffer* b, int position, bool cache)
+// Where the first letter of several bytes may begin, from POSITION up to END; END: nowhere.
+static int next_letter(const buffer* b, int position, int end)
 {
-    int column = 0, width = tab_width(b);
-    auto [first, second] = runs_between(b, line_start(b, position), position);
+    int limit = std::min(end + 1, b->zv_char);
+    int found = first_with(b, position, limit, [](unsigned char byte) { return byte >= 128; });
+    if (found > position && found < limit)
+        return found - 1; // it may be a mark on the character before it
+    return std::min(found, end);
+}
+
+static int column_behind(const buffer* b, int from, int to, int column, int width)
+{
+    auto [first, second] = runs_between(b, from, to);
     for (text_run run : {first, second})
         for (unsigned char byte : run)
             column = column_after(byte, column, width);
+    return column;
+}
+
+int column_at_position(buffer* b, int position, bool cache)
+{
+    int column = 0, width = tab_width(b), place = line_start(b, position);
+    bool has_letters = shows_letters(b);
+    while (place < position) {
+        int plain_end = has_letters ? next_letter(b, place, position) : position;
+        column = column_behind(b, place, plain_end, column, width);
+        place = plain_end;
+        if (place == position)
+            break;
+        letter_size letter = letter_at(b, place);
+        if (place + letter.bytes > position) // within a letter
+            break;
+        column = letter.bytes > 1 ? column + letter.columns
+                                  : column_behind(b, place, place + 1, column, width);
+        place += letter.bytes;
+    }
     return cache ? remember_column(b, column) : column;
 }
 
@@ -181,21 +211,22 @@ static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Ob
             reached = 0;
             position = line_start(b, position);
         }
-        int before_last = 0;
         bool spans = false; // a tab goes from before the goal to beyond it
-        position = first_with(
-            b, position, b->zv_char,
-            [&, width = tab_width(b), is_line_end = line_end_test(b)](unsigned char byte) {
-                if (reached >= goal || is_line_end(byte))
-                    return true;
-                before_last = reached;
-                reached = column_after(byte, reached, width);
-                spans = reached > goal;
-                return false;
-            });
+        auto is_line_end = line_end_test(b);
+        bool has_letters = shows_letters(b);
+        for (int width = tab_width(b); reached < goal && position < b->zv_char;) {
+            auto byte = (unsigned char)text_byte(b, position);
+            if (is_line_end(byte))
+                break;
+            letter_size letter = has_letters ? letter_at(b, position) : letter_size{1, 1};
+            reached =
+                letter.bytes > 1 ? reached + letter.columns : column_after(byte, reached, width);
+            spans = byte == '\t' && reached > goal;
+            position += letter.bytes;
+        }
         move_buffer_point(b, position);
         remember_column(b, reached);
-        if (force == nil || reached == goal)
+        if (force == nil || (reached >= goal && !spans))
             return box_int(reached);
         if (!spans)
             return indent_to(column, nil, to_lisp(b));

@@ -1,4 +1,4 @@
-// Columns of positions. Every character takes one column, but for tabs.
+// Columns of positions. Every character takes one column, but for tabs and letters of several bytes.
 #pragma once
 
 #include "core/object.hpp"

@@ -27,7 +27,8 @@ void late_setup_case_tables();
 void late_setup_extents();
 void late_setup_syntax();
 void late_setup_buffer();
-void startup_buffer(); // at every start
+void startup_buffer();  // at every start
+void startup_letters(); // at every start
 
 // Parts of these steps.
 void define_buffer_list_primitives();

@@ -227,6 +227,13 @@ static void x_audible_bell(device* d, int volume, int pitch, int duration)
     XSync(display, False);
 }
 
+// The fonts have the letters of Latin-1.
+static letter_size first_letter_of_fonts(std::string_view text)
+{
+    bool is_latin_1 = text[0] == '\xc2' || text[0] == '\xc3';
+    return is_latin_1 ? first_letter(text.substr(0, 2)) : letter_size{1, 1};
+}
+
 // ---- Start-up
 
 void x_redisplay_set_methods()
@@ -234,6 +241,7 @@ void x_redisplay_set_methods()
     define_x_output_symbols();
     console_type_ops& ops = x_console_ops;
     ops.text_width_op = x_measure_text;
+    ops.first_letter_op = first_letter_of_fonts;
     ops.output_block_op = x_draw_display_block;
     ops.divider_width_op = [] { return x_divider_pixels; };
     ops.divider_height_op = [] { return 1; };

@@ -359,6 +359,12 @@ void line_painter::draw_glyph(const screen_cell& cell) const
 
 // ---- Blocks
 
+static char font_character(const screen_cell& cell)
+{
+    return char(cell.kind == rune_kind::letter ? latin_1_code(letter_text(cell))
+                                               : cell.character.code);
+}
+
 namespace {
 // Characters that one request draws.
 class text_run {
@@ -376,7 +382,7 @@ public:
             x = cell.x_pixel;
             face_index = cell.face_index;
         }
-        characters[count++] = char(cell.character.code);
+        characters[count++] = font_character(cell);
         width += cell.pixel_width;
     }
     void draw()
@@ -413,7 +419,8 @@ void x_draw_display_block(window* w, screen_line* line, int block, int first, in
     bool has_rule = false;
     for (int i = first; i < end; ++i) {
         const screen_cell& cell = runes[i];
-        bool is_text = cell.kind == rune_kind::character && cell.character.code != '\n';
+        bool is_text = cell.kind == rune_kind::letter ||
+                       (cell.kind == rune_kind::character && cell.character.code != '\n');
         if (is_text && cell.cursor != cursor_kind::here) {
             run.add(cell);
             continue;
@@ -421,8 +428,9 @@ void x_draw_display_block(window* w, screen_line* line, int block, int first, in
         run.draw();
         switch (cell.kind) {
         case rune_kind::character:
+        case rune_kind::letter:
             if (is_text) {
-                char character = char(cell.character.code);
+                char character = font_character(cell);
                 painter.draw_text({.characters = {&character, 1},
                                    .x = cell.x_pixel,
                                    .width = cell.pixel_width,
@@ -431,8 +439,6 @@ void x_draw_display_block(window* w, screen_line* line, int block, int first, in
             } else {
                 painter.draw_line_end(cell);
             }
-            break;
-        case rune_kind::letter: // only on terminals
             break;
         case rune_kind::blank:
             painter.draw_blank(cell);

@@ -1,25 +1,26 @@
-// Letters of several bytes, in the names that modelines and prompts show on terminals. How many columns
-// they take, the C library knows.
+// Letters of several bytes (letters.hpp).
 
-#include "console/tty_console.hpp"
+#include "text/letters.hpp"
+
 #include "core/services.hpp"
-#include "display/frame.hpp"
+#include "text/start_up_steps.hpp"
+#include "text/text.hpp"
 
+#include <algorithm>
+#include <clocale>
 #include <cwchar>
 #include <cwctype>
 
-void tty_init_letters(const console* c)
+// Knows letters of several bytes; null: the locale has none.
+static locale_t letters;
+
+void startup_letters()
 {
     // The editor itself has no locale, and that of the environment need not be installed.
-    if (locale_is_utf_8())
-        tty_data(c)->letters = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    letters = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
 }
 
-void tty_free_letters(tty_console_data* tty)
-{
-    if (tty->letters)
-        freelocale(tty->letters);
-}
+// ---- In any text
 
 // 0 bytes: it is damaged, or no letter. Marks on the letter before take no column; nor do characters
 // that change the direction of what follows and the like, which are not shown.
@@ -50,14 +51,43 @@ static letter_size first_letter_with_marks(std::string_view text)
     }
 }
 
-letter_size tty_first_letter(const frame* f, std::string_view text)
+letter_size first_letter(std::string_view text)
 {
     auto is_ascii = [text](size_t i) { return i >= text.size() || (unsigned char)text[i] < 128; };
-    locale_t letters = tty_data(console_of(f))->letters;
     if (!letters || (is_ascii(0) && is_ascii(1)))
         return {1, 1};
     locale_t own = uselocale(letters);
-    letter_size letter = first_letter_with_marks(text);
+    letter_size letter = first_letter_with_marks(text.substr(0, longest_letter));
     uselocale(own);
     return letter;
+}
+
+// ---- In buffers
+
+bool shows_letters(const buffer* b)
+{
+    return letters && b->ctl_arrow != nil && !is_integer(b->ctl_arrow);
+}
+
+bool may_begin_letter(const buffer* b, int position)
+{
+    constexpr int first_of_letter = 0xc2, first_of_mark = 0xcc;
+    int c = text_byte(b, position);
+    return c >= first_of_letter || (c >= ' ' && c < 127 && position + 1 < b->zv_char &&
+                                    text_byte(b, position + 1) >= first_of_mark);
+}
+
+std::string_view letter_bytes(const buffer* b, int position, char (&bytes)[longest_letter])
+{
+    int count = std::min(longest_letter, b->zv_char - position);
+    copy_text(b, position, position + count, bytes);
+    return {bytes, size_t(count)};
+}
+
+letter_size letter_at(const buffer* b, int position)
+{
+    if (!may_begin_letter(b, position))
+        return {1, 1};
+    char bytes[longest_letter];
+    return first_letter(letter_bytes(b, position, bytes));
 }
