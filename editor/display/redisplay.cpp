@@ -240,12 +240,27 @@ static output follow_text(window_refresh& r)
     return output::modeline;
 }
 
+// A start within a line of the text is the beginning of a line on the screen. That may be elsewhere once
+// the text before it, the width or the truncation has changed.
+static void start_at_line_on_screen(window_refresh& r)
+{
+    int unchanged = r.b->change_record->unchanged_at_start;
+    bool may_have_moved = r.truncation_changed || r.shadow->last_buffer != r.b ||
+                          r.w->drawn_width != r.w->width_px ||
+                          (unchanged >= 0 && unchanged < r.start);
+    if (!may_have_moved || r.w->is_minibuffer() || pos_at_line_start(r.b, r.start))
+        return;
+    r.start = line_start_cache_seek(r.w, r.start, 0);
+    place_marker(r.w->start_marks[DESIRED_LINES], box_int(r.start), r.w->shown_buffer, false);
+}
+
 static output bring_up_to_date(window_refresh& r)
 {
     if (!r.w->is_minibuffer() && as<marker>(r.w->start_marks[CURRENT_LINES])->owner != r.b)
         return recentre(r);
     if (r.w->flags.force_start || r.inactive)
         return keep_start(r);
+    start_at_line_on_screen(r);
     return is_text_unchanged(r) ? follow_point(r) : follow_text(r);
 }
 

@@ -83,10 +83,10 @@ static const face_cache_element* faces_if_any_changed(const window* w)
     return nullptr;
 }
 
-// Buffers can have a background of their own.
+// Buffers can have a background of their own. In batch mode nothing has a face.
 static bool has_new_background(window* w)
 {
-    return (*w->face_cache)[default_face_index].changed();
+    return w->face_cache->cur > 0 && (*w->face_cache)[default_face_index].changed();
 }
 
 static bool same_edges(const line_edges& a, const line_edges& b)

@@ -73,3 +73,5 @@
        '((wrong-type-argument windowp nothing) t)
        (list (error-of '(set-frame-selected-window nil 'nothing))
              (eq (set-frame-selected-window nil (selected-window)) (selected-window))))
+
+(check "in batch mode, too, frames can be drawn again" nil (progn (redraw-frame nil t) (redraw-frame nil t)))

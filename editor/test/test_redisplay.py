@@ -95,6 +95,11 @@ TEXTS = {
     "a start within a line that was asked for": (
         r'(insert "one two\nthree\n") (goto-char 6) (narrow-to-region 5 9) (recenter 0) (sit-for 0)'
         r'(condition-case nil (scroll-down nil) (error nil)) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
+    "a start within a line, when lines on the screen begin elsewhere": (
+        '(insert (make-string 290 ?a) "end") (sit-for 0) (save-excursion (goto-char 1) (insert "b"))',
+        ["a" * 29 + "\\"] * 4 + ["aend"], (4, 4)),
+    "a start within a line that is no longer wrapped": (
+        '(insert "b" (make-string 299 ?a)) (sit-for 0) (setq truncate-lines t)', ["b" + "a" * 28 + "$"], None),
     "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
