@@ -44,19 +44,38 @@
   "Indent the line as C code."
   (interactive "*")
   (let ((column (save-excursion (beginning-of-line) (c-indentation))))
-    (if column (indent-line-to column))))
+    (if column (indent-line-to column))
+    (setcar c-read-from (buffer-modified-tick))))
+
+(defvar c-read-from nil
+  "Where the reading of code began for the last line that was indented: (TICK PLACE . START).
+START is that of the definitions around it, PLACE one between two of them. When a region is indented, both serve the
+next line, too; TICK tells whether anything else has changed.")
+(make-variable-buffer-local 'c-read-from)
+
+(defun c-find-start (here)
+  "Make `c-read-from' right for the line at HERE."
+  (let ((known (and (eq (car c-read-from) (buffer-modified-tick)) (<= (point-min) (nth 1 c-read-from))
+                    (<= (nth 1 c-read-from) here))))
+    (save-excursion
+      (save-restriction
+        (if known (narrow-to-region (nth 1 c-read-from) (point-max)))
+        (if (or (beginning-of-defun) (not known))
+            (setq c-read-from (cons nil (cons (point) (point)))))))))
 
 (defun c-indentation ()
   "Return the column of the C line that begins at point; nil inside of a string."
   (let* ((here (point))
-         (start (save-excursion (beginning-of-defun) (point)))
-         (state (save-excursion (parse-partial-sexp start here)))
+         (state (save-excursion (c-find-start here) (parse-partial-sexp (nth 1 c-read-from) here)))
          (open (nth 1 state)))
+    (if (and (null open) (not (nth 3 state)) (not (nth 4 state))
+             (save-excursion (skip-chars-backward " \t\n") (memq (preceding-char) '(?\; ?}))))
+        (setcar (cdr c-read-from) here))
     (skip-chars-forward " \t")
     (cond ((nth 3 state) nil)
           ((nth 4 state) (c-comment-indentation))
           ((eq (following-char) ?#) 0)
-          ((null open) (if (eq (following-char) ?}) 0 (c-outer-indentation start)))
+          ((null open) (if (eq (following-char) ?}) 0 (c-outer-indentation (cddr c-read-from))))
           ((c-outer-block-p open)
            (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
           ((c-list-indentation open))
