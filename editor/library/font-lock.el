@@ -1,7 +1,8 @@
 ;;; font-lock.el --- comments, strings and keywords in faces of their own
 
-;; What a place is, a comment or a string, the syntax table tells; what counts as a keyword, the major mode. A
-;; change is shown at once in its line, and in the lines behind it as far as they have become something else.
+;; What a place is, a comment or a string, the syntax table tells; what counts as a keyword, the major mode.
+;; Changes are shown before the screen is drawn again, all of a buffer in one pass: in their lines, and in those behind
+;; them as far as they have become something else.
 
 (dolist (entry '((font-lock-comment-face "comments" "firebrick" "salmon" "red" dim)
                  (font-lock-string-face "strings" "dark green" "light green" "green" nil)
@@ -76,7 +77,33 @@
                     (not (font-lock-in-symbol-p (1+ to))))
                (put-nonduplicable-text-property from to 'face (nth 2 keyword)))))))))
 
+(defvar font-lock-changes nil
+  "Where buffers have changed since their text was last shown as what it is: ((BUFFER START . END) ...), with markers.")
+
 (defun font-lock-after-change (start end old-length)
+  "Remember that the text between START and END is new."
+  (let ((known (cdr (assq (current-buffer) font-lock-changes))))
+    (if (null known)
+        (push (cons (current-buffer) (cons (copy-marker start) (copy-marker end t))) font-lock-changes)
+      (if (< start (car known)) (set-marker (car known) start))
+      (if (> end (cdr known)) (set-marker (cdr known) end)))))
+
+(defun font-lock-show-changes ()
+  "Show in all buffers what the changed text has become."
+  (while font-lock-changes
+    (let* ((change (pop font-lock-changes)) (start (nth 1 change)) (end (cddr change)))
+      (when (buffer-live-p (car change))
+        (save-excursion
+          (set-buffer (car change))
+          (save-restriction
+            (widen)
+            (if font-lock-mode (font-lock-show-change start end)))))
+      (set-marker start nil)
+      (set-marker end nil))))
+
+(add-hook 'pre-idle-hook 'font-lock-show-changes)
+
+(defun font-lock-show-change (start end)
   "Show what the text between START and END has become, and the lines behind it that are something else now."
   (let ((from (save-excursion (goto-char start) (beginning-of-line) (point)))
         (to (save-excursion (goto-char end) (forward-line 1) (point))))

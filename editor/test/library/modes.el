@@ -202,6 +202,7 @@ int g() {
                         (goto-char 1)
                         (insert "a*/ /*")
                         (delete-region 4 7)
+                        (run-hooks 'pre-idle-hook)
                         (push (faces-at 1 6 13) faces))
                      'c-mode)
          (nreverse faces)))
@@ -215,13 +216,13 @@ int g() {
 (defun colours-after (form)
   "One letter for each character of the text of c-mode that FORM has changed: c in comments, s in strings."
   (let (letters)
-    (after-edit "// x\n\ny(1);\n" (list 'progn '(font-lock-mode 1) form
+    (after-edit "// x\n\ny(1);\n" (list 'progn '(font-lock-mode 1) form '(run-hooks 'pre-idle-hook)
                                        '(setq letters (mapconcat (lambda (face) (substring (symbol-name face) 0 1))
                                                                  (apply 'faces-at (numbers 1 (1- (point-max)))) "")))
                 'c-mode)
     letters))
 (defun numbers (from to) (if (<= from to) (cons from (numbers (1+ from) to))))
-(check "what becomes a comment or ceases to be one looks so at once"
+(check "what becomes a comment or ceases to be one looks so"
        '("cccccccccccc" "cccccnnnnnnnnnn" "nnnnnnnnnn")
        (mapcar 'colours-after
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
