@@ -7,6 +7,8 @@
 
 // How long the loop waits while it has no connection but the nexus.
 constexpr timeval idleLimit{300, 0};
+// How often it looks otherwise whether the nexus is still there.
+constexpr timeval lookInterval{15, 0};
 
 void ConnectionList::add(std::unique_ptr<SelectAction> action)
 {
@@ -29,7 +31,7 @@ std::unique_ptr<SelectAction> ConnectionList::remove(SelectAction* action)
 void ConnectionList::listen(const Multiplexor& mux)
 {
     bool done = false;
-    while (!done) {
+    while (!done && !hasVanished(mux.nexusFD())) {
         fd_set readable = connectionBits;
         fd_set exceptional = connectionBits;
         fd_set writable;
@@ -42,9 +44,11 @@ void ConnectionList::listen(const Multiplexor& mux)
                     FD_CLR(action->getFD(), &readable);
             FD_SET(mux.nexusFD(), &writable);
         }
-        timeval limit = idleLimit;
-        int ready = select(fd_count, &readable, &writable, &exceptional,
-                           actionList.size() <= 2 ? &limit : nullptr);
+        const bool isIdle = actionList.size() <= 2;
+        timeval limit = isIdle ? idleLimit : lookInterval;
+        int ready = select(fd_count, &readable, &writable, &exceptional, &limit);
+        if (ready == 0 && !isIdle)
+            continue;
         if (ready <= 0)
             return;
 

@@ -2,6 +2,7 @@
 
 #include "log.hpp"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstring>
@@ -123,7 +124,7 @@ static void Exit(int)
     _exit(1);
 }
 
-// A peer that vanished without a word is noticed within 90 seconds, also when nobody sends, and one
+// A peer that vanished without a word is noticed within 90 seconds, unless data waits for it, and one
 // that does not read holds up the others for 10 seconds only.
 static void limitSilence(int connection)
 {
@@ -134,6 +135,17 @@ static void limitSilence(int connection)
     setsockopt(connection, IPPROTO_TCP, TCP_KEEPINTVL, &probeSeconds, sizeof probeSeconds);
     setsockopt(connection, IPPROTO_TCP, TCP_KEEPCNT, &probes, sizeof probes);
     setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &longestSend, sizeof longestSend);
+}
+
+bool hasVanished(int connection)
+{
+    // A peer that lives answers at least every two minutes, also when it does not read. What it sends
+    // itself need not count as an answer.
+    constexpr unsigned longestSilence = 150'000;
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return getsockopt(connection, IPPROTO_TCP, TCP_INFO, &info, &size) == 0 &&
+           std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv) > longestSilence;
 }
 
 std::unique_ptr<Socket> TCPServerSocket::accept()

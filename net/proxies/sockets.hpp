@@ -69,6 +69,10 @@ private:
     bool isConnected = false;
 };
 
+// Whether the other end of a connection that a TCPServerSocket accepted is gone without a word. It is
+// to be asked while data waits to be sent, which the kernel tries for a quarter of an hour.
+bool hasVanished(int connection);
+
 // Whether an address is one of this machine's own.
 bool isOfThisHost(in_addr address);
 
