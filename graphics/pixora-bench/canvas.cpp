@@ -2,8 +2,15 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <sys/ipc.h>
 #include <sys/shm.h>
+#include <utility>
+
+static size_t size_of(const XImage* image)
+{
+    return size_t(image->bytes_per_line) * size_t(image->height);
+}
 
 static bool server_refused;
 
@@ -46,71 +53,67 @@ shared_segment::~shared_segment()
     shmdt(info.shmaddr);
 }
 
-void shared_segment::lend_to(XImage* image)
+void shared_segment::send(XImage* image, Drawable target, GC gc)
 {
+    const size_t wanted = size_of(image);
+    if (used + wanted > size) {
+        XSync(display, False); // the server has read them all then
+        used = 0;
+    }
+    char* drawn = std::exchange(image->data, info.shmaddr + used);
+    std::memcpy(image->data, drawn, wanted);
+    used += wanted;
     image->obdata = reinterpret_cast<char*>(&info);
-    image->data = info.shmaddr;
+    XShmPutImage(display, target, gc, image, 0, 0, 0, 0, unsigned(image->width),
+                 unsigned(image->height), False);
+    XFlush(display);
+    image->data = drawn;
+    image->obdata = nullptr; // it would be freed with the image
 }
 
-// Gives the image a place in the shared memory, which is renewed when it is too small.
-bool canvas::attach(PixoraData* data)
+// Takes over the shared memory of the last picture, or a new one when it is too small.
+void canvas::attach(PixoraData* data)
 {
-    const size_t size = size_t(image->bytes_per_line) * size_t(image->height);
-    if (!data->segment || !data->segment->holds(size)) {
+    constexpr size_t pictures = 8;
+    if (!data->segment || !data->segment->holds(size_of(image))) {
         data->segment.reset();
-        data->segment = std::make_shared<shared_segment>(display, size);
+        data->segment = std::make_shared<shared_segment>(display, pictures * size_of(image));
     }
-    data->segment->lend_to(image);
-    return data->segment->holds(size);
+    // A server elsewhere can't reach this memory: the connection will do.
+    data->shared_memory = data->segment->holds(size_of(image));
+    if (data->shared_memory)
+        segment = data->segment;
 }
 
 canvas::canvas(PixoraData* data, int width, int height, int depth, bool use_shared_memory)
     : display(data->display)
 {
-    if (use_shared_memory) {
-        image = XShmCreateImage(display, data->visual, unsigned(depth), ZPixmap, nullptr, nullptr,
-                                unsigned(width), unsigned(height));
-        shared = image && attach(data);
-        if (shared)
-            return;
-        // A server elsewhere can't reach this memory: the connection will do.
-        if (image) {
-            image->data = nullptr;
-            XDestroyImage(image);
-        }
-        data->shared_memory = false;
-    }
     image = XCreateImage(display, data->visual, unsigned(depth), ZPixmap, 0, nullptr,
                          unsigned(width), unsigned(height), 32, 0);
     if (!image)
         return;
-    image->data =
-        static_cast<char*>(std::calloc(size_t(image->bytes_per_line), size_t(image->height)));
+    image->data = static_cast<char*>(std::calloc(size_of(image), 1));
     if (!image->data) {
         XDestroyImage(image);
         image = nullptr;
+    } else if (use_shared_memory) {
+        attach(data);
     }
 }
 
 canvas::~canvas()
 {
-    if (!image)
-        return;
-    if (shared)
-        image->data = nullptr;
-    XDestroyImage(image);
+    if (image)
+        XDestroyImage(image);
 }
 
 void canvas::send(Drawable target)
 {
     GC gc = XCreateGC(display, target, 0, nullptr);
-    auto width = unsigned(image->width), height = unsigned(image->height);
-    if (shared)
-        XShmPutImage(display, target, gc, image, 0, 0, 0, 0, width, height, False);
+    if (segment)
+        segment->send(image, target, gc);
     else
-        XPutImage(display, target, gc, image, 0, 0, 0, 0, width, height);
+        XPutImage(display, target, gc, image, 0, 0, 0, 0, unsigned(image->width),
+                  unsigned(image->height));
     XFreeGC(display, gc);
-    // The server answers in order, so the pixels have been read by then.
-    if (shared)
-        XSync(display, False);
 }

@@ -7,11 +7,13 @@
 #include <X11/Xutil.h>
 #include <X11/extensions/XShm.h>
 
-// Memory that this program and the server can reach.
+// Memory that this program and the server can reach. Pictures lie there one behind the other, so that
+// the server can read one while the next is made.
 class shared_segment {
     Display* display;
     XShmSegmentInfo info = {};
     size_t size = 0; // 0: it could not be had
+    size_t used = 0; // by pictures that the server may still have to read
 
 public:
     shared_segment(Display* display, size_t size);
@@ -20,14 +22,15 @@ public:
     shared_segment& operator=(const shared_segment&) = delete;
 
     bool holds(size_t wanted) const { return wanted <= size; }
-    void lend_to(XImage* image);
+    void send(XImage* image, Drawable target, GC gc);
 };
 
-// One at a time: the shared memory is the same for all.
+// The pixels are put together in ordinary memory: writing them one by one to what the server has just
+// read is slow.
 class canvas {
     Display* display;
     XImage* image = nullptr;
-    bool shared = false;
+    std::shared_ptr<shared_segment> segment; // none: they go through the connection
 
 public:
     canvas(PixoraData* data, int width, int height, int depth, bool shared);
@@ -36,7 +39,7 @@ public:
     canvas& operator=(const canvas&) = delete;
 
     explicit operator bool() const { return image; }
-    void send(Drawable target); // returns when the server has the pixels
+    void send(Drawable target);
 
     // Writes pixels of a row one behind the other, in the server's order of bytes and bits.
     template <class PixelAt> void fill_row(int y, PixelAt pixel_at) const
@@ -61,5 +64,5 @@ private:
         for (int x = 0, width = image->width; x < width; ++x)
             row[x] = Word(pixel_at(x));
     }
-    bool attach(PixoraData* data);
+    void attach(PixoraData* data);
 };

@@ -160,6 +160,26 @@ TEST(Rendering, OtherDepths)
     }
 }
 
+// The server may read a picture while the next ones are made.
+TEST(Rendering, PicturesKeepTheirPixels)
+{
+    virtual_display x("64x64x24");
+    PixoraData* data = PixoraInit(x.display);
+    ASSERT_TRUE(data->shared_memory);
+    PixoraImage image = {};
+    image.rgb_width = image.rgb_height = 1;
+    image.shape = {-1, -1, -1};
+    std::vector<Pixmap> drawn;
+    for (uint8_t blue = 0; blue < 50; ++blue) {
+        image.rgb = {0, 0, blue};
+        ASSERT_TRUE(PixoraRender(data, &image, 300, 200));
+        drawn.push_back(PixoraMoveImageToPixmap(data, &image));
+    }
+    for (size_t blue = 0; blue < drawn.size(); ++blue)
+        EXPECT_EQ(read_pixmap(x.display, drawn[blue], 300, 200), pixels(300 * 200, blue));
+    delete data;
+}
+
 TEST(Rendering, DrawsWithAPalette)
 {
     virtual_display x("64x64x24", "# settings\npaletteoverride YES\nDither yes\nMit-Shm off");
