@@ -233,18 +233,23 @@ Lisp_Object make_symbol(Lisp_Object name)
     return to_lisp(record);
 }
 
-// (make-marker)
-// Return a new marker that points nowhere.
-Lisp_Object make_marker()
+// For one that is given back before anybody can forget it.
+Lisp_Object transient_marker()
 {
     marker* record = marker_blocks.take();
     *record = {{&marker::type.type}, nullptr, nullptr, nullptr, 0, 0};
     return to_lisp(record);
 }
 
-Lisp_Object transient_marker()
+// (make-marker)
+// Return a new marker that points nowhere.
+Lisp_Object make_marker()
 {
-    return make_marker();
+    // Each change of a buffer looks at all its markers, also at those that nobody holds any more. So
+    // some thousands of them are worth a collection, or as many as there were after the last one.
+    int distance = std::max(0, gc_cons_threshold + gc_extra_distance);
+    bytes_consed_since_gc += distance / std::max(4096, marker_blocks.live_count);
+    return transient_marker();
 }
 
 Lisp_Object new_extent_record()

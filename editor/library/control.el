@@ -47,7 +47,15 @@ RESULT, or nil."
     (list 'let (list (list saved '(condition-case nil (match-data) (error nil))))
           (list 'unwind-protect
                 (cons 'progn body)
-                (list 'if saved (list 'store-match-data saved))))))
+                (list 'if saved (list 'restore-match-data saved))))))
+
+(defun restore-match-data (saved)
+  "Make SAVED, from `match-data', the data of the last match, and take its markers out of their buffer.
+There they would slow down every change until the next garbage collection."
+  (store-match-data saved)
+  (while saved
+    (if (markerp (car saved)) (set-marker (car saved) nil))
+    (setq saved (cdr saved))))
 
 (defmacro eval-when-compile (&rest body)
   "Evaluate BODY when the file is compiled; the value stands in the compiled code as a constant.

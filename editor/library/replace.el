@@ -62,12 +62,11 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
     (push-mark)
     (unwind-protect
         (while (and going (funcall search pattern nil t))
-          (let ((start (match-beginning 0)) (end (match-end 0)) (data (match-data))
+          (let ((start (match-beginning 0)) (end (match-end 0))
                 (old (if query (match-string 0))) answer)
             ;; Nothing may match right behind a match: that is no new place. Nor is what follows the last newline.
             (unless (and (= start end) (or (= end previous-end) (and (eobp) (bolp) (not (bobp)))))
-              (setq answer (if query (replace-ask start from to) 'yes))
-              (store-match-data data)
+              (setq answer (if query (save-match-data (replace-ask start from to)) 'yes))
               (cond ((memq answer '(no quit))
                      (goto-char end)
                      (push (list start) places))

@@ -31,6 +31,13 @@
            (garbage-collect)
            (list gc-cons-threshold (car order) (nth 1 order)))))
 
+(check "forgotten markers are collected before they are many: each change of a text looks at them" 'collected
+       (let ((post-gc-hook '(lambda () (setq hook-ran 'collected))) (n (many 8000)) hook-ran)
+         (garbage-collect)
+         (setq hook-ran nil)
+         (while (> n 0) (make-marker) (setq n (1- n)))
+         hook-ran))
+
 ;; More than there is memory, in a compiled loop that calls nothing: (while (> i 0) (cons i nil) (setq i (1- i)))
 (check "instructions alone collect their garbage" 0
        (let ((i (many 30000000)))

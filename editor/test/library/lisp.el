@@ -8,6 +8,17 @@
        (let ((some-list '(a)))
          (list (add-to-list 'some-list 'b) (add-to-list 'some-list 'a) some-list)))
 
+(check "save-match-data leaves no markers in the text" '(2 3 (nil nil))
+       (in-text "abc"
+         (let ((match-data (symbol-function 'match-data)) places)
+           (goto-char 1)
+           (search-forward "b")
+           (unwind-protect
+               (progn (fset 'match-data (lambda () (setq places (funcall match-data))))
+                      (save-match-data (search-forward "c")))
+             (fset 'match-data match-data))
+           (list (match-beginning 0) (match-end 0) (mapcar 'marker-buffer places)))))
+
 (edits "abbreviations"
        ("a|" (progn (define-global-abbrev "Ab" "first expansion")
                     (abbrev-mode 1)
