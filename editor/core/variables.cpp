@@ -471,10 +471,10 @@ Lisp_Object default_value(Lisp_Object symbol)
 // Set the default value of each SYMBOL, which is not evaluated, to its VALUE, which is.
 static Lisp_Object setq_default(Lisp_Object pairs)
 {
-    Lisp_Object value = nil;
-    gc_protect guard(value);
+    Lisp_Object value = nil, symbol = nil;
+    gc_protect guard(pairs, value, symbol);
     while (pairs != nil) {
-        Lisp_Object symbol = car(pairs);
+        symbol = car(pairs);
         pairs = cdr(pairs);
         value = eval(car(pairs));
         pairs = cdr(pairs);

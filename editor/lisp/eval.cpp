@@ -196,14 +196,17 @@ static int count_arguments(Lisp_Object list)
     return tail == nil ? count : unbox_int(length(list));
 }
 
-// Evaluates COUNT arguments onto the value stack, where the collector sees them.
+// Evaluates COUNT arguments onto the value stack, where the collector sees them. The place of each one
+// holds the rest of the list meanwhile: the form may lose it.
 static inline Lisp_Object* eval_arguments(Lisp_Object list, int count)
 {
     Lisp_Object* args = value_stack_top;
     for (int i = 0; i < count; ++i) {
+        Lisp_Object* place = value_stack_take(1);
+        *place = list;
         Lisp_Object value = eval(car(list));
         list = cdr(list); // it may have been changed meanwhile
-        *value_stack_take(1) = value;
+        *place = value;
     }
     return args;
 }
@@ -218,8 +221,10 @@ static inline void pad_arguments(int count, int wanted)
 static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int count,
                                   backtrace_record& call)
 {
-    if (record.max_args == special_form_arguments)
+    if (record.max_args == special_form_arguments) {
+        *value_stack_take(1) = list; // kept while the special form runs, whatever becomes of its form
         return record.function.f1(list);
+    }
     Lisp_Object* args = eval_arguments(list, count);
     call.args = args;
     call.nargs = count;
@@ -232,6 +237,7 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
 static Lisp_Object run_lambda_unevaluated(Lisp_Object function, int count, Lisp_Object list,
                                           backtrace_record& call)
 {
+    *value_stack_take(1) = function; // an argument may define it anew
     Lisp_Object* args = eval_arguments(list, count);
     call.args = args;
     call.nargs = count;

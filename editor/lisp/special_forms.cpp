@@ -26,8 +26,9 @@ static constinit struct {
         variable_documentation{"variable-documentation"};
 } symbols;
 
-// What the collector has to keep while a form runs, on the value stack: plain data, as the evaluator's
-// frames need it.
+// `eval' keeps the first cell of a special form's arguments. What a form still needs of the cells behind
+// it, while Lisp code runs that may cut them off, it keeps itself, on the value stack: plain data, as the
+// evaluator's frames need it.
 static inline Lisp_Object* keep(Lisp_Object x)
 {
     Lisp_Object* place = value_stack_take(1);
@@ -135,12 +136,9 @@ static Lisp_Object or_form(Lisp_Object args)
 // If COND is non-nil, return the value of THEN, else that of the last form of ELSE.
 static Lisp_Object if_form(Lisp_Object args)
 {
-    Lisp_Object* kept = keep(args);
     Lisp_Object test = eval(car(args));
-    Lisp_Object branches = cdr(*kept);
-    Lisp_Object value = test != nil ? eval(car(branches)) : progn(cdr(branches));
-    value_stack_top = kept;
-    return value;
+    Lisp_Object branches = cdr(args);
+    return test != nil ? eval(car(branches)) : progn(cdr(branches));
 }
 
 // (cond &rest CLAUSES)
@@ -149,9 +147,10 @@ static Lisp_Object if_form(Lisp_Object args)
 static Lisp_Object cond(Lisp_Object args)
 {
     Lisp_Object* rest = keep(args);
+    Lisp_Object* kept_clause = keep(nil);
     Lisp_Object value = nil;
     while (is_cons(*rest)) {
-        Lisp_Object clause = car_of(*rest);
+        Lisp_Object clause = *kept_clause = car_of(*rest);
         value = eval(car(clause));
         if (value != nil) {
             Lisp_Object body = cdr(clause);
@@ -170,12 +169,10 @@ static Lisp_Object cond(Lisp_Object args)
 // Return nil.
 static Lisp_Object while_form(Lisp_Object args)
 {
-    Lisp_Object* kept = keep(args);
-    while (eval(car(*kept)) != nil) {
+    while (eval(car(args)) != nil) {
         quit_check();
-        progn(cdr(*kept));
+        progn(cdr(args));
     }
-    value_stack_top = kept;
     return nil;
 }
 
@@ -188,13 +185,14 @@ static Lisp_Object setq(Lisp_Object args)
     if (count % 2 != 0)
         return signal(errors.wrong_number_of_arguments, list_of_two(symbols.setq, box_int(count)));
     Lisp_Object* rest = keep(args);
+    Lisp_Object* symbol = keep(nil);
     Lisp_Object value = nil;
     while (is_cons(*rest)) {
-        Lisp_Object symbol = car_of(*rest);
+        *symbol = car_of(*rest);
         Lisp_Object form = cdr_of(*rest);
         *rest = cdr(form);
         value = eval(car(form));
-        set(symbol, value);
+        set(*symbol, value);
     }
     value_stack_top = rest;
     return value;
@@ -226,10 +224,12 @@ static Lisp_Object let_star(Lisp_Object args)
 {
     int depth = binding_depth();
     Lisp_Object* rest = keep(car(args));
+    Lisp_Object* element = keep(nil);
     for (; *rest != nil; *rest = cdr(*rest)) {
         quit_check();
-        Lisp_Object element = car(*rest);
-        bind_dynamically(bound_symbol(element), binding_value(element));
+        *element = car(*rest);
+        Lisp_Object value = binding_value(*element);
+        bind_dynamically(bound_symbol(*element), value);
     }
     value_stack_top = rest;
     return unwind_to_depth(depth, progn(cdr(args)));
@@ -242,19 +242,18 @@ static Lisp_Object let_star(Lisp_Object args)
 static Lisp_Object let(Lisp_Object args)
 {
     int depth = binding_depth();
-    Lisp_Object elements = car(args);
-    int count = unbox_int(length(elements));
-    Lisp_Object* kept = keep(elements);
+    Lisp_Object* rest = keep(car(args));
+    int count = unbox_int(length(*rest));
+    Lisp_Object* elements = value_stack_take(count);
     Lisp_Object* values = value_stack_take(count);
-    Lisp_Object tail = elements;
-    for (int i = 0; i < count; ++i, tail = cdr(tail)) {
+    for (int i = 0; i < count; ++i, *rest = cdr(*rest)) {
         quit_check();
-        values[i] = binding_value(car(tail));
+        elements[i] = car(*rest);
+        values[i] = binding_value(elements[i]);
     }
-    tail = elements;
-    for (int i = 0; i < count; ++i, tail = cdr(tail))
-        bind_dynamically(bound_symbol(car(tail)), values[i]);
-    value_stack_top = kept;
+    for (int i = 0; i < count; ++i)
+        bind_dynamically(bound_symbol(elements[i]), values[i]);
+    value_stack_top = rest;
     return unwind_to_depth(depth, progn(cdr(args)));
 }
 

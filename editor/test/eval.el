@@ -54,6 +54,24 @@
 (check "an element of let has one value form"
        '(error "`let' bindings can have only one value-form" (x 1 2))
        (let ((x 1 2)) x))
+;; While it is evaluated, FORM cuts off a part of itself, or of its function, that is still needed.
+(defun cut-off ()
+  (eval cut)
+  (garbage-collect)
+  (make-list (many 100000) 5)           ; where the part was
+  1)
+(check "what a running form loses stays as long as the form needs it"
+       '((1 2 3) (1 2 3) (1 2) (1 2) 2 2 2)
+       (mapcar '(lambda (row)
+                  (fset 'short-lived (list 'lambda (list 'a 'b 'c) (list 'list 'a 'b 'c)))
+                  (let ((cut (car row)) (form (copy-tree (nth 1 row)))) (eval form)))
+               '(((setcdr form nil)       (list (cut-off) 2 3))
+                 ((fset 'short-lived nil) (short-lived (cut-off) 2 3))
+                 ((setcar (cdr form) nil) (let ((a (cut-off)) (b 2)) (list a b)))
+                 ((setcar (cdr form) nil) (let* ((a (cut-off)) (b 2)) (list a b)))
+                 ((setcar (cdr form) nil) (cond ((cut-off) 2)))
+                 ((setcdr form nil)       (if (cut-off) 2))
+                 ((setcdr form nil)       (catch (cut-off) 2)))))
 (defvar defined-once 1)
 (defvar defined-once (setq evaluated t))
 (defconst defined-again 1)
