@@ -19,7 +19,7 @@ template <class Test>
 static const event* checked_event(Lisp_Object object, Lisp_Object predicate, Test test)
 {
     while (!test(as_event(ensure_live_event(object))->type_code))
-        object = signal_wrong_type_continuable(predicate, object);
+        object = signal_wrong_type_for_test(predicate, object);
     return as_event(object);
 }
 

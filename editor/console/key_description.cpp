@@ -103,7 +103,7 @@ static std::string single_key_text(Lisp_Object key)
             byte_to_key_event(unbox_int(key), &e, selected_console_or_null(), false);
             return event_text(&e);
         }
-        key = signal_wrong_type_continuable(intern_zstring("char-or-event-p"), key);
+        key = signal_wrong_type_for_test(intern_zstring("char-or-event-p"), key);
     }
 }
 

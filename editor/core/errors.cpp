@@ -16,12 +16,17 @@ void signal_wrong_type(Lisp_Object predicate, Lisp_Object value)
     signal_condition_noreturn(errors.wrong_type_argument, list_of_two(predicate, value));
 }
 
+Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value)
+{
+    return signal(errors.wrong_type_argument, list_of_two(predicate, value));
+}
+
 // (wrong-type-argument PREDICATE VALUE)
 // Signal that VALUE does not satisfy PREDICATE, until a value that does is returned for it.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value)
 {
     do
-        value = signal(errors.wrong_type_argument, list_of_two(predicate, value));
+        value = signal_wrong_type_for_test(predicate, value);
     while (call_lisp_1(predicate, value) == nil);
     return value;
 }

@@ -45,6 +45,8 @@ extern constinit struct predicate_symbols {
 [[noreturn]] void signal_wrong_type(Lisp_Object predicate, Lisp_Object value);
 // Returns a replacement that satisfies PREDICATE.
 Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object value);
+// Returns any replacement, which the caller tests: PREDICATE may be the name of no function.
+Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value);
 [[noreturn]] void signal_args_out_of_range(Lisp_Object object, Lisp_Object index);
 [[noreturn]] void signal_args_out_of_range_3(Lisp_Object object, Lisp_Object start,
                                              Lisp_Object end);

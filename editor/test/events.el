@@ -75,6 +75,14 @@
                '(event-key event-button event-x-pixel event-window event-process event-function
                  event-modifiers)))
 
+(check "what the debugger gives in place of a wrong event is used, once it is of the right type"
+       '(?v 2)
+       (let* ((debug-on-signal t) (asked 0)
+              (debugger '(lambda (&rest reason)
+                           (setq asked (1+ asked))
+                           (if (= asked 1) (make-event) (character-to-event ?v)))))
+         (list (event-key (make-event)) asked)))
+
 (check "records of events are swept"
        t
        (let ((count (many 20000)) used)
