@@ -144,6 +144,8 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
     macro = follow_function_indirection(macro, true);
     if (!is_macro(macro))
         signal_error_formatted("Keyboard macros must be strings or vectors.");
+    if (length(macro) == box_int(0))
+        return nil; // no key of it could ever fail, and so end the repetition
     gc_protect guard(macro);
     int depth = binding_depth();
     push_unwind_handler(kbd_macro_restore,

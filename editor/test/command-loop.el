@@ -71,12 +71,13 @@
                     (let ((list buffer-undo-list))
                       (list (car list) (nth 1 list) (nth 2 list) (nth 3 list)))))))
 
-(check "macros are repeated, and symbols name them"
+(check "macros are repeated, an empty one not for ever, and symbols name them"
        '(6 error)
        (let ((count 0))
          (typing "" '(("a" '(lambda () (interactive) (setq count (1+ count)))))
                  '(progn (fset 'named-macro "aa")
                         (execute-kbd-macro 'named-macro 3)
+                        (execute-kbd-macro [] 0)
                         (list count (condition-case nil (execute-kbd-macro 5) (error 'error)))))))
 
 (check "function keys come as several characters"
