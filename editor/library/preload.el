@@ -49,6 +49,9 @@
 (if (valid-console-type-p 'x)
     (mapcar '(lambda (file) (load file nil t)) '("scrollbars" "toolbars" "menubars" "selections" "mouse" "x-displays")))
 
+;; Whoever changes a file and loads the compiled one, which is older, wants to know.
+(setq load-warn-when-source-newer t)
+
 ;; The first values are for programs without a user, and for small memories.
 (setq gc-cons-threshold 4000000
       undo-threshold 4000000
