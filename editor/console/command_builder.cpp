@@ -471,11 +471,11 @@ constinit primitive key_sequence_primitives[] = {
 };
 
 constinit forwarded_variable key_sequence_variables[] = {
-    // After how many seconds the keys typed so far show in the echo area; 0 or less: never.
+    // *After how many seconds the keys typed so far show in the echo area; 0 or less: never.
     {"echo-keystrokes", echo_keystrokes},
     // The command to run when `help-char' follows a prefix.
     {"prefix-help-command", prefix_help_command},
-    // Non-nil means that an undefined key with shift, or a capital letter, is looked up without it too.
+    // *Non-nil means that an undefined key with shift, or a capital letter, is looked up without it too.
     {"retry-undefined-key-binding-unshifted", retry_undefined_key_binding_unshifted},
 };
 

@@ -55,9 +55,9 @@ constinit forwarded_variable menubar_variables[] = {
     // Functions to call before a menu of the menubar is shown.
     // They may change `current-menubar'.
     {"activate-menubar-hook", activate_menubar_hook},
-    // Non-nil shows in menus which keys run their commands.
+    // *Non-nil shows in menus which keys run their commands.
     {"menubar-show-keybindings", menubar_show_keybindings},
-    // Non-nil shows the titles of pop-up menus.
+    // *Non-nil shows the titles of pop-up menus.
     {"popup-menu-titles", popup_menu_titles},
     // The mouse pointer over the menubar, a glyph.
     {"menubar-pointer-glyph", menubar_pointer_glyph},

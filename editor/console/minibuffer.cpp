@@ -265,7 +265,7 @@ constinit primitive minibuffer_primitives[] = {
 constinit forwarded_variable minibuffer_variables[] = {
     // Functions that are called when a read from the minibuffer begins.
     {"minibuffer-setup-hook", minibuffer_setup_hook},
-    // Non-nil means that completion takes capital and small letters for the same.
+    // *Non-nil means that completion takes capital and small letters for the same.
     {"completion-ignore-case", completion_ignore_case},
     // Regular expressions that every name must match to count in completion.
     {"completion-regexp-list", completion_regexp_list},

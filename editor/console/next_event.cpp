@@ -340,7 +340,7 @@ constinit primitive next_event_primitives[] = {
 constinit forwarded_variable next_event_variables[] = {
     // Functions to call when the editor is about to wait for input, before it redisplays.
     {"pre-idle-hook", pre_idle_hook},
-    // Non-nil means that the window system's keyboard focus follows the mouse.
+    // *Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
     // Events of the user to read before any others.

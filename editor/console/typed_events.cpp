@@ -246,7 +246,7 @@ constinit primitive typed_event_primitives[] = {
 };
 
 constinit forwarded_variable typed_event_variables[] = {
-    // How many keys are typed between two auto-saves, but at least 20.
+    // *How many keys are typed between two auto-saves, but at least 20.
     // With 0 or less, keys cause no auto-saves.
     {"auto-save-interval", auto_save_interval},
     // The last event that the user caused.
@@ -257,7 +257,7 @@ constinit forwarded_variable typed_event_variables[] = {
     // When the last event of the user came, as the upper and lower 16 bits of the seconds.
     // It is a cons, which is used again for the next one.
     {"last-input-time", last_input_time},
-    // The key that shows `help-form', and after a prefix runs `prefix-help-command'.
+    // *The key that shows `help-form', and after a prefix runs `prefix-help-command'.
     {"help-char", help_char},
     // When non-nil, a form that is evaluated when `help-char' is typed.
     // If it gives a string, that is shown until the next key.

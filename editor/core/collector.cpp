@@ -621,7 +621,7 @@ constinit primitive collector_primitives[] = {
 };
 
 constinit forwarded_variable collector_variables[] = {
-    // How many bytes of Lisp storage may be allocated between two collections.
+    // *How many bytes of Lisp storage may be allocated between two collections.
     {"gc-cons-threshold", gc_cons_threshold},
     // How many bytes of pure space are in use.
     {"pure-bytes-used", pure_bytes_used},

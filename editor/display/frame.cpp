@@ -705,7 +705,7 @@ constinit forwarded_variable frame_variables[] = {
     {"map-frame-hook", map_frame_hook},
     // Functions called with each frame that vanishes from the screen.
     {"unmap-frame-hook", unmap_frame_hook},
-    // Non-nil allows deleting the last visible frame.
+    // *Non-nil allows deleting the last visible frame.
     {"allow-deletion-of-last-visible-frame", allow_deletion_of_last_visible_frame},
     // The function called with each motion of the mouse, or nil.
     // It gets the event.

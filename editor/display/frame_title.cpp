@@ -59,9 +59,9 @@ void frame_icon_glyph_changed(Lisp_Object, Lisp_Object, Lisp_Object)
 }
 
 constinit forwarded_variable frame_title_variables[] = {
-    // The title of frames, in the form of a `modeline-format'.
+    // *The title of frames, in the form of a `modeline-format'.
     {"frame-title-format", frame_title_format},
-    // The name of icons, in the form of a `modeline-format'.
+    // *The name of icons, in the form of a `modeline-format'.
     {"frame-icon-title-format", frame_icon_title_format},
 };
 

@@ -49,16 +49,16 @@ constinit forwarded_variable redisplay_variables[] = {
     {"overlay-arrow-position", overlay_arrow_position, mark_clip_changed_everywhere},
     // A string or glyph shown over the beginning of the line at `overlay-arrow-position'.
     {"overlay-arrow-string", overlay_arrow_string, mark_clip_changed_everywhere},
-    // How many lines to scroll when point leaves the window.
+    // *How many lines to scroll when point leaves the window.
     // If that does not bring it back, or with 0, point goes to the middle of the
     // window.
     {"scroll-step", scroll_step},
-    // Non-nil means truncate lines in all windows narrower than their frame.
+    // *Non-nil means truncate lines in all windows narrower than their frame.
     {"truncate-partial-width-windows", truncate_partial_width_windows,
      mark_clip_changed_everywhere},
-    // Non-nil means flash the screen instead of ringing the bell.
+    // *Non-nil means flash the screen instead of ringing the bell.
     {"visible-bell", visible_bell},
-    // Non-nil means do not draw the screen again when the suspended editor goes on.
+    // *Non-nil means do not draw the screen again when the suspended editor goes on.
     {"no-redraw-on-reenter", no_redraw_on_reenter},
     // The window system that the selected device belongs to: `x', or nil for a terminal.
     {"window-system", window_system},
@@ -66,11 +66,11 @@ constinit forwarded_variable redisplay_variables[] = {
     {"initial-window-system", initial_window_system},
     // Non-nil means put the cursor in the echo area when there is a message.
     {"cursor-in-echo-area", cursor_in_echo_area, cursor_place_changed},
-    // Non-nil means show the cursor as a bar: one pixel wide when it is t, else two.
+    // *Non-nil means show the cursor as a bar: one pixel wide when it is t, else two.
     {"bar-cursor", bar_cursor, cursor_look_changed},
     // Changes whenever there is a new warning.
     {"display-warning-tick", display_warning_tick},
-    // Non-nil means do not show the buffer of warnings.
+    // *Non-nil means do not show the buffer of warnings.
     {"inhibit-warning-display", inhibit_warning_display},
     // Functions to call when the sizes of windows have changed, with the frame.
     {"window-size-change-functions", window_size_change_functions},
@@ -79,7 +79,7 @@ constinit forwarded_variable redisplay_variables[] = {
     // Functions to call when a window shows its text up to its end trigger.
     // They get the window and the trigger, which is then gone.
     {"redisplay-end-trigger-functions", redisplay_end_trigger_functions},
-    // Non-nil means the modeline calls the first column 1, not 0.
+    // *Non-nil means the modeline calls the first column 1, not 0.
     {"column-number-start-at-one", column_number_start_at_one},
 };
 

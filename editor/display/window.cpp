@@ -431,9 +431,9 @@ constinit primitive window_primitives[] = {
 };
 
 constinit forwarded_variable window_variables[] = {
-    // The smallest number of lines that a window is given, its modeline included.
+    // *The smallest number of lines that a window is given, its modeline included.
     {"window-min-height", window_min_height},
-    // The smallest number of columns that a window is given.
+    // *The smallest number of columns that a window is given.
     {"window-min-width", window_min_width},
 };
 

@@ -418,9 +418,9 @@ constinit primitive scrolling_primitives[] = {
 };
 
 constinit forwarded_variable scrolling_variables[] = {
-    // The number of lines that stay in view when a window is scrolled by a screenful.
+    // *The number of lines that stay in view when a window is scrolled by a screenful.
     {"next-screen-context-lines", next_screen_context_lines},
-    // Non-nil means that a last line of which only a part is visible does not count as visible.
+    // *Non-nil means that a last line of which only a part is visible does not count as visible.
     {"scroll-on-clipped-lines", scroll_on_clipped_lines},
     // The window that `scroll-other-window' scrolls while the minibuffer is selected, or nil.
     {"minibuffer-scroll-window", minibuffer_scroll_window},

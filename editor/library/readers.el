@@ -70,13 +70,6 @@ Only elements for which PREDICATE is true count. With REQUIRE-MATCH the name mus
   "Show PROMPT and return the symbol of a command."
   (read-symbol-name prompt 'commandp 'command-name-history))
 
-(defun user-variable-p (symbol)
-  "Say whether the variable SYMBOL is meant to be set by users: its documentation starts with `*'."
-  (let ((documentation (get symbol 'variable-documentation)))
-    (cond ((integerp documentation) (< documentation 0))
-          ((stringp documentation) (and (> (length documentation) 0) (eq (aref documentation 0) ?*)))
-          ((consp documentation) (< (cdr documentation) 0)))))
-
 (defun read-variable (prompt)
   "Show PROMPT and return the symbol of a variable that is meant to be set by users."
   (read-symbol-name prompt 'user-variable-p))

@@ -115,17 +115,17 @@ Lisp_Object enter_debugger(Lisp_Object arguments)
 }
 
 constinit forwarded_variable debugger_variables[] = {
-    // Non-nil means enter the debugger for an error that nothing handles.
+    // *Non-nil means enter the debugger for an error that nothing handles.
     // A list of condition names restricts that to these conditions.
     {"debug-on-error", debug_on_error},
-    // Like `debug-on-error', but also for errors that are handled.
+    // *Like `debug-on-error', but also for errors that are handled.
     {"debug-on-signal", debug_on_signal},
-    // Non-nil means enter the debugger when the user quits.
+    // *Non-nil means enter the debugger when the user quits.
     {"debug-on-quit", debug_on_quit},
-    // Non-nil means show a stack trace for an error that nothing handles.
+    // *Non-nil means show a stack trace for an error that nothing handles.
     // A list of condition names restricts that to these conditions.
     {"stack-trace-on-error", stack_trace_on_error},
-    // Like `stack-trace-on-error', but also for errors that are handled.
+    // *Like `stack-trace-on-error', but also for errors that are handled.
     {"stack-trace-on-signal", stack_trace_on_signal},
     // The function that is called to enter the debugger, with a list that tells the reason.
     {"debugger", debugger},

@@ -621,9 +621,9 @@ constinit primitive eval_primitives[] = {
 };
 
 constinit forwarded_variable eval_variables[] = {
-    // How deep calls of `eval' and `funcall' may nest before that is an error.
+    // *How deep calls of `eval' and `funcall' may nest before that is an error.
     {"max-lisp-eval-depth", max_lisp_eval_depth},
-    // How many variable bindings and `unwind-protect' forms may be active at once.
+    // *How many variable bindings and `unwind-protect' forms may be active at once.
     {"max-specpdl-size", max_specpdl_size},
     // Non-nil means enter the debugger before the next call of `eval' or `funcall'.
     {"debug-on-next-call", debug_on_next_call},

@@ -517,17 +517,17 @@ constinit primitive loader_primitives[] = {
 };
 
 constinit forwarded_variable loader_variables[] = {
-    // Directories that `load' searches for files.
+    // *Directories that `load' searches for files.
     {"load-path", load_path},
     // Non-nil while a file is being loaded.
     {"load-in-progress", load_in_progress_p},
     // Forms to evaluate after files are loaded: ((FILE FORM...) ...), FILE as given to `load'.
     {"after-load-alist", after_load_alist},
-    // Non-nil means tell when the source beside a compiled file is newer.
+    // *Non-nil means tell when the source beside a compiled file is newer.
     {"load-warn-when-source-newer", warn_when_source_newer},
-    // Non-nil means tell when a source file is loaded because there is no compiled one.
+    // *Non-nil means tell when a source file is loaded because there is no compiled one.
     {"load-warn-when-source-only", warn_when_source_only},
-    // Non-nil means load source files even where there are compiled ones.
+    // *Non-nil means load source files even where there are compiled ones.
     {"load-ignore-elc-files", ignore_elc_files},
     // What each file defined: ((SOURCE ITEM...) ...), the latest first.
     {"load-history", load_history},

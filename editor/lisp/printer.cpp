@@ -443,11 +443,11 @@ constinit forwarded_variable printer_variables[] = {
     // The format for floats: "%." with a precision and one of e, f and g.
     // Nil means 16 digits, which does not bring back every float; (format "%.17g" X) does.
     {"float-output-format", float_output_format},
-    // How many elements of a list or vector to print; nil means all.
+    // *How many elements of a list or vector to print; nil means all.
     {"print-length", print_length},
     // How many characters of a string to print; nil means all.
     {"print-string-length", print_string_length},
-    // How deeply nested lists and vectors to print; nil means all.
+    // *How deeply nested lists and vectors to print; nil means all.
     {"print-level", print_level},
     // Non-nil means print newlines in strings as backslash and n.
     {"print-escape-newlines", print_escape_newlines},

@@ -308,7 +308,7 @@ constinit primitive auto_save_primitives[] = {
 constinit forwarded_variable auto_save_variables[] = {
     // The file that lists all auto-save files, for the time after a crash; nil: none does.
     {"auto-save-list-file-name", list_file_name},
-    // Non-nil means that a buffer that has become much smaller is no longer auto-saved.
+    // *Non-nil means that a buffer that has become much smaller is no longer auto-saved.
     // Its text may have been deleted by mistake.
     {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
 };

@@ -137,7 +137,7 @@ constinit forwarded_variable environment_variables[] = {
     {"doc-directory", doc_directory},
     // The directory below which the system's local programs are installed.
     {"prefix-directory", prefix_directory},
-    // The shell that runs commands given as text.
+    // *The shell that runs commands given as text.
     {"shell-file-name", shell_file_name},
     // The directory of the manuals that come with the editor, or nil.
     {"configure-info-directory", configure_info_directory},

@@ -154,7 +154,7 @@ constinit primitive completion_primitives[] = {
 };
 
 constinit forwarded_variable completion_variables[] = {
-    // Endings of file names that completion offers only when nothing else is left.
+    // *Endings of file names that completion offers only when nothing else is left.
     {"completion-ignored-extensions", ignored_extensions},
 };
 

@@ -181,9 +181,9 @@ constinit primitive sound_primitives[] = {
 };
 
 constinit forwarded_variable sound_variables[] = {
-    // How loud the bell is, from 0 to 100, where `sound-alist' does not tell.
+    // *How loud the bell is, from 0 to 100, where `sound-alist' does not tell.
     {"bell-volume", bell_volume},
-    // How the bell sounds on which occasion: ((NAME .
+    // *How the bell sounds on which occasion: ((NAME .
     // DESCRIPTION) ...). A DESCRIPTION is a list of the properties :volume,
     // :pitch, :duration and :sound, the name of another sound whose description
     // holds for the rest. (VOLUME . SOUND) is short for :volume and :sound. The

@@ -166,7 +166,7 @@ constinit forwarded_variable abbrev_variables[] = {
     {"abbrev-start-location", abbrev_start_location},
     // The buffer that `abbrev-start-location' belongs to.
     {"abbrev-start-location-buffer", abbrev_start_location_buffer},
-    // Non-nil expands an abbrev typed in capitals in capitals, also when it stands for several words.
+    // *Non-nil expands an abbrev typed in capitals in capitals, also when it stands for several words.
     {"abbrev-all-caps", abbrev_all_caps},
     // Functions to call before an abbrev is looked for.
     {"pre-abbrev-expand-hook", pre_abbrev_expand_hook},

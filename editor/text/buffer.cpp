@@ -111,11 +111,11 @@ void late_setup_buffer()
 }
 
 constinit forwarded_variable buffer_variables[] = {
-    // How many bytes of undo information to keep.
+    // *How many bytes of undo information to keep.
     // At a collection, commands that are older than the one which exceeds this
     // are forgotten. The last command always stays.
     {"undo-threshold", undo_threshold},
-    // A command that makes the undo information exceed this many bytes is forgotten too.
+    // *A command that makes the undo information exceed this many bytes is forgotten too.
     {"undo-high-threshold", undo_high_threshold},
 };
 

@@ -594,10 +594,10 @@ constinit primitive buffer_list_primitives[] = {
 };
 
 constinit forwarded_variable buffer_list_variables[] = {
-    // Non-nil lets `get-file-buffer' find a file under each of its names.
+    // *Non-nil lets `get-file-buffer' find a file under each of its names.
     // The names without symbolic links are compared.
     {"find-file-compare-truenames", compare_truenames},
-    // Non-nil lets a buffer visit a file under its name without symbolic links.
+    // *Non-nil lets a buffer visit a file under its name without symbolic links.
     {"find-file-use-truenames", use_truenames},
 };
 

@@ -131,31 +131,31 @@ constinit forwarded_variable buffer_slot_variables[] = {
     {"modeline-format", in_buffer, &slots.modeline_format},
     // The abbrevs of this buffer's major mode, or nil.
     {"local-abbrev-table", in_buffer, &slots.abbrev_table},
-    // Non-nil lets searches ignore case.
+    // *Non-nil lets searches ignore case.
     {"case-fold-search", in_buffer, &slots.case_fold_search},
-    // The distance between tab stops in columns.
+    // *The distance between tab stops in columns.
     {"tab-width", in_buffer, &slots.tab_width, note_column_change},
-    // The column beyond which lines are broken when text is filled.
+    // *The column beyond which lines are broken when text is filled.
     {"fill-column", in_buffer, &slots.fill_column},
-    // The column where filled lines begin.
+    // *The column where filled lines begin.
     {"left-margin", in_buffer, &slots.left_margin},
     // A function to call when a space or a newline is typed, or nil.
     {"auto-fill-function", in_buffer, &slots.auto_fill_function},
     // The type of the visited file: nil for text, t for binary data.
     {"buffer-file-type", in_buffer, &slots.file_type},
-    // Non-nil cuts long lines off at the edge of the window instead of continuing them.
+    // *Non-nil cuts long lines off at the edge of the window instead of continuing them.
     {"truncate-lines", in_buffer, &slots.truncate_lines, mark_clip_changed_everywhere},
-    // Non-nil shows control characters as ^X, nil as backslash and octal digits.
+    // *Non-nil shows control characters as ^X, nil as backslash and octal digits.
     {"ctl-arrow", in_buffer, &slots.ctl_arrow, mark_clip_changed_everywhere},
-    // An integer N hides lines that are indented by N columns or more.
+    // *An integer N hides lines that are indented by N columns or more.
     // t hides what follows a carriage return on each line.
     {"selective-display", in_buffer, &slots.selective_display, note_column_change},
-    // Non-nil shows an ellipsis where selective display hides text.
+    // *Non-nil shows an ellipsis where selective display hides text.
     {"selective-display-ellipses", in_buffer, &slots.selective_display_ellipses,
      mark_clip_changed_everywhere},
-    // Non-nil lets typed characters replace those at point.
+    // *Non-nil lets typed characters replace those at point.
     {"overwrite-mode", in_buffer, &slots.overwrite_mode},
-    // Non-nil expands abbrevs as they are typed.
+    // *Non-nil expands abbrevs as they are typed.
     {"abbrev-mode", in_buffer, &slots.abbrev_mode},
     // The changes that can be undone in this buffer, newest first; t records none.
     // An entry is nil between two commands, (START . END) for inserted text,
@@ -179,23 +179,23 @@ constinit forwarded_variable buffer_slot_variables[] = {
 
     // The `modeline-format' of buffers that have none of their own.
     {"default-modeline-format", in_defaults, &slots.modeline_format},
-    // The `abbrev-mode' of buffers that have none of their own.
+    // *The `abbrev-mode' of buffers that have none of their own.
     {"default-abbrev-mode", in_defaults, &slots.abbrev_mode},
-    // The `ctl-arrow' of buffers that have none of their own.
+    // *The `ctl-arrow' of buffers that have none of their own.
     {"default-ctl-arrow", in_defaults, &slots.ctl_arrow, mark_clip_changed_everywhere},
-    // The `truncate-lines' of buffers that have none of their own.
+    // *The `truncate-lines' of buffers that have none of their own.
     {"default-truncate-lines", in_defaults, &slots.truncate_lines, mark_clip_changed_everywhere},
-    // The `fill-column' of buffers that have none of their own.
+    // *The `fill-column' of buffers that have none of their own.
     {"default-fill-column", in_defaults, &slots.fill_column},
-    // The `left-margin' of buffers that have none of their own.
+    // *The `left-margin' of buffers that have none of their own.
     {"default-left-margin", in_defaults, &slots.left_margin},
-    // The `tab-width' of buffers that have none of their own.
+    // *The `tab-width' of buffers that have none of their own.
     {"default-tab-width", in_defaults, &slots.tab_width, note_column_change},
-    // The `case-fold-search' of buffers that have none of their own.
+    // *The `case-fold-search' of buffers that have none of their own.
     {"default-case-fold-search", in_defaults, &slots.case_fold_search},
     // The `buffer-file-type' of buffers that have none of their own.
     {"default-buffer-file-type", in_defaults, &slots.file_type},
-    // The major mode of new buffers; nil means that of the current buffer.
+    // *The major mode of new buffers; nil means that of the current buffer.
     {"default-major-mode", in_defaults, &slots.major_mode},
     // The abbrevs of buffers that have no table of their own.
     {"fundamental-mode-abbrev-table", in_defaults, &slots.abbrev_table},

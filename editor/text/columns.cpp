@@ -245,7 +245,7 @@ constinit primitive column_primitives[] = {
 };
 
 constinit forwarded_variable column_variables[] = {
-    // Non-nil lets indentation use tabs.
+    // *Non-nil lets indentation use tabs.
     {"indent-tabs-mode", indent_tabs_mode},
 };
 

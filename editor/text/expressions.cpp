@@ -264,7 +264,7 @@ constinit primitive expression_primitives[] = {
 };
 
 constinit forwarded_variable expression_variables[] = {
-    // Non-nil lets motion over expressions skip comments.
+    // *Non-nil lets motion over expressions skip comments.
     {"parse-sexp-ignore-comments", parse_sexp_ignore_comments},
 };
 

@@ -154,7 +154,7 @@ constinit forwarded_variable kill_buffer_variables[] = {
     // Functions to call, without arguments, before a buffer is killed, which is current then.
     // If one returns nil, the buffer is not killed.
     {"kill-buffer-query-functions", query_functions},
-    // Non-nil deletes a buffer's auto-save file when the buffer is killed.
+    // *Non-nil deletes a buffer's auto-save file when the buffer is killed.
     {"delete-auto-save-files", delete_auto_save_files},
 };
 

@@ -169,7 +169,7 @@ constinit primitive motion_primitives[] = {
 };
 
 constinit forwarded_variable motion_variables[] = {
-    // Non-nil lets `forward-char' signal an error at the edge of the buffer.
+    // *Non-nil lets `forward-char' signal an error at the edge of the buffer.
     {"signal-error-on-buffer-boundary", signal_error_on_buffer_boundary},
 };
 

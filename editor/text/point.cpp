@@ -260,7 +260,7 @@ constinit primitive point_primitives[] = {
 };
 
 constinit forwarded_variable point_variables[] = {
-    // Non-nil highlights the region while it is active.
+    // *Non-nil highlights the region while it is active.
     // Commands on the region may then refuse to work on one that is not.
     {"zquill-regions", zquill_regions},
     // Non-nil while the region is active.

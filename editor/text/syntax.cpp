@@ -188,7 +188,7 @@ constinit primitive syntax_primitives[] = {
 };
 
 constinit forwarded_variable syntax_variables[] = {
-    // Non-nil makes escape characters parts of words for word motion.
+    // *Non-nil makes escape characters parts of words for word motion.
     {"words-include-escapes", words_include_escapes},
 };
 

@@ -419,7 +419,7 @@ void x_sticky_modifier_step(XEvent* event, device* d)
 // ---- Start-up
 
 constinit forwarded_variable x_keyboard_variables[] = {
-    // Non-nil means that a modifier key counts for the next key also when it was released before.
+    // *Non-nil means that a modifier key counts for the next key also when it was released before.
     {"modifier-keys-are-sticky", modifier_keys_are_sticky},
 };
 

@@ -440,7 +440,7 @@ constinit forwarded_variable x_selection_variables[] = {
     // Their arguments are the selection, the form that was asked for, and t if it
     // was sent.
     {"x-sent-selection-hooks", x_sent_selection_hooks},
-    // How many seconds to wait for an answer from another program that has a selection.
+    // *How many seconds to wait for an answer from another program that has a selection.
     // 0 or less means to wait until there is one.
     {"x-selection-timeout", x_selection_timeout},
 };

@@ -19,6 +19,12 @@
              (fset 'match-data match-data))
            (list (match-beginning 0) (match-end 0) (mapcar 'marker-buffer places)))))
 
+(check "prompts for a variable offer the options of users, native ones too" '(t t nil nil nil)
+       (progn
+         (put 'strange-text 'variable-documentation '("a" "b"))
+         (put 'strange-place 'variable-documentation '(5 . -5))
+         (mapcar 'user-variable-p '(fill-column kill-ring-max last-command strange-text strange-place))))
+
 (edits "abbreviations"
        ("a|" (progn (define-global-abbrev "Ab" "first expansion")
                     (abbrev-mode 1)
