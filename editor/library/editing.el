@@ -223,17 +223,17 @@ After any other command, what was undone is itself a change that can be taken ba
 (defun universal-argument ()
   "Begin a prefix argument: digits give its value; without them each \\[universal-argument] multiplies by 4.
 Behind digits it ends the argument, so that the next key may be a digit, too."
-  (interactive)
+  (interactive "_")
   (read-prefix-argument 4 nil nil))
 
 (defun digit-argument ()
   "Begin a prefix argument with the digit of this key."
-  (interactive)
+  (interactive "_")
   (read-prefix-argument 1 (- (logand (event-to-character last-command-event nil t) 127) ?0) nil))
 
 (defun negative-argument ()
   "Begin a negative prefix argument."
-  (interactive)
+  (interactive "_")
   (read-prefix-argument 1 nil t))
 
 (defun read-prefix-argument (factor digits negative)

@@ -112,7 +112,7 @@ With a prefix argument, kill that many lines, backward when it is negative."
 
 (defun append-next-kill ()
   "Let the next command, if it kills, add to the newest killed text."
-  (interactive)
+  (interactive "_")
   (setq this-command 'kill-region))
 
 (defun yank (&optional argument)

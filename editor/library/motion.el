@@ -92,7 +92,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
 
 (defun goto-line (line)
   "Go to the beginning of line LINE, counted from 1."
-  (interactive "NGoto line: ")
+  (interactive "_NGoto line: ")
   (save-restriction
     (widen)
     (goto-char (point-min))

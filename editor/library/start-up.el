@@ -128,7 +128,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   "Tell the user about the error CONDITION, which ended a command."
   (discard-input)
   (ding nil 'command-error)
-  (zquill-deactivate-region)
+  ;; Who holds a key down until the text ends does so to mark all of it.
+  (or (memq (car condition) '(beginning-of-buffer end-of-buffer)) (zquill-deactivate-region))
   (setq standard-output t
         standard-input t
         executing-kbd-macro nil)

@@ -76,6 +76,20 @@ class Session(SessionTest):
         self.type(b"\x1b<\x13\rtwo\r=", "two=")  # a whole text
         self.type(b"\x1b<\x13\x1bp\x1bp\r+", "thr+*ee")  # an earlier one
 
+    def test_what_keeps_the_region(self):
+        self.start(self.write("text", "one\ntwo\nthree"))
+        self.expect("one\ntwo\nthree")
+        for keys, seen, left in (
+            (b"\x1b1\x0e\x151\x0e\x1b-\x0e", "L2", "|two\nthree"),  # numbers of lines
+            (b"\x0e\x0e\x0e", "End of buffer", "|"),
+            (b"\x0e\x1b\x17", "L2", "|two\nthree"),  # another cut will follow
+            (b"\x1bg3\r", "L3", "|three"),
+        ):
+            self.type(b"\x1b<\x00" + keys, seen)
+            self.type(b"\x17|", left + "\n\n")
+            self.type(b"\x1f\x1f", "one\ntwo\nthree")
+        self.type(b"\x18h\x154\x1bxindent-rigidly\r", "    one\n    two\n    three")
+
     def test_typed_letters_are_undone_whole(self):
         self.start(self.write("text", "one\ntwo\n"))
         self.type(b"\x0e" + "я".encode() * 12 + b"\x1f.", "one\n.two")
