@@ -310,10 +310,11 @@ static void draw_everything(const window_refresh& r)
     draw_window_desired_lines(w);
 }
 
-// OWN is (WINDOW BUFFER START POINT).
+// OWN is (WINDOW SCROLLED BUFFER START POINT), SCROLLED how far it was scrolled sideways.
 static Lisp_Object show_own_buffer_again(Lisp_Object own)
 {
     window* w = as<window>(car_of(own));
+    w->hscroll_cols = unbox_int(car_of(own = cdr_of(own)));
     Lisp_Object buffer = w->shown_buffer = car_of(own = cdr_of(own));
     place_marker(w->start_marks[CURRENT_LINES], car_of(own = cdr_of(own)), buffer, true);
     place_marker(w->point_marks[CURRENT_LINES], car_of(cdr_of(own)), buffer, true);
@@ -325,9 +326,11 @@ static void show_echo_area(window* w)
 {
     const buffer* b = as<buffer>(w->shown_buffer);
     int start = marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char);
-    push_unwind_handler(show_own_buffer_again,
-                        list_of_four(to_lisp(w), w->shown_buffer, box_int(start),
-                                     box_int(window_point_position(w))));
+    push_unwind_handler(
+        show_own_buffer_again,
+        cons(to_lisp(w), list_of_four(box_int(w->hscroll_cols), w->shown_buffer, box_int(start),
+                                      box_int(window_point_position(w)))));
+    w->hscroll_cols = 0;
     w->shown_buffer = echo_area_buffer;
 }
 

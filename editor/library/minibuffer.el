@@ -77,7 +77,9 @@
           (set-buffer buffer)
           (kill-all-local-variables)
           (erase-buffer)
-          (setq default-directory directory)
+          (setq default-directory directory
+                truncate-lines (= (window-height window) 1) ; scrolled sideways, it shows more than a long line's end
+                prompt-columns (length (visible-prompt prompt)))
           (buffer-enable-undo buffer)
           (use-local-map (or keymap minibuffer-local-map))
           (set-window-buffer window buffer)

@@ -128,8 +128,10 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   "Tell the user about the error CONDITION, which ended a command."
   (discard-input)
   (ding nil 'command-error)
-  ;; Who holds a key down until the text ends does so to mark all of it.
-  (or (memq (car condition) '(beginning-of-buffer end-of-buffer)) (zquill-deactivate-region))
+  (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
+      (zquill-update-region)            ; who marks text by holding a key down means all of it
+    (zquill-deactivate-region))
+  (auto-show-make-point-visible)
   (setq standard-output t
         standard-input t
         executing-kbd-macro nil)

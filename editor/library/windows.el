@@ -27,33 +27,49 @@
   (interactive "p")
   (shrink-window columns t))
 
-(defun window-truncates-lines-p ()
-  "Say whether the selected window shows only the beginning of long lines."
-  (or truncate-lines
-      (> (window-hscroll) 0)
-      (and truncate-partial-width-windows (< (window-width) (frame-width)))))
+;; ---- Point in sight
+
+(defconst sideways-scrolling-commands '(scroll-left scroll-right)
+  "The commands after which a window stays scrolled sideways as they have left it, even if point cannot be seen.")
 
 (defvar auto-show-scrolled nil
-  "The window that was last scrolled sideways to show point, and how far: (WINDOW . COLUMNS).")
+  "The windows that were scrolled sideways to show point, and how far: ((WINDOW . COLUMNS) ...).")
+
+(defvar prompt-columns 0
+  "How much of this buffer's first line on the screen the prompt takes.")
+(make-variable-buffer-local 'prompt-columns)
 
 (defun auto-show-make-point-visible ()
   "Scroll the selected window sideways until point can be seen, and back when that is no longer needed.
 The editor calls this after every command."
-  (when (and (eq (window-buffer) (current-buffer))
-             (window-truncates-lines-p)
-             (not (memq this-command '(scroll-left scroll-right))))
-    (let* ((column (current-column))
-           (scroll (window-hscroll))
-           (width (- (window-width) 2)) ; signs for what is left out may stand at both ends
-           (new (cond ((and (> scroll 0) (< column width)
-                            (or (<= column scroll) (equal auto-show-scrolled (cons (selected-window) scroll))))
-                       0)
-                      ((or (and (> scroll 0) (<= column scroll)) (>= (- column scroll) width))
-                       (max 0 (- column (/ width 2))))
-                      (t scroll))))
-      (unless (= new scroll)
-        (set-window-hscroll (selected-window) new)
-        (setq auto-show-scrolled (cons (selected-window) new))))))
+  (if (and (eq (window-buffer) (current-buffer))
+           (not (memq this-command sideways-scrolling-commands)))
+      (let ((scroll (window-hscroll))
+            (cuts-lines (or truncate-lines
+                            (and truncate-partial-width-windows (< (window-width) (frame-width))))))
+        (if (or cuts-lines (> scroll 0))
+            (auto-show-scroll scroll (auto-show-wanted-scroll scroll cuts-lines))))))
+
+(defun auto-show-wanted-scroll (scroll cuts-lines)
+  "Return how far the selected window, now scrolled sideways by SCROLL, has to be scrolled to show point.
+CUTS-LINES says whether it would show only the beginning of long lines, or all of them, if it were not scrolled."
+  (let* ((column (+ (current-column) (if (= (point-at-bol) (point-min)) prompt-columns 0)))
+         (width (- (window-width) 2))   ; signs for what is left out may stand at both ends
+         (visible (and (< scroll column) (< column (+ scroll width))))
+         (by-user (not (eq (cdr (assq (selected-window) auto-show-scrolled)) scroll))))
+    (cond ((and visible by-user) scroll)
+          ((or (not cuts-lines) (< column width)) 0)
+          (visible scroll)
+          (t (- column (/ width 2))))))
+
+(defun auto-show-scroll (old new)
+  "Scroll the selected window sideways from OLD to NEW, and remember that this was not the user's wish."
+  (unless (= old new)
+    (set-window-hscroll (selected-window) new)
+    (let ((known (list (cons (selected-window) new))))
+      (dolist (entry auto-show-scrolled)
+        (if (and (window-live-p (car entry)) (not (eq (car entry) (selected-window)))) (push entry known)))
+      (setq auto-show-scrolled known))))
 
 (defun balance-windows ()
   "Give windows that stand one above the other the same height, and the same width to those side by side."

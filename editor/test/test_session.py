@@ -109,8 +109,18 @@ class Session(SessionTest):
 
     def test_point_can_be_seen_in_narrow_windows(self):
         self.start(self.write("text", ""))
-        self.type(b"\x183" + b"0123456789" * 5 + b"end", "9end ")
+        self.type(b"\x183" + b"0123456789" * 9 + b"end", "9end ")
         self.type(b"\x01", "0123456789012345678901234567890123456")
+        self.type(b"\x05", "9end ")
+        self.type(b"\x181", "0123456789" * 7)  # wrapped
+        self.type(b"\x183", "9end ")
+        self.type(b"\x10", "Beginning of buffer", "012345678$|0123")
+
+    def test_long_answers_are_scrolled(self):
+        self.start()
+        self.type(b"\x18\x06" + b"x" * 90 + b"yz", "$" + "x" * 30, "yz")
+        self.type(b"\x1bn", "\nEnd of history")  # messages are not
+        self.type(b"\x01", "\nFind file: /")
 
     def test_windows_and_help(self):
         self.start(self.write("text", "shown twice\n"), rows=20)
