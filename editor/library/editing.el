@@ -207,16 +207,15 @@ After any other command, what was undone is itself a change that can be taken ba
   (unless (eq last-command 'undo)
     (setq pending-undo-list buffer-undo-list)
     (undo-boundary)
-    (undo-more 1))
-  (undo-more (or count 1))
-  ;; Point's own place in the newest group would otherwise end the row of undo commands.
-  (setq this-command 'undo)
-  (message "Undo!"))
-
-(defun undo-more (count)
-  "Take back COUNT more groups of changes."
-  (if (null pending-undo-list) (error "No further undo information"))
-  (setq pending-undo-list (primitive-undo count pending-undo-list)))
+    (setq pending-undo-list (primitive-undo 1 pending-undo-list)))
+  (if pending-undo-list
+      (progn (setq pending-undo-list (primitive-undo (or count 1) pending-undo-list))
+             (message "Undo!"))
+    (ding)
+    (message "No further undo information"))
+  ;; Neither point's own place in the newest group nor the end may end the row of undo commands: the next one would
+  ;; bring back what this row has undone.
+  (setq this-command 'undo))
 
 ;; ---- Prefix arguments
 

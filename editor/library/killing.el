@@ -61,14 +61,14 @@ Killing several times in a row makes one text; no text does not count."
 (defun kill-region (start end)
   "Kill the text between START and END; it can be yanked with \\[yank].
 Text that may not be deleted is remembered all the same."
-  (interactive "*r")
+  (interactive "r")
   (copy-region-as-kill start end)
   (delete-region start end))
 
 (defun kill-line (&optional count)
   "Kill the rest of the line, or the line's end when nothing else is left.
 With a prefix argument, kill that many lines, backward when it is negative."
-  (interactive "*P")
+  (interactive "P")
   (kill-region (point)
                (save-excursion
                  (cond (count (forward-line (prefix-numeric-value count)))
@@ -79,17 +79,17 @@ With a prefix argument, kill that many lines, backward when it is negative."
 
 (defun kill-word (count)
   "Kill the text up to the end of the COUNTth word from here."
-  (interactive "*p")
+  (interactive "p")
   (kill-region (point) (save-excursion (forward-word count) (point))))
 
 (defun backward-kill-word (count)
   "Kill the text back to the beginning of the COUNTth word from here."
-  (interactive "*p")
+  (interactive "p")
   (kill-word (- count)))
 
 (defun kill-sexp (count)
   "Kill the next COUNT balanced expressions."
-  (interactive "*p")
+  (interactive "p")
   (kill-region (point) (save-excursion (forward-sexp count) (point))))
 
 (defun kill-forward-chars (count)
@@ -105,8 +105,7 @@ With a prefix argument, kill that many lines, backward when it is negative."
 
 (defun zap-to-char (count letter)
   "Kill the text up to the COUNTth LETTER, a string or character, which goes too."
-  (interactive (progn (barf-if-buffer-read-only)
-                      (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: "))))
+  (interactive (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: ")))
   (kill-region (point) (progn (search-forward (if (stringp letter) letter (char-to-string letter)) nil nil count)
                               (point))))
 

@@ -19,11 +19,30 @@
   (interactive "_p")
   (line-move (- count)))
 
+(defun line-hidden-p ()
+  "Say whether `selective-display' hides this line."
+  (and (> (point-at-bol) (point-min))   ; there is none above it that could stand for it
+       (>= (current-indentation) selective-display)))
+
+(defun forward-shown-line (count)
+  "Do what `forward-line' does, but pass the lines that `selective-display' hides."
+  (if (not (and (integerp selective-display) (> selective-display 0)))
+      (forward-line count)
+    (let ((step (if (< count 0) -1 1)) (missing (abs count)) (here (point)) moved)
+      (while (and (> missing 0)
+                  (progn (setq here (point)
+                               moved (= (forward-line step) 0))
+                         (while (and moved (line-hidden-p)) (setq moved (= (forward-line step) 0)))
+                         moved))
+        (setq missing (1- missing)))
+      (if (line-hidden-p) (goto-char here)) ; all that follows is hidden
+      (* step missing))))
+
 (defun line-move (count)
   "Go down COUNT lines, up when it is negative, and keep to the column."
   (unless (memq last-command '(next-line previous-line))
     (setq temporary-goal-column (if (and (eolp) (not (bolp))) 99999 (current-column))))
-  (let* ((here (point)) (missing (forward-line count)))
+  (let* ((here (point)) (missing (forward-shown-line count)))
     ;; `forward-line' takes the end of a last line without newline for another line.
     (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (setq missing (1+ missing)))
     (cond ((and (> count 0) (> missing 0))

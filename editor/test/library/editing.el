@@ -14,6 +14,11 @@
        ("a|bc" (progn (kill-region 2 4) (yank) (yank)) "abcbc|")
        ("a|b" (progn (kill-word 1) (kill-word 1) (kill-region 1 1) (yank)) "ab|")
        ("ab|c" (kill-forward-chars 2) end-of-buffer)
+       ("|ab" (progn (setq buffer-read-only t)
+                     (condition-case nil (call-interactively 'kill-line) (buffer-read-only nil))
+                     (setq buffer-read-only nil)
+                     (yank))
+        "ab|ab")
        ("|x" (progn (kill-new "1") (kill-new "2") (yank) (setq last-command 'yank) (yank-pop 1)) "1|x"))
 (edits "exchanging"
        ("abc|d" (transpose-chars) "abdc|")
@@ -64,6 +69,9 @@
        ("abcdef\nx\nabcde|f" (progn (previous-line 1) (let ((last-command 'previous-line)) (previous-line 1)))
         "abcde|f\nx\nabcdef")
        ("a\nb|" (next-line 1) end-of-buffer)
+       ("|  a\n x\n  y\nb\n x" (progn (setq selective-display 1) (next-line 1)) "  a\n x\n  y\n|b\n x")
+       ("  a\n x\n  y\nb|\n x" (progn (setq selective-display 1) (previous-line 1)) "  a|\n x\n  y\nb\n x")
+       ("a\n|b\n x" (progn (setq selective-display 1) (condition-case nil (next-line 1) (end-of-buffer nil))) "a\n|b\n x")
        ("ab|" (let ((next-line-add-newlines t)) (next-line 1) (next-line 1)) "ab\n\n|")
        ("a\n\nb\nc|\n\nd" (progn (mark-paragraph) (kill-region (region-beginning) (region-end))) "a\n|\nd")
        ("a b\nc\n\nd| e\n" (backward-paragraph 1) "a b\nc\n|\nd e\n")
@@ -73,7 +81,10 @@
        ("a| ((b))" (down-list 2) "a ((|b))"))
 (edits "undoing"
        ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (insert "c") (undo-boundary) (undo 1)) "ab|")
-       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary) (undo 1)) "a|b"))
+       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary) (undo 1)) "a|b")
+       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary)
+                    (let ((last-command this-command)) (undo 1) (setq last-command this-command) (undo 1)))
+        "a|"))
 (edits "replacing"
        ("|a cat, Cat" (replace-string "cat" "dog") "a dog, Dog|")
        ("|ab12" (replace-regexp "\\([a-z]+\\)\\([0-9]+\\)" "\\2\\1") "12ab|")
