@@ -82,16 +82,10 @@ A window of FRAME is taken when that is not the selected frame."
 
 (defvar buffer-menu-mode-map (make-sparse-keymap 'buffer-menu-mode-map)
   "Keys of the buffer list.")
-(define-key buffer-menu-mode-map "\r" 'buffer-menu-select)
-(define-key buffer-menu-mode-map "o" 'buffer-menu-select-other-window)
-(define-key buffer-menu-mode-map "d" 'buffer-menu-delete)
-(define-key buffer-menu-mode-map "s" 'buffer-menu-save)
-(define-key buffer-menu-mode-map "u" 'buffer-menu-unmark)
-(define-key buffer-menu-mode-map "x" 'buffer-menu-execute)
-(define-key buffer-menu-mode-map "g" 'list-buffers)
-(define-key buffer-menu-mode-map "q" 'bury-buffer)
-(define-key buffer-menu-mode-map "n" 'next-line)
-(define-key buffer-menu-mode-map "p" 'previous-line)
+(define-keys buffer-menu-mode-map
+  '("\r" buffer-menu-select  "o" buffer-menu-select-other-window
+    "d" buffer-menu-delete  "s" buffer-menu-save  "u" buffer-menu-unmark  "x" buffer-menu-execute
+    "g" list-buffers  "q" bury-buffer  "n" next-line  "p" previous-line))
 
 (defun list-buffers (&optional files-only)
   "Show a list of the buffers, with a prefix argument only of those that visit files.

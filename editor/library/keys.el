@@ -5,12 +5,6 @@
 (defvar ctl-x-4-map (make-sparse-keymap 'ctl-x-4-map) "Keys that follow C-x 4: commands for another window.")
 (define-function 'ctl-x-prefix ctl-x-map)
 
-(defun define-keys (keymap bindings)
-  "Define in KEYMAP each of BINDINGS, (KEYS COMMAND) for one pair after the other."
-  (while bindings
-    (define-key keymap (car bindings) (cadr bindings))
-    (setq bindings (cddr bindings))))
-
 ;; Every character that can be seen inserts itself.
 (let ((character 32))
   (while (< character 127)
@@ -100,7 +94,7 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
 
 ;; ---- Keys that stand for others
 
-(defconst keypad-keys
+(defconst key-substitutes
   '((kp-enter . return) (kp-tab . tab) (kp-space . space) (kp-home . home) (kp-end . end)
     (kp-left . left) (kp-right . right) (kp-up . up) (kp-down . down)
     (kp-prior . prior) (kp-next . next) (kp-insert . insert) (kp-delete . deletechar)
@@ -109,13 +103,13 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
     (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)
     (ISO_Left_Tab . tab))               ; what displays call the tab key with Shift
-  "The keys of the keypad, and what is on them.")
+  "Keys, and those that they stand for when they have no command of their own.")
 
 (defun define-key-substitutes (keymap)
   "Let keys that have no command of their own do what is expected of them.
 Those of the keypad are what is on them, and others with Control or Meta are the keys alone. KEYMAP is the
 `function-key-map' of a console, which is used for keys that do nothing."
-  (dolist (entry keypad-keys)
+  (dolist (entry key-substitutes)
     (define-key keymap (vector (car entry)) (vector (cdr entry))))
   (dolist (key '(left right up down home end prior next insert delete deletechar
                  f1 f2 f3 f4 f5 f6 f7 f8 f9 f10 f11 f12))

@@ -14,18 +14,15 @@
 (set-keymap-parents minibuffer-local-completion-map (list minibuffer-local-map))
 (set-keymap-parents minibuffer-local-must-match-map (list minibuffer-local-completion-map))
 
-(define-key minibuffer-local-map "\r" 'exit-minibuffer)
-(define-key minibuffer-local-map "\n" 'exit-minibuffer)
-(define-key minibuffer-local-map "\C-g" 'abort-recursive-edit)
-(define-key minibuffer-local-map "\M-p" 'previous-history-element)
-(define-key minibuffer-local-map "\M-n" 'next-history-element)
-(define-key minibuffer-local-map 'up 'previous-history-element)
-(define-key minibuffer-local-map 'down 'next-history-element)
-(define-key minibuffer-local-completion-map "\t" 'minibuffer-complete)
-(define-key minibuffer-local-completion-map "?" 'minibuffer-completion-help)
-(define-key minibuffer-local-must-match-map " " 'minibuffer-complete-word) ; elsewhere, new names can have blanks
-(define-key minibuffer-local-must-match-map "\r" 'minibuffer-complete-and-exit)
-(define-key minibuffer-local-must-match-map "\n" 'minibuffer-complete-and-exit)
+(define-keys minibuffer-local-map
+  '("\r" exit-minibuffer  "\n" exit-minibuffer  "\C-g" abort-recursive-edit
+    "\M-p" previous-history-element  up previous-history-element
+    "\M-n" next-history-element  down next-history-element))
+(define-keys minibuffer-local-completion-map
+  '("\t" minibuffer-complete  "?" minibuffer-completion-help))
+(define-keys minibuffer-local-must-match-map
+  '("\r" minibuffer-complete-and-exit  "\n" minibuffer-complete-and-exit
+    " " minibuffer-complete-word))      ; elsewhere, new names can have blanks
 
 (defvar minibuffer-history nil
   "Lines that were entered in the minibuffer, the newest first.")

@@ -132,8 +132,7 @@ Behind the last newline there is no line, though a pattern may match the empty t
        (not (and (eobp) (bolp) (= (match-beginning 0) (match-end 0))))))
 
 (defvar occur-mode-map (make-sparse-keymap 'occur-mode-map) "Keys of the list that `occur' makes.")
-(define-key occur-mode-map "\r" 'occur-go-to-line)
-(define-key occur-mode-map "\n" 'occur-go-to-line)
+(define-keys occur-mode-map '("\r" occur-go-to-line  "\n" occur-go-to-line))
 
 (defvar occur-places nil
   "In the list that `occur' makes, the places of its lines as markers.")
