@@ -36,7 +36,8 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
       (debugger-mode)
       (message "c: continue  d: step  r: return a value  e: evaluate  q: give up")
       (catch 'debugger-return
-        (recursive-edit)
+        (let ((debug-on-quit nil))      ; to leave the debugger is no reason for another one
+          (recursive-edit))
         nil))))
 
 (defun debugger-hide-itself ()

@@ -6,7 +6,18 @@
 
 (defmacro with-help (&rest body)
   "Show what BODY prints in the buffer *Help*."
-  (cons 'with-output-to-temp-buffer (cons "*Help*" body)))
+  (list 'with-output-to-temp-buffer "*Help*" (cons 'progn body) '(break-long-help-lines)))
+
+(defun break-long-help-lines ()
+  "Break lines between words where the screen would break them within one."
+  (save-excursion
+    (set-buffer standard-output)
+    (goto-char (point-min))
+    (let ((fill-column (1- (frame-width))))
+      (while (not (eobp))
+        (end-of-line)
+        (do-auto-fill)
+        (forward-line 1)))))
 
 (defun help-for-help ()
   "List the kinds of help."
@@ -115,12 +126,17 @@
   (interactive)
   (let ((maps (current-keymaps)))
     (with-help
-     (dolist (map maps)
-       (princ (format "%s:\n" (if (eq map (current-global-map)) "Global keys" (or (keymap-name map) "Keys here"))))
-       (save-excursion
-         (set-buffer standard-output)
-         (describe-bindings-internal map nil nil prefix))
-       (terpri)))))
+     (save-excursion
+       (set-buffer standard-output)
+       (dolist (map maps)
+         (let ((start (point-max)))
+           (goto-char start)
+           (describe-bindings-internal map nil nil prefix)
+           (when (> (point-max) start)
+             (goto-char start)
+             (insert (if (eq map (current-global-map)) "Global keys" (or (keymap-name map) "Keys here")) ":\n")
+             (goto-char (point-max))
+             (insert "\n"))))))))
 
 (defun describe-prefix-bindings ()
   "Show the keys that may follow those typed before the help key."

@@ -50,6 +50,8 @@
     backspace delete-backward-letter (control ?/) undo
     deletechar delete-letter))
 
+(define-key global-map "\C-c" (make-sparse-keymap)) ; what users bind themselves goes behind it
+
 (defvar other-keys-map (make-sparse-keymap 'other-keys-map)
   "More keys that work everywhere, for commands that `global-map' has on characters.
 Menus and help texts name those: a keymap's parents serve when it has nothing itself.")

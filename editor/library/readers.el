@@ -119,11 +119,12 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
 
 (defun read-number (prompt &optional integers-only)
   "Show PROMPT and return a number, with INTEGERS-ONLY an integer."
-  (let (number)
+  (let (line number)
     (while (not (if integers-only (integerp number) (numberp number)))
-      (setq number (condition-case nil
-                       (read-from-minibuffer prompt nil nil t)
-                     (invalid-read-syntax nil))))
+      (setq line (read-string prompt)
+            number (condition-case nil
+                       (car (read-from-string line))
+                     ((invalid-read-syntax end-of-file) nil))))
     number))
 
 (defun read-expression (prompt &optional initial history)

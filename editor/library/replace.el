@@ -120,7 +120,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                                                 (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
         (when (memq answer '(nil help))
           (setq answer nil)
-          (message "y: replace  n: skip  !: replace all  .: replace and stop  ^: take the last one back  q: stop")
+          (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")
           (sit-for 5))))
     answer))
 

@@ -83,7 +83,7 @@ class Session(SessionTest):
             (b"\x1b1\x0e\x151\x0e\x1b-\x0e", "L2", "|two\nthree"),  # numbers of lines
             (b"\x0e\x0e\x0e", "End of buffer", "|"),
             (b"\x0e\x1b\x17", "L2", "|two\nthree"),  # another cut will follow
-            (b"\x1bg3\r", "L3", "|three"),
+            (b"\x1bg\r3\r", "L3", "|three"),  # an empty answer is asked again
         ):
             self.type(b"\x1b<\x00" + keys, seen)
             self.type(b"\x17|", left + "\n\n")
@@ -97,6 +97,7 @@ class Session(SessionTest):
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
         self.type(b"\x1b%cat\rdog\r", "Query replacing cat with dog")
+        self.type(b"?", "y: replace", "q: stop")
         self.type(b"y^", "a cat, a cat, a cat")
         self.type(b"yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
         self.type(b"\x1b<\x1b%\r!", "Replaced 1 occurrence")  # the same again
@@ -128,7 +129,8 @@ class Session(SessionTest):
         self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
         self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
-        self.type(b"\x03", "C-c is undefined")
+        self.type(b"\x08fdelete-by-key\r", "key sends\nthis; those")
+        self.type(b"\x1b#", "M-# is undefined")
         self.type(b"\x11", "C-q -")
         self.type(b"\x07", "^Gshown twice")  # the quit character, too, is one to insert
         self.type(b"\x08t", "A first lesson", "*Tutorial*")
@@ -136,8 +138,9 @@ class Session(SessionTest):
     def test_keys_that_need_more_than_their_command(self):
         self.start(self.write("text", "some text\n"), rows=20)
         self.expect("some text")
-        self.type(b"\x184\x08", "C-x 4 f", "find-file-other-window")
-        self.type(b"\x181\x1bxglobal-set-key\r\x03end-of-line\r\x03!", "some text!")
+        self.type(b"\x1bxtext-mode\r\x184\x08", "Global keys:\n\nC-x 4 ", "find-file-other-window")
+        self.assertNotIn("text-mode-map", self.terminal.screen.text())  # nothing there begins so
+        self.type(b"\x181\x1bxglobal-set-key\r\x03eend-of-line\r\x03e!", "some text!")
         self.type(b"\x18", "C-x -")
         self.type(b"\x07", "Quit")
         self.type(b"\x1b:(put 'upcase-word 'disabled t)\r\x01\x1bu", "disabled")
@@ -198,12 +201,14 @@ class Session(SessionTest):
         self.type(b"\x1b:(setq debug-on-error t)\r", "\nt")
         self.type(b"\x1b:(car 5)\r", "Signaling: (wrong-type-argument listp 5)\n  car(5)\n")
         self.type(b"c", "the text\n\n\n", "Wrong type argument: listp, 5")
+        self.type(b"\x1b:(let ((debug-on-quit t)) (signal 'quit nil))\r", "Signaling: (quit)")
+        self.type(b"\x1d", "the text" + "\n" * 15)  # no second debugger
 
     def test_the_init_file(self):
-        self.write(".tessel", "(define-key global-map \"\\C-c\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
+        self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
         self.start()
         self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
-        self.type(b"\x03", "mine")
+        self.type(b"\x03i", "mine")
 
     def test_every_word_of_the_command_line_counts(self):
         for folder in "a", "b":
