@@ -180,3 +180,10 @@ void wait_for_sync_child(awaited_child& child)
             signal_file_error_errno("Waiting for a program", nil);
     }
 }
+
+void hang_up_awaited_children()
+{
+    for (const awaited_child* child = awaited_children; child; child = child->next)
+        if (!child->ended)
+            kill(-child->pid, SIGHUP);
+}

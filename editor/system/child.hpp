@@ -39,3 +39,4 @@ struct awaited_child {
 void reap_children();                                  // notes how those fare that have changed
 void note_awaited_child_status(pid_t pid, int status); // of any child
 void wait_for_sync_child(awaited_child& child);        // unless the user quits
+void hang_up_awaited_children();                       // when the editor ends

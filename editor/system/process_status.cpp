@@ -339,6 +339,8 @@ void hang_up_buffer_processes(Lisp_Object buffer_or_nil)
         else if (p->infd >= 0)
             signal_process_group(p, SIGHUP, true);
     }
+    if (buffer_or_nil == nil)
+        hang_up_awaited_children();
 }
 
 constinit primitive process_status_primitives[] = {

@@ -33,6 +33,7 @@ class SessionTest(FolderTest):
 
     def wait_for_end(self):
         """Return the status that the editor ends with."""
+        self.terminal.screen.show = lambda character: None  # a backtrace may hold any
         while self.terminal.read(PATIENCE):
             pass
         self.terminal.status = True

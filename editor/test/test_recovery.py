@@ -83,6 +83,20 @@ class Recovery(SessionTest):
                   "It has ended")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
+    def test_a_program_that_the_editor_waits_for_ends_with_it(self):
+        os.mkdir(self.path("tmp"))
+        self.environment["TMPDIR"] = self.path("tmp")
+        # Nobody reads any more what the shell would say about the end of sleep.
+        self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
+                              "echo > begun; while :; do sleep 0.1; done")
+        self.start(self.text)
+        self.type(b"\x1b:(cd \"~\")\r\x00\x1b>\x1b|", "Shell command on region:")
+        self.terminal.type(b"exec sh program\r")
+        self.assertTrue(self.terminal.wait_for(lambda screen: os.path.exists(self.path("begun"))))
+        self.hang_up()
+        self.assertTrue(self.terminal.wait_for(lambda screen: os.path.exists(self.path("ended"))))
+        self.assertEqual([files for _, _, files in os.walk(self.path("tmp")) if files], [])
+
     def test_a_file_that_gets_too_large_is_an_error(self):
         self.start(self.text)
         resource.prlimit(self.terminal.pid, resource.RLIMIT_FSIZE, (100, 100))

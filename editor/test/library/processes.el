@@ -15,5 +15,5 @@
 (check "nobody else can look into the input of a command"
        "700\n"
        (in-text "text"
-         (call-process-region 1 5 "sh" t t nil "-c" "stat -c %a $(dirname $(readlink /proc/$$/fd/0))")
+         (call-process-region 1 5 "sh" t t nil "-c" "stat -c %a $(dirname \"$(readlink /proc/$$/fd/0)\")")
          (buffer-string)))
