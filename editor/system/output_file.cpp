@@ -234,10 +234,11 @@ bool output_file::finish(bool forced)
     return true;
 }
 
-output_file::~output_file()
+void output_file::give_up()
 {
     give_up_beside();
     // Before the first byte is written over, the old text only has room behind it.
     if (in_place && descriptor >= 0 && lseek(descriptor, 0, SEEK_CUR) == 0) [[maybe_unused]]
         int result = ftruncate(descriptor, old.st_size);
+    in_place = false;
 }

@@ -16,7 +16,7 @@ class output_file {
 
 public:
     output_file() = default;
-    ~output_file();
+    ~output_file() { give_up(); }
     output_file(const output_file&) = delete;
     output_file& operator=(const output_file&) = delete;
 
@@ -36,6 +36,8 @@ public:
     bool end_text();
     // FORCED to the disk, so that the text outlives a power failure.
     bool finish(bool forced = true);
+    // Leaves the file as it is to stay after a failure.
+    void give_up();
 
     int to() const { return descriptor; }
     bool old_text_stands() const { return !beside.empty(); } // the new one is not complete

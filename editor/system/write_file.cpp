@@ -298,8 +298,10 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 
     if (visiting && written)
         note_written(b, output.written(), visited);
-    else if (visiting && !output.old_text_stands())
+    else if (visiting && !output.old_text_stands()) {
+        output.give_up(); // the size of the file is final then
         note_partly_written(b, filename);
+    }
     lock_unless_auto_saving(release_file_lock, lock_name);
     if (!written) {
         if (reason == EINTR)
