@@ -314,6 +314,7 @@ grew, or `stuck'."
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
   (if (noninteractive)
       (yes-or-no-p question)
+    (show-selected-frame)
     (let ((prompt question) answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))

@@ -131,8 +131,13 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
   "Show PROMPT and return the Lisp object that the user enters."
   (read-from-minibuffer prompt initial nil t (or history 'expression-history)))
 
+(defun show-selected-frame ()
+  "Let the user see the selected frame, where a question is about to be asked, if it is hidden."
+  (unless (eq (frame-visible-p) t) (deiconify-frame)))
+
 (defun yes-or-no-p (question)
   "Ask QUESTION; return t for the answer yes, nil for no."
+  (show-selected-frame)
   (let (answer)
     (while (not (member answer '("yes" "no")))
       (setq answer (downcase (read-string (concat question "(yes or no) ") nil 'yes-or-no-history))))

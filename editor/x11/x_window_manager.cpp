@@ -243,9 +243,12 @@ static void x_frame_lower(frame* f)
 static void x_frame_show(frame* f)
 {
     if (f->visibility != 0)
-        x_frame_raise(f);
-    else
-        XMapRaised(x_display(f), shell_window(f));
+        return x_frame_raise(f);
+    // A frame that the window manager knows may be on another desktop.
+    auto state = words_of_property(device_of(f), shell_window(f), x_data(device_of(f))->WM_STATE);
+    if (!state.empty() && state[0] != WithdrawnState)
+        activate_frame(f);
+    XMapRaised(x_display(f), shell_window(f));
 }
 
 static void x_frame_hide(frame* f)
