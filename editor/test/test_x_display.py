@@ -124,6 +124,23 @@ class Frames(OnDisplay):
         self.eval("(set-frame-size nil 40 12)")
         self.wait_for("(list (frame-width) (frame-height))", "(40 12)")
 
+    def test_what_the_editor_asks_for_fits_on_the_screen(self):
+        self.start("-fn", "6x13", "-geometry", "200x100")
+        self.check("(list (frame-width) (frame-height))", "(200 100)")
+        for form in "(set-frame-size nil 300 80)", "(set-face-font 'default \"10x20\")":
+            self.eval(f"(progn {form} (sit-for 0))")
+            self.wait_for("(and (<= (frame-pixel-width) 1000) (<= (frame-pixel-height) 800))", "t")
+            size = self.screen.attributes(self.screen.top_level(self.window()))
+            self.assertTrue(950 < size.width <= 1000 and 750 < size.height <= 800, form)
+
+    def test_a_question_shows_the_hidden_window(self):
+        self.start()
+        self.eval('(progn (set-visited-file-name "file") (insert "text") nil)')
+        self.screen.hide(self.window())
+        self.wait_for("(frame-visible-p)", "nil")
+        self.screen.ask_to_close(self.window())
+        self.wait_for("(frame-visible-p)", "t")
+
     def test_nobody_types_into_a_hidden_frame(self):
         self.start()
         self.eval("(progn (setq first (selected-frame) other (make-frame '(left 600))) nil)")

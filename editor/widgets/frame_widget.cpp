@@ -44,16 +44,33 @@ void frame_widget_update_size_increments(Widget w)
         x_shell_set_size_increments(shell, width, height);
 }
 
+static void resize(Widget w);
+
+// Window managers limit a window when it comes up, not when it grows later. What lies below the
+// screen's edge would be the line where questions are answered.
+static void limit_to_screen(Widget w, int* columns, int* rows)
+{
+    int width, height, menubar = std::max(XtParent(w)->core.height - w->core.height, 0);
+    frame_pixels_to_chars(frame_part(w).frame, WidthOfScreen(XtScreen(w)),
+                          HeightOfScreen(XtScreen(w)) - menubar, &width, &height);
+    *columns = std::min(*columns, width);
+    *rows = std::min(*rows, height);
+}
+
 void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
+    limit_to_screen(w, &columns, &rows);
     columns = std::max(columns, 3);
     rows = std::max(rows, 1);
     int width, height;
     frame_chars_to_pixels(f, columns, rows, &width, &height);
     if (Widget shell = own_shell(f))
         x_shell_set_size_in_cells(shell, columns, rows);
+    bool is_so_large = w->core.width == width && w->core.height == height;
     XtVaSetValues(w, XtNwidth, width, XtNheight, height, nullptr);
+    if (is_so_large) // the toolkit does not call it then, but the characters may have changed
+        resize(w);
 }
 
 // ---- Methods
