@@ -49,10 +49,13 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
     (while (equal "" (setq name (completing-read prompt obarray 'find-face t))))
     (intern name)))
 
-(defun read-face-value (what)
-  "Read a face, and a string for its property WHAT."
-  (let ((face (read-face-name (format "Set %s of face: " what))))
-    (list face (read-string (format "Set %s of face %s to: " what face)))))
+(defun read-face-value (what &optional check)
+  "Read a face, and a string for its property WHAT.
+CHECK is called with the string and signals an error for one that the display does not know."
+  (let* ((face (read-face-name (format "Set %s of face: " what)))
+         (value (read-string (format "Set %s of face %s to: " what face))))
+    (if check (funcall check value))
+    (list face value)))
 
 (defun read-face-switch (what)
   "Read a face, and whether it is to be WHAT."
@@ -73,7 +76,7 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
 
 (defun set-face-foreground (face color &optional locale tag-set how-to-add)
   "Make COLOR the foreground colour of FACE. See `set-face-property'."
-  (interactive (read-face-value "foreground colour"))
+  (interactive (read-face-value "foreground colour" 'make-color-instance))
   (set-face-property face 'foreground color locale tag-set how-to-add))
 
 (defun face-background (face &optional locale tag-set exact-p)
@@ -90,7 +93,7 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
 
 (defun set-face-background (face color &optional locale tag-set how-to-add)
   "Make COLOR the background colour of FACE. See `set-face-property'."
-  (interactive (read-face-value "background colour"))
+  (interactive (read-face-value "background colour" 'make-color-instance))
   (set-face-property face 'background color locale tag-set how-to-add))
 
 (defun face-font (face &optional locale tag-set exact-p)
@@ -107,7 +110,7 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
 
 (defun set-face-font (face font &optional locale tag-set how-to-add)
   "Make FONT the font of FACE. See `set-face-property'."
-  (interactive (read-face-value "font"))
+  (interactive (read-face-value "font" 'make-font-instance))
   (set-face-property face 'font font locale tag-set how-to-add))
 
 (defun face-background-pixmap (face &optional locale tag-set exact-p)

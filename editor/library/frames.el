@@ -38,8 +38,7 @@
     (while (> count 0) (setq frame (next-frame frame) count (1- count)))
     (while (< count 0) (setq frame (previous-frame frame) count (1+ count)))
     (raise-frame frame)
-    (select-frame frame)
-    (if (fboundp 'focus-frame) (focus-frame frame))))
+    (select-frame frame)))
 
 (defun suspend-or-iconify ()
   "Suspend the editor, to go on with the shell's other jobs; on a display, make the selected frame an icon."

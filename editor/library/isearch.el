@@ -14,9 +14,9 @@
 (defun isearch-forward (&optional regexp)
   "Search forward while you type.
 C-s goes on to the next match, C-r back to the one before, DEL takes the last key back, C-w adds the next word
-of the buffer, M-p and M-n bring earlier texts, RET ends the search there, C-g gives it up. Any other command ends
-the search and is carried out. RET at the beginning asks for the whole text first. With a prefix argument, search
-for a regular expression."
+of the buffer, C-y what was killed or copied last, M-p and M-n bring earlier texts, RET ends the search there, C-g
+gives it up. Any other command ends the search and is carried out. RET at the beginning asks for the whole text first.
+With a prefix argument, search for a regular expression."
   (interactive "_P")
   (isearch t regexp))
 
@@ -116,6 +116,10 @@ for a regular expression."
                          (goto-char (max (nth 1 state) (nth 5 state)))
                          (buffer-substring (point) (progn (forward-word 1) (point))))))
              (isearch-state state (concat text (if regexp (regexp-quote word) word)) (nth 3 state) regexp
+                            (isearch-near state))))
+          ((eq command 'yank)
+           (let ((killed (condition-case nil (current-kill 0) (error ""))))
+             (isearch-state state (concat text (if regexp (regexp-quote killed) killed)) (nth 3 state) regexp
                             (isearch-near state))))
           ((memq (event-to-character event nil t) '(?\M-p ?\M-n))
            (let* ((texts (symbol-value ring))

@@ -104,7 +104,8 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (kp-5 . ?5) (kp-6 . ?6) (kp-7 . ?7) (kp-8 . ?8) (kp-9 . ?9)
     (kp-add . ?+) (kp-subtract . ?-) (kp-multiply . ?*) (kp-divide . ?/)
     (kp-decimal . ?.) (kp-separator . ?,) (kp-equal . ?=)
-    (ISO_Left_Tab . tab))               ; what displays call the tab key with Shift
+    ;; What displays and terminals call the tab key with Shift.
+    (ISO_Left_Tab . (shift tab)) (backtab . (shift tab)))
   "Keys, and those that they stand for when they have no command of their own.")
 
 (defun define-key-substitutes (keymap)

@@ -3,14 +3,26 @@
 (defconst buffers-menu-limit 20
   "How many buffers the Buffers menu shows, those used last.")
 
+(defconst buffers-menu-width 60
+  "Longer names are cut off there, so that the menu fits on the screen.")
+
+(defun buffers-menu-label (buffer)
+  "Return the name of BUFFER for the Buffers menu, with a star when its file lacks changes."
+  (let ((name (buffer-name buffer)))
+    (if (> (length name) buffers-menu-width)
+        (let ((start (substring name 0 buffers-menu-width)))
+          ;; Not within a letter.
+          (setq name (concat (substring start 0 (string-match "[\300-\377][\200-\277]*\\'" start)) "..."))))
+    (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (concat name " *") name)))
+
 (defun buffers-menu (items)
   "Return the items of the Buffers menu: the buffers that a user may want to see, then ITEMS."
   (let (result)
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          (push (vector (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (concat name " *") name)
-                        (list 'switch-to-buffer name) t)
+          ;; Without the style, a name of dashes would be a line.
+          (push (vector (buffers-menu-label buffer) (list 'switch-to-buffer name) :style 'button)
                 result))))
     (nconc (nreverse result) items)))
 

@@ -154,7 +154,9 @@ Two clicks in a row select whole words, three whole lines."
           (mouse-track (lambda (event)
                          (let* ((edges (window-pixel-edges window))
                                 (line (/ (window-pixel-height window) (window-height window)))
-                                (lines (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)))
+                                ;; A window that gets smaller than that is deleted.
+                                (lines (max (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)
+                                            (- window-min-height (window-height window)))))
                            (condition-case nil
                                (if (/= lines 0) (enlarge-window lines))
                              (error nil)))))) ; there is no window below, or no room
@@ -232,8 +234,12 @@ Two clicks in a row select whole words, three whole lines."
     button3 mouse-edit-menu      button4 mouse-wheel-up                 button5 mouse-wheel-down
     (shift button4) mouse-wheel-left    button6 mouse-wheel-left
     (shift button5) mouse-wheel-right   button7 mouse-wheel-right
-    (control button4) ignore            (control button5) ignore
+    (shift button6) mouse-wheel-left    (shift button7) mouse-wheel-right
     button0 ignore)) ; all buttons behind the seventh
+
+(dolist (wheel '(button4 button5 button6 button7))
+  (dolist (modifier '(control meta))
+    (define-key global-map (list modifier wheel) 'ignore)))
 
 (defvar modeline-map (make-sparse-keymap 'modeline-map)
   "What mouse buttons do over modelines.")

@@ -29,7 +29,9 @@
 
 ;; ---- Point in sight
 
-(defconst sideways-scrolling-commands '(scroll-left scroll-right)
+(defconst sideways-scrolling-commands
+  '(scroll-left scroll-right scrollbar-char-left scrollbar-char-right scrollbar-page-left scrollbar-page-right
+    scrollbar-to-left scrollbar-to-right scrollbar-horizontal-drag)
   "The commands after which a window stays scrolled sideways as they have left it, even if point cannot be seen.")
 
 (defvar auto-show-scrolled nil

@@ -244,6 +244,9 @@ class Mouse(Widgets):
         line = TEXT_TOP + int(self.eval("(window-pixel-height)")) - 8
         self.screen.drag(1, (100, line), (100, line + 20), (100, line + 39))
         self.wait_for("(list (window-height) (window-height (next-window)))", "(16 10)")
+        # Dragged to the menubar, it leaves the upper window its smallest size.
+        self.screen.drag(1, (100, line + 39), (100, 10))
+        self.wait_for("(list (window-height) (window-height (next-window)))", "(4 22)")
 
     def test_wheel(self):
         self.start()
