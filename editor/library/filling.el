@@ -2,6 +2,7 @@
 
 ;; A paragraph is made of lines that have text, between others that have none. In program modes only comments are
 ;; filled. What a line begins with, blanks and the marks of a comment, is no text: it stays, and new lines get it too.
+;; Scripts and makefiles have no mode of their own, so `#' is such a mark wherever the mode does not say what is.
 
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for what stands before the text of a comment's lines.")
@@ -12,7 +13,7 @@
 (defun fill-text-start ()
   "Go to the text of this line, behind its indentation and the marks of a comment. Return the position."
   (beginning-of-line)
-  (looking-at (or fill-line-beginning "[ \t]*"))
+  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\)?"))
   (goto-char (match-end 0))
   (point))
 
@@ -20,7 +21,7 @@
   "Say whether this line has text that can be filled."
   (save-excursion
     (fill-text-start)
-    (not (or (looking-at "[ \t]*$")
+    (not (or (looking-at "[ \t]*$\\|#!") ; the first line of a script names its program
              (and fill-line-beginning
                   (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
                       (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))
@@ -30,7 +31,7 @@
   (save-excursion
     (let ((beginning (buffer-substring (point-at-bol) (fill-text-start))))
       (cond ((string-match "/\\*" beginning) nil)
-            ((string-match "//+\\|;+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
+            ((string-match "//+\\|;+\\|#+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
             (t "")))))
 
 (defun fill-continues-p ()

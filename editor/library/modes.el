@@ -9,7 +9,7 @@
 (modify-syntax-entry ?\" "." text-mode-syntax-table)
 (modify-syntax-entry ?' "w" text-mode-syntax-table)
 
-(defvar indent-line-function 'indent-to-left-margin
+(defvar indent-line-function 'indent-like-line-above
   "The function that indents a line in this mode.")
 (make-variable-buffer-local 'indent-line-function)
 
@@ -40,8 +40,7 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   "Major mode for texts that people read.
 \\{text-mode-map}"
   (interactive)
-  (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook
-                    'indent-line-function 'indent-like-line-above))
+  (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook))
 
 ;; ---- The modeline
 
@@ -107,7 +106,7 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
 (defun indent-for-tab-command ()
   "Indent the line as the mode wants it, or insert a tab where it wants nothing."
   (interactive "*")
-  (if (eq indent-line-function 'indent-to-left-margin)
+  (if (eq indent-line-function 'indent-like-line-above)
       (insert "\t")
     (funcall indent-line-function)))
 
@@ -120,10 +119,6 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
         (delete-region (point) (progn (skip-chars-forward " \t") (point)))
         (indent-to column)))
     (unless after-text (back-to-indentation))))
-
-(defun indent-to-left-margin ()
-  "Make the line begin at the column `left-margin'."
-  (indent-line-to left-margin))
 
 (defun indent-like-line-above ()
   "Give an empty line the indentation of the text above; other lines have their own."
@@ -149,31 +144,28 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
         (progn (delete-horizontal-space) (indent-to column))
       (insert "\t"))))
 
-(defun indent-region (start end &optional column)
-  "Indent each line between START and END as the mode wants it, or with a prefix argument to that column."
-  (interactive "*r\nP")
+(defun indent-lines (start end indent)
+  "Call INDENT in each line between START and END that has text."
   (let ((end (copy-marker end)))
     (save-excursion
       (goto-char start)
       (beginning-of-line)
       (while (< (point) end)
-        (cond ((looking-at "[ \t]*$"))
-              (column (indent-line-to (prefix-numeric-value column)))
-              (t (funcall indent-line-function)))
+        (or (looking-at "[ \t]*$") (funcall indent))
         (forward-line 1)))
     (set-marker end nil)))
+
+(defun indent-region (start end &optional column)
+  "Indent each line between START and END as the mode wants it, or with a prefix argument to that column."
+  (interactive "*r\nP")
+  (indent-lines start end (if column
+                              (lambda () (indent-line-to (prefix-numeric-value column)))
+                            indent-line-function)))
 
 (defun indent-rigidly (start end columns)
   "Move the lines between START and END to the right by COLUMNS, the prefix argument; to the left if it is negative."
   (interactive "*r\np")
-  (let ((end (copy-marker end)))
-    (save-excursion
-      (goto-char start)
-      (beginning-of-line)
-      (while (< (point) end)
-        (or (looking-at "[ \t]*$") (indent-line-to (max 0 (+ (current-indentation) columns))))
-        (forward-line 1)))
-    (set-marker end nil)))
+  (indent-lines start end (lambda () (indent-line-to (max 0 (+ (current-indentation) columns))))))
 
 (defun tab-to-tab-stop ()
   "Insert blanks up to the next tab stop."

@@ -106,7 +106,10 @@ int g() {
 (edits "indentation of texts"
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
-       ("foo bar\n|" (call-interactively (key-binding "\t")) "foo bar\n    |" text-mode))
+       ("foo bar\n|" (call-interactively (key-binding "\t")) "foo bar\n    |" text-mode)
+       ("if a:\n    b|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "if a:\n    b\n    |")
+       ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
+       ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b"))
 
 (edits "definitions"
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
@@ -154,6 +157,10 @@ int g() {
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
              (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
              (filled 'c-mode "a;|\nb;\n")))
+(check "comments of scripts are filled, commands and the first line stay"
+       '("#!/bin/sh\n# one| two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")
+       (mapcar (lambda (text) (filled 'fundamental-mode text))
+               '("#!/bin/sh\n# one|\n# two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")))
 (check "a region may have several paragraphs" "|a b\n\nc d\n"
        (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
 (check "lines are broken while they are typed"
