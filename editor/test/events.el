@@ -83,6 +83,12 @@
                            (if (= asked 1) (make-event) (character-to-event ?v)))))
          (list (event-key (make-event)) asked)))
 
+(check "only the user may read what was typed" "-rw-------"
+       (in-folder
+        (open-dribble-file "typed")
+        (open-dribble-file nil)
+        (nth 8 (file-attributes "typed"))))
+
 (check "records of events are swept"
        t
        (let ((count (many 20000)) used)

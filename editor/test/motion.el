@@ -92,14 +92,15 @@
 
 (check "in UTF-8, letters are copied and overwritten as a whole"
        '(("a\303\303\303\251b" 6) ("a\303\251\303\251\303\251b" 8) ("a\342\202\254\342\202\254b" 8)
-         ("a\303\251\303\251d" 6) ("a\303\251\t" 4) ("axb" 3) ("ax\251b" 3))
+         ("a\303\251\303\251d" 6) ("a\303\251\t" 4) ("\303\251bc" 3) ("axb" 3) ("ax\251b" 3))
        (in-text ""
          (unwind-protect
              (list (typed-letter "ab" 2 "\303\251" 3)
                    (progn (fset 'utf-8-locale-p '(lambda () t)) (typed-letter "ab" 2 "\303\251" 3))
                    (typed-letter "ab" 2 "\342\202\254" 2)
                    (progn (setq overwrite-mode t) (typed-letter "a\303\250cd" 2 "\303\251" 2))
-                   (typed-letter "a\t" 2 "\303\251" 1) (typed "a\303\251b" 2 ?x)
+                   (typed-letter "a\t" 2 "\303\251" 1) (typed-letter "abc" 1 "\303\251" 1)
+                   (typed "a\303\251b" 2 ?x)
                    (progn (setq overwrite-mode 'overwrite-mode-binary) (typed "a\303\251b" 2 ?x)))
            (fmakunbound 'utf-8-locale-p))))
 

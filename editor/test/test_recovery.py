@@ -56,11 +56,11 @@ class Recovery(SessionTest):
 
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
-        self.type(b"new ", "new old")
-        self.type(b"\x1bxdo-auto-save\r", "Auto-saving...done")
+        self.type(b"x" * 300, "--C301")
+        self.type(b" ", "--C302")  # after so many keys, the text is auto-saved
         os.unlink(self.path("work/#text#"))
         self.hang_up()
-        self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
+        self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + " old\n")
         os.unlink(self.path("work/#text#"))
         self.start(self.text)
         self.type(b"newer ", "newer old")

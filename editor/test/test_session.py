@@ -10,12 +10,14 @@ from session import SessionTest
 class Session(SessionTest):
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
+        os.setxattr(path, "user.note", b"kept")  # access lists are attributes, too
         self.start(path)
         self.expect("first line\nsecond line", "notes.txt", "(Text)")
         self.type(b"\x0e\x1bdlast\x05!", "last line!")
         self.type(b"\x18\x13", "Wrote")
         self.assertEqual(self.content(path), "first line\nlast line!\n")
         self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
+        self.assertEqual(os.getxattr(path, "user.note"), b"kept")
         self.terminal.type(b"\x18\x03")
         self.assertEqual(self.wait_for_end(), 0)
 

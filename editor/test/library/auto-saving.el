@@ -1,7 +1,8 @@
 ;; Auto-save files from the view of those who need them after a crash.
 
-(defun yes-or-no-p (question) (push question questions) t)
+(defun yes-or-no-p (question) (push question questions) answer)
 (defvar questions nil)
+(defvar answer t)
 (defun short (name) (and name (file-name-nondirectory name)))
 
 (defmacro after-crash (&rest body)
@@ -87,13 +88,21 @@
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
 
-(check "who is offered an older text than that of the file is told so"
-       '("f was saved later.  Recover the older text? ")
+(check "the newest of a file's auto-save files is offered"
+       "#f#"
+       (after-crash
+        (put-file "#f<2>#" "older\n")
+        (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
+        (short (newer-auto-save-file (concat folder "f")))))
+
+(check "who is offered an older text than that of the file is told so, and asked again after a no"
+       '("f was saved later.  Recover the older text? " "f was saved later.  Recover the older text? ")
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
         (put-file "f" "saved later\n")
         (let (questions)
+          (let (answer) (recover-session))
           (recover-session)
           questions)))
 

@@ -76,6 +76,7 @@
        ("a\n\nb\nc|\n\nd" (progn (mark-paragraph) (kill-region (region-beginning) (region-end))) "a\n|\nd")
        ("a b\nc\n\nd| e\n" (backward-paragraph 1) "a b\nc\n|\nd e\n")
        ("|a\nb\nc" (goto-line 3) "a\nb\n|c")
+       ("|1\n2\n3\n4\n5\n6\n7\n8\n9\n" (end-of-buffer 2) "1\n2\n3\n4\n5\n6\n7\n8\n|9\n")
        ("(a (b |c))" (up-list 2) "|(a (b c))")
        ("(a (b |c) d)" (up-list -1) "(a (b c)| d)")
        ("a| ((b))" (down-list 2) "a ((|b))"))
@@ -87,6 +88,7 @@
         "a|"))
 (edits "replacing"
        ("|a cat, Cat" (replace-string "cat" "dog") "a dog, Dog|")
+       ("|a Foo" (let (case-fold-search) (replace-string "Foo" "bar")) "a bar|")
        ("|ab12" (replace-regexp "\\([a-z]+\\)\\([0-9]+\\)" "\\2\\1") "12ab|")
        ("|aaa" (replace-regexp "x*" "-") "-a-a-a-|")
        ("|baab" (replace-regexp "a*" "-") "-b-b-|")
@@ -102,12 +104,12 @@
        ("|a\n\nb\n" (progn (occur "$") (set-buffer "*Occur*") (goto-char (point-min)))
         "|3 lines matching \"$\" in buffer edits:\n    1:a\n    2:\n    3:b\n"))
 
-(check "a search that fails ends a keyboard macro" '(error "z#z#z#")
+(check "a search that fails ends a keyboard macro; the mark is where the last one started" '(error "z#z#z#" 5)
        (save-excursion
          (switch-to-buffer "macro")
          (insert "zzz")
          (goto-char 1)
-         (prog1 (list (condition-case e (execute-kbd-macro "\C-sz\r#" 0) (error (car e))) (buffer-string))
+         (prog1 (list (condition-case e (execute-kbd-macro "\C-sz\r#" 0) (error (car e))) (buffer-string) (mark t))
            (kill-buffer "macro"))))
 (check "in large buffers, too, places are where they are said to be" 22500000 (part-of 3 4 30000000))
 

@@ -94,8 +94,8 @@
                                (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
                '(nil t unmoved)))
 
-(check "the first save keeps a copy of the old file, in place of whatever has its name"
-       '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old")
+(check "the first save keeps a copy of the old file, in place of whatever has its name; so does the first one elsewhere"
+       '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old" "theirs")
        (in-visited-file "old"
          (set-file-modes "f" 416)
          (put-file "mine" "mine")
@@ -105,7 +105,11 @@
          (append (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~" "mine"))
                  (list (nth 8 (file-attributes "f~")) (files)
                        (progn (type "er") (save-buffer) (file-text (concat folder "f")))
-                       (file-text (concat folder "f~"))))))
+                       (file-text (concat folder "f~"))
+                       (progn (put-file "g" "theirs")
+                              (setq answers '(t))
+                              (write-file "g")
+                              (file-text (concat folder "g~")))))))
 
 (check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
        '(("oldnewer" "their text") (quit "their text" "old") 2)
