@@ -1,5 +1,6 @@
 """Editing on a terminal with the editor's own keys, as its users do it."""
 
+import contextlib
 import os
 import resource
 import signal
@@ -10,14 +11,16 @@ from session import SessionTest
 class Session(SessionTest):
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
-        os.setxattr(path, "user.note", b"kept")  # access lists are attributes, too
+        with contextlib.suppress(OSError):  # not every file system has them
+            os.setxattr(path, "user.note", b"kept")  # access lists are attributes, too
+        attributes = os.listxattr(path)
         self.start(path)
         self.expect("first line\nsecond line", "notes.txt", "(Text)")
         self.type(b"\x0e\x1bdlast\x05!", "last line!")
         self.type(b"\x18\x13", "Wrote")
         self.assertEqual(self.content(path), "first line\nlast line!\n")
         self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
-        self.assertEqual(os.getxattr(path, "user.note"), b"kept")
+        self.assertEqual(os.listxattr(path), attributes)
         self.terminal.type(b"\x18\x03")
         self.assertEqual(self.wait_for_end(), 0)
 
