@@ -156,7 +156,7 @@ class Programs(Project):
             1, "b.o: In function `_start':\nb.o(.text+0x1): undefined reference to `inner'\n"))
 
 
-# What options change in a program, told by its exit status.
+# What options and sections change in a program, told by its exit status.
 START = ".globl _start, foo\n_start: call foo"
 OPTIONS = [
     (["--defsym", "n=40+1"], "movl $n, %ebx", "", 41),
@@ -167,6 +167,8 @@ OPTIONS = [
     (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
     (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
     (["--split-by-file"], "movl word, %ebx", ".data\n.globl word\nword: .long 5", 5),
+    # A return that was put on the stack, where C programs with nested functions have code, too.
+    ([], "pushl $0xc3\n call *%esp\n popl %ecx\n movl $5, %ebx", ".section .note.GNU-stack,\"x\"", 5),
     (["-e", "other"], "movl $5, %ebx", ".globl other\nother: movl $9, %ebx" + EXIT, 9),
 ]
 
