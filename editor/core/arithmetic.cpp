@@ -24,17 +24,6 @@ static Lisp_Object number_or_position(Lisp_Object x)
     }
 }
 
-static Lisp_Object integer_or_position(Lisp_Object x)
-{
-    for (;;) {
-        if (is_integer(x))
-            return x;
-        if (is_marker(x))
-            return box_int(marker_char_pos(as<marker>(x)));
-        x = signal_wrong_type_continuable(predicates.integer_or_marker_p, x);
-    }
-}
-
 static double as_double(Lisp_Object x)
 {
     return is_float(x) ? float_value(x) : unbox_int(x);
@@ -101,8 +90,7 @@ Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
         if (is_float(x)) {
             if (!is_bitwise(code))
                 return accumulate_float(int32_t(total), i, code, count, arguments);
-            x = integer_or_position(
-                signal_wrong_type_continuable(predicates.integer_or_marker_p, x));
+            x = box_int(integer_or_position(x)); // a float is refused
         }
         uint32_t next = uint32_t(unbox_int(x));
         switch (code) {
@@ -217,11 +205,10 @@ static Lisp_Object logxor(int count, Lisp_Object* arguments)
 // Both are integers or markers.
 Lisp_Object remainder(Lisp_Object a, Lisp_Object b)
 {
-    a = integer_or_position(a);
-    b = integer_or_position(b);
-    if (unbox_int(b) == 0)
+    int dividend = integer_or_position(a), divisor = integer_or_position(b);
+    if (divisor == 0)
         divide_by_zero();
-    return box_int(int64_t(unbox_int(a)) % unbox_int(b));
+    return box_int(dividend % divisor);
 }
 
 // (mod DIVIDEND DIVISOR)

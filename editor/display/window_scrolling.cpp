@@ -24,16 +24,6 @@ static constinit struct {
 
 // ---- Positions
 
-static int position_argument(Lisp_Object position)
-{
-    while (!is_integer(position)) {
-        if (is_marker(position))
-            return marker_char_pos(as<marker>(position));
-        position = signal_wrong_type_continuable(predicates.integer_or_marker_p, position);
-    }
-    return unbox_int(position);
-}
-
 static buffer* buffer_of(window* w)
 {
     if (!is<buffer>(w->shown_buffer))
@@ -114,7 +104,7 @@ static Lisp_Object window_end(Lisp_Object window, Lisp_Object guarantee)
 Lisp_Object set_window_point(Lisp_Object window, Lisp_Object position)
 {
     ::window* w = resolve_window_or_selected(window);
-    int place = position_argument(position);
+    int place = integer_or_position(position);
     move_point(w, place);
     mark_changed_everywhere(change_kind::point);
     return box_int(place);
@@ -128,7 +118,7 @@ Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Obje
 {
     ::window* w = resolve_window_or_selected(window);
     buffer_of(w);
-    int place = position_argument(position);
+    int place = integer_or_position(position);
     place_marker(w->start_marks[CURRENT_LINES], box_int(place), w->shown_buffer, true);
     w->flags.start_at_bol = false;
     if (noforce == nil)
@@ -168,7 +158,7 @@ bool position_visible_in_window(window* w, int position)
 static Lisp_Object pos_visible_in_window_p(Lisp_Object position, Lisp_Object window)
 {
     ::window* w = resolve_window_or_selected(window);
-    int place = position == nil ? buffer_of(w)->point_char : position_argument(position);
+    int place = position == nil ? buffer_of(w)->point_char : integer_or_position(position);
     return box_bool(position_visible_in_window(w, place));
 }
 

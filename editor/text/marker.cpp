@@ -107,6 +107,13 @@ int marker_char_pos(const marker* m)
     return position;
 }
 
+int integer_or_position(Lisp_Object x)
+{
+    while (!is_integer(x) && !is_marker(x))
+        x = signal_wrong_type_continuable(predicates.integer_or_marker_p, x);
+    return is_integer(x) ? unbox_int(x) : marker_char_pos(as<marker>(x));
+}
+
 void marker_set_char_pos(marker* m, int position)
 {
     m->memory_index = position_to_memory_index(text_of(m), position);
@@ -125,12 +132,7 @@ Lisp_Object place_marker(Lisp_Object object, Lisp_Object position, Lisp_Object b
     marker* m = marker_argument(object);
     if (position == nil || (is_marker(position) && !as<marker>(position)->owner))
         return point_nowhere(m);
-    while (!is_integer(position)) {
-        if (is_marker(position))
-            position = box_int(marker_char_pos(as<marker>(position)));
-        else
-            position = signal_wrong_type_continuable(predicates.integer_or_marker_p, position);
-    }
+    int wanted = integer_or_position(position);
     if (buffer != nil && !is<::buffer>(buffer))
         signal_wrong_type(predicates.bufferp, buffer);
     ::buffer* b = buffer == nil ? current_buffer_record : as<::buffer>(buffer);
@@ -145,7 +147,7 @@ Lisp_Object place_marker(Lisp_Object object, Lisp_Object position, Lisp_Object b
         signal_error_with_object("can't change buffer of point-marker", object);
 
     int low = clamp ? b->begv_char : 1, high = clamp ? b->zv_char : b->text->end_char;
-    int place = std::clamp(unbox_int(position), low, high);
+    int place = std::clamp(wanted, low, high);
     if (is_point) {
         // Point never leaves the accessible region.
         move_buffer_point(b, std::clamp(place, b->begv_char, b->zv_char));

@@ -11,6 +11,8 @@ inline bool is_marker(Lisp_Object x)
 Lisp_Object place_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer, bool clamp);
 void unlink_marker(marker* m);
 int marker_char_pos(const marker* m); // an error when it points nowhere
+// An integer itself, or where a marker points; for anything else a continuable error.
+int integer_or_position(Lisp_Object x);
 void marker_set_char_pos(marker* m, int position);
 
 Lisp_Object marker_position(Lisp_Object m);

@@ -34,14 +34,7 @@ static int checked_position(const position_bounds& bounds, int position, Lisp_Ob
 
 static int buffer_position(const position_bounds& bounds, Lisp_Object argument)
 {
-    Lisp_Object position = argument;
-    while (!is_integer(position)) {
-        if (is_marker(position))
-            position = box_int(marker_char_pos(as<marker>(position)));
-        else
-            position = signal_wrong_type_continuable(predicates.integer_or_marker_p, position);
-    }
-    return checked_position(bounds, unbox_int(position), argument);
+    return checked_position(bounds, integer_or_position(argument), argument);
 }
 
 static int string_position(const position_bounds& bounds, Lisp_Object argument)

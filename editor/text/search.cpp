@@ -308,13 +308,6 @@ static int run_search(const buffer_search& s, Lisp_Object string, search_kind ki
                                                                  : match_choice::first);
 }
 
-static int bound_argument(Lisp_Object bound)
-{
-    while (!is_integer(bound) && !is_marker(bound))
-        bound = signal_wrong_type_continuable(predicates.integer_or_marker_p, bound);
-    return is_integer(bound) ? unbox_int(bound) : marker_char_pos(as<marker>(bound));
-}
-
 static Lisp_Object search_command(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
                                   Lisp_Object count, Lisp_Object buffer, int direction,
                                   search_kind kind)
@@ -326,7 +319,7 @@ static Lisp_Object search_command(Lisp_Object string, Lisp_Object bound, Lisp_Ob
     check_string(string);
     int point = b->point_char, limit = n > 0 ? b->zv_char : b->begv_char;
     if (bound != nil) {
-        limit = bound_argument(bound);
+        limit = integer_or_position(bound);
         if (n > 0 ? limit < point : limit > point)
             signal_error_formatted("Invalid search bound (wrong side of point)");
         limit = std::clamp(limit, b->begv_char, b->zv_char);

@@ -57,10 +57,7 @@ static int limit_argument(const buffer* b, Lisp_Object limit, bool forward)
 {
     if (limit == nil)
         return forward ? b->zv_char : b->begv_char;
-    while (!is_integer(limit) && !is_marker(limit))
-        limit = signal_wrong_type_continuable(predicates.integer_or_marker_p, limit);
-    int position = is_integer(limit) ? unbox_int(limit) : marker_char_pos(as<marker>(limit));
-    return std::clamp(position, b->begv_char, b->zv_char);
+    return std::clamp(integer_or_position(limit), b->begv_char, b->zv_char);
 }
 
 static Lisp_Object skip(Lisp_Object string, Lisp_Object limit, Lisp_Object buffer, bool forward,
