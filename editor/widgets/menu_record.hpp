@@ -4,7 +4,6 @@
 #include "widgets/shadows.hpp"
 #include "widgets/widget_library.hpp"
 
-#include <Xm/Xm.h>
 #include <string>
 #include <vector>
 

@@ -16,7 +16,6 @@
 #include "x11/x_scrollbar.hpp"
 #include "x11/x_window_manager.hpp"
 
-#include <X11/Xmu/Editres.h>
 #include <string>
 
 static constinit struct {
