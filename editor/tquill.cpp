@@ -1,4 +1,4 @@
-// tquill: the editor without its Lisp library. It loads the library and writes itself out as tessel.
+// tquill: the editor without its Lisp library, for tests and for compiling the library. It is never dumped.
 
 #include "start_up_tables.hpp"
 

@@ -1,8 +1,8 @@
 ;;; preload.el --- builds the editor out of its Lisp library
 
-;; tquill runs this file in batch mode: tquill -batch -l preload.el PROGRAM. It loads the library, in an
-;; order in which every file finds what it uses, and writes the whole as the new program PROGRAM. With
-;; run-tquill in its place, followed by a command line, the editor goes on at once as if PROGRAM had been
+;; The undumped editor runs this file in batch mode: tquill-x -batch -l preload.el PROGRAM. It loads the
+;; library, in an order in which every file finds what it uses, and writes the whole as the new program PROGRAM.
+;; With run-tquill in its place, followed by a command line, the editor goes on at once as if PROGRAM had been
 ;; started with that.
 
 (setq load-path (list (file-name-directory load-file-name)))
