@@ -17,5 +17,5 @@ extern int load_in_progress; // how many loads are
 extern Lisp_Object load_path;
 extern Lisp_Object load_file_name;
 extern Lisp_Object current_load_list;
-void close_files_being_loaded();      // in a child process, before it runs another program
+void close_files_being_loaded();      // in a child process; system/child.cpp closes everything
 Lisp_Object loaded_file_annotation(); // for the functions that the file being loaded defines
