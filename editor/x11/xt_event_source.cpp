@@ -319,16 +319,8 @@ static int character_of_key(XKeyEvent* key)
     Lisp_Object keysym = x_keysym_to_lisp(plain, true);
     if (is_integer(keysym))
         return unbox_int(keysym);
-    const struct {
-        const symbol_global& symbol;
-        int character;
-    } named[] = {
-        {event_symbol.backspace, 8}, {event_symbol.tab, 9},     {event_symbol.linefeed, 10},
-        {event_symbol.return_, 13},  {event_symbol.escape, 27}, {event_symbol.space, 32},
-        {event_symbol.delete_, 127},
-    };
-    for (const auto& row : named)
-        if (keysym == row.symbol)
+    for (const named_key& row : named_keys)
+        if (keysym == row.keysym)
             return row.character;
     return -1;
 }
