@@ -52,8 +52,6 @@ static const struct operator_tables {
     }
 } tables;
 
-constexpr int unary_rank = 8;
-
 static unsigned digit_value(char c)
 {
     return tables.digit[static_cast<unsigned char>(c)];
