@@ -17,6 +17,7 @@
 #include <macro.hpp>
 #include <output_check.hpp>
 #include <string>
+#include <target_names.hpp>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -38,8 +39,6 @@ static const char* out_file_name = "a.out";
 static const char* listing_file_name;
 static long start_time;
 static char* start_of_heap;
-
-constexpr char target_alias[] = "i386-orbel-sysv4";
 
 struct defsym {
     std::string name;
@@ -168,7 +167,7 @@ static void print_version()
 static void dump_config()
 {
     fprintf(stderr, "alias = %s\ncanonical = %s\ncpu-type = %s\nbfd-target = %s\n", target_alias,
-            target_alias, "i386", "elf32-i386");
+            target_alias, "i386", library_target);
     xexit(0);
 }
 

@@ -8,6 +8,7 @@
 #include "options.hpp"
 
 #include <cerrno>
+#include <library_messages.hpp>
 #include <string>
 
 static int warning_count;
@@ -158,49 +159,9 @@ void koda_abort(const char* file, int line, const char* function)
     xexit(1);
 }
 
-// The library's formats know two conversions more than printf: %pA, a section, and %pB, a file.
 static void library_message(const char* format, va_list arguments)
 {
-    std::string text;
-    va_list rest;
-    va_copy(rest, arguments);
-    for (const char* p = format; *p;) {
-        if (*p != '%') {
-            text += *p++;
-            continue;
-        }
-        if (p[1] == 'p' && (p[2] == 'A' || p[2] == 'B')) {
-            const void* what = va_arg(rest, const void*);
-            text += p[2] == 'A' ? static_cast<const asection*>(what)->name
-                                : bfd_get_filename(static_cast<const bfd*>(what));
-            p += 3;
-            continue;
-        }
-        size_t length = strcspn(p + 1, "diouxXcsp%") + 2;
-        std::string conversion(p, length);
-        char piece[256];
-        switch (conversion.back()) {
-        case 's':
-            text += va_arg(rest, const char*);
-            break;
-        case '%':
-            text += '%';
-            break;
-        case 'p':
-            snprintf(piece, sizeof piece, "%p", va_arg(rest, void*));
-            text += piece;
-            break;
-        default: {
-            bool wide = conversion.find('l') != conversion.npos;
-            long number = wide ? va_arg(rest, long) : va_arg(rest, int);
-            snprintf(piece, sizeof piece, strchr("xX", conversion.back()) ? "%lx" : "%ld", number);
-            text += piece;
-        }
-        }
-        p += length;
-    }
-    va_end(rest);
-    koda_warn("%s", text.c_str());
+    koda_warn("%s", library_text(format, arguments).c_str());
 }
 
 void catch_library_messages()

@@ -14,6 +14,7 @@
 #include <output_check.hpp>
 #include <string>
 #include <sys/mman.h>
+#include <target_names.hpp>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -22,8 +23,6 @@ bfd* stdoutput;
 
 static broken_word* broken_words; // the last one first
 static int new_broken_words;      // since the last label
-
-constexpr char object_target[] = "elf32-i386";
 
 // The object stays in memory until it is complete: the source may still include a file of its name.
 static int object_bytes;
@@ -39,7 +38,7 @@ void output_file_create(const char* name)
     if (strcmp(name, "-") == 0)
         koda_fatal("Can't open a bfd on stdout %s ", name);
     object_bytes = memfd_create("object", MFD_CLOEXEC);
-    stdoutput = bfd_fdopenw(name, object_target, dup(object_bytes));
+    stdoutput = bfd_fdopenw(name, library_target, dup(object_bytes));
     if (!stdoutput)
         cannot("FATAL: Can't create %s", name);
     bfd_set_format(stdoutput, bfd_object);

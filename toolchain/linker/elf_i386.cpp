@@ -12,6 +12,7 @@
 #include "segments.hpp"
 
 #include <cstring>
+#include <target_names.hpp>
 
 // The program that starts dynamically linked ones, unless --dynamic-linker names another.
 constexpr char default_interpreter[] = "/lib/ld-linux.so.2";
@@ -155,7 +156,7 @@ extern const tether_emulation_xfer_struct tether_elf_i386_emulation = {
     .before_allocation = before_allocation,
     .get_script = get_script,
     .emulation_name = "elf_i386",
-    .target_name = "elf32-i386",
+    .target_name = library_target,
     .finish = nullptr,
     .create_output_section_statements = nullptr,
     .open_dynamic_archive = open_dynamic_archive,

@@ -13,6 +13,7 @@
 
 #include <cstring>
 #include <sys/stat.h>
+#include <target_names.hpp>
 #include <terminal.hpp>
 #include <unistd.h>
 
@@ -20,10 +21,6 @@ args_type command_line;
 tether_config_type config;
 bfd_link_info link_info;
 link_state state;
-
-// The library knows the objects of this system by another name.
-constexpr char target_alias[] = "i386-orbel-sysv4";
-constexpr char library_target[] = "elf32-i386";
 
 // What is left of a link that failed does not stay; but only an ordinary file is ours to remove.
 static void remove_output()

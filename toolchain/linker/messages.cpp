@@ -7,6 +7,7 @@
 #include <cstdarg>
 #include <cstring>
 #include <libiberty/demangle.h>
+#include <library_messages.hpp>
 
 namespace {
 
@@ -16,8 +17,8 @@ struct {
     std::string source, function;
 } last;
 
-// Formats one message. The library's own messages come here too; they write %p before the letters
-// for its objects (%pA is a section).
+// Formats one message. Those that the library has for a linker come here too; they write %p before the
+// letters for its objects (%pA is a section).
 class message {
 public:
     message(const char* format, const message_argument* arguments) : next(arguments)
@@ -27,8 +28,10 @@ public:
             format = escape + 1;
             if (*format == 'p' && strchr("ABIRST", format[1]))
                 ++format;
-            else if (conversion(&format))
+            else if (add_conversion(text, format, next->bits)) {
+                ++next;
                 continue;
+            }
             if (*format)
                 object(*format++);
         }
@@ -48,40 +51,6 @@ private:
     {
         const message_argument arguments[] = {values..., 0};
         text += message(format, arguments).text;
-    }
-
-    // A conversion of printf at *FORMAT.
-    bool conversion(const char** format)
-    {
-        const char* flags_end = *format + strspn(*format, "-#0123456789");
-        const char* letter = flags_end + strspn(flags_end, "lz");
-        if (!*letter || !strchr("sducx", *letter))
-            return false;
-        std::string specification = "%" + std::string(*format, flags_end);
-        *format = letter + 1;
-        char piece[64];
-        if (*letter == 's') {
-            auto value = pointer<const char*>();
-            if (specification.size() == 1) {
-                text += value ? value : "(null)";
-                return true;
-            }
-            std::string padded(strlen(value) + 64, '\0');
-            padded.resize(size_t(
-                snprintf(padded.data(), padded.size(), (specification + "s").c_str(), value)));
-            text += padded;
-            return true;
-        }
-        uint64_t value = next++->bits;
-        if (letter == flags_end)
-            value = *letter == 'd' ? uint64_t(int64_t(int32_t(value))) : uint32_t(value);
-        if (*letter == 'c')
-            specification += 'c';
-        else
-            specification += std::string("l") + *letter;
-        snprintf(piece, sizeof piece, specification.c_str(), value);
-        text += piece;
-        return true;
     }
 
     void object(char letter)
@@ -104,7 +73,7 @@ private:
             text += pointer<asection*>()->name;
             break;
         case 'B':
-            file(pointer<bfd*>());
+            text += shown_name(pointer<bfd*>());
             break;
         case 'I':
             input(pointer<input_statement*>());
@@ -148,14 +117,6 @@ private:
                 text += '%';
             text += letter;
         }
-    }
-
-    void file(bfd* which)
-    {
-        if (which->my_archive)
-            add("%s(%s)", which->my_archive->filename, which->filename);
-        else
-            text += which->filename;
     }
 
     void input(input_statement* which)
@@ -241,7 +202,7 @@ std::vector<message_argument> library_arguments(const char* format, va_list list
 
 void library_error(const char* format, va_list list)
 {
-    einfo("%P: %s\n", message(format, library_arguments(format, list).data()).text.c_str());
+    einfo("%P: %s\n", library_text(format, list).c_str());
 }
 
 } // namespace

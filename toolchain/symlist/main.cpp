@@ -12,6 +12,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <target_names.hpp>
 #include <terminal.hpp>
 #include <unordered_map>
 #include <vector>
@@ -621,17 +622,15 @@ bool display_file(const char* name)
 
 // Options
 
-// The library knows the system's own format by another name.
-const char* library_target(const char* name)
+const char* name_in_library(const char* name)
 {
-    return std::strcmp(name, "i386-orbel-sysv4") == 0 ? "elf32-i386" : name;
+    return std::strcmp(name, target_alias) == 0 ? library_target : name;
 }
 
 void set_default_bfd_target()
 {
-    const std::string name = "i386-orbel-sysv4";
-    if (!bfd_set_default_target(library_target(name.c_str())))
-        bfd_fatal(("can't set BFD default target to `" + name + "'").c_str());
+    if (!bfd_set_default_target(library_target))
+        bfd_fatal((std::string("can't set BFD default target to `") + target_alias + "'").c_str());
 }
 
 void list_supported_targets(std::FILE* stream)
@@ -723,7 +722,7 @@ constexpr option_row options[] = {
     {"\3", "no-demangle", no_argument, [](const char*) { do_demangle = false; }},
     {"\4", "size-sort", no_argument, [](const char*) { sort_by_size = true; }},
     {"\5", "stats", no_argument, [](const char*) { show_stats = true; }},
-    {"\6", "target", required_argument, [](const char* name) { target = library_target(name); }},
+    {"\6", "target", required_argument, [](const char* name) { target = name_in_library(name); }},
 };
 
 // Leaves the files behind optind.
