@@ -6,24 +6,10 @@
 #include "core/symbols.hpp"
 #include "display/frame.hpp"
 #include "display/glyph.hpp"
+#include "test/lisp_world.hpp"
 #include "text/extent_fragment.hpp"
 
-#include <gtest/gtest.h>
-
-// The steps that build the Lisp world.
-#define main editor_main
-#include "tquill.cpp"
-#undef main
-
-struct face_caches : testing::Test {
-    static void SetUpTestSuite()
-    {
-        for (auto steps : {table.first, table.undumped})
-            for (start_up_step step : steps)
-                step();
-        create_terminal_console();
-    }
-
+struct face_caches : lisp_world {
     window* w = as<window>(selected_window(nil));
     extent_span_view* view = new_extent_fragment(w->shown_buffer, nil);
 

@@ -5,16 +5,10 @@
 #include "core/symbols.hpp"
 #include "display/color_font.hpp"
 #include "display/redisplay.hpp"
+#include "test/lisp_world.hpp"
 #include "text/changes.hpp"
 #include "text/marker.hpp"
 #include "text/text.hpp"
-
-#include <gtest/gtest.h>
-
-// The steps that build the Lisp world.
-#define main editor_main
-#include "tquill.cpp"
-#undef main
 
 // Characters are 7 pixels wide and 13 high, of which 10 are above the baseline; an `i' is 3 wide in
 // the proportional font.
@@ -35,15 +29,12 @@ static void note_block(window*, screen_line* line, int block, int first, int end
     drawn += ']';
 }
 
-struct pixel_lines : testing::Test {
+struct pixel_lines : lisp_world {
     static inline console_type_ops ops;
 
     static void SetUpTestSuite()
     {
-        for (auto steps : {table.first, table.undumped})
-            for (start_up_step step : steps)
-                step();
-        create_terminal_console();
+        lisp_world::SetUpTestSuite();
         frame* f = as<frame>(selected_frame());
         ops = *f->type_ops;
         ops.console_type_symbol = shared.x;

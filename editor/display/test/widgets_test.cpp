@@ -8,29 +8,20 @@
 #include "display/frame.hpp"
 #include "display/scrollbar.hpp"
 #include "display/toolbar.hpp"
+#include "test/lisp_world.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
-
-#include <gtest/gtest.h>
-
-// The steps that build the Lisp world.
-#define main editor_main
-#include "tquill.cpp"
-#undef main
 
 static int scrollbars_made;
 static bool dragging;
 static wlib_scrollbar_values vertical, horizontal;
 
-struct widgets : testing::Test {
+struct widgets : lisp_world {
     static inline console_type_ops ops;
 
     static void SetUpTestSuite()
     {
-        for (auto steps : {table.first, table.undumped})
-            for (start_up_step step : steps)
-                step();
-        create_terminal_console();
+        lisp_world::SetUpTestSuite();
         frame* f = as<frame>(selected_frame());
         ops = *f->type_ops;
         ops.console_type_symbol = shared.x;

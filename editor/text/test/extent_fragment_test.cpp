@@ -3,25 +3,12 @@
 #include "text/extent_fragment.hpp"
 
 #include "core/symbols.hpp"
+#include "test/lisp_world.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/extent.hpp"
 
-#include <gtest/gtest.h>
-
-// The steps that build the Lisp world.
-#define main editor_main
-#include "tquill.cpp"
-#undef main
-
-struct extent_fragments : testing::Test {
-    static void SetUpTestSuite()
-    {
-        for (auto steps : {table.first, table.undumped})
-            for (start_up_step step : steps)
-                step();
-    }
-
+struct extent_fragments : lisp_world {
     buffer* b = as<buffer>(get_buffer_create(string_from_zstring(name())));
     extent_span_view* view = new_extent_fragment(to_lisp(b), nil);
 
