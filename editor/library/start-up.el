@@ -85,11 +85,12 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   (let (rest)
     (while words
       (let* ((word (pop words))
-             (option (if (and (> (length word) 1) (eq (aref word 0) ?-)) (command-line-find-option word))))
+             (found (command-line-find-option word command-line-options))
+             (option (car found)))
         (cond ((string= word "--") (setq rest (nconc (nreverse words) (cons word rest)) words nil))
               ((memq (cadr option) '(command-line-no-init-file command-line-no-site-file command-line-debug-init))
                (funcall (cadr option)))
-              ((eq (cadr option) 'command-line-user) (command-line-user (pop words)))
+              ((eq (cadr option) 'command-line-user) (command-line-user (or (cdr found) (pop words))))
               (t (push word rest)))))
     (nreverse rest)))
 
@@ -165,12 +166,11 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun command-line-option (word)
   "Carry out the option WORD with the words that belong to it."
-  (let* ((equals (command-line-position ?= word))
-         (value (if equals (substring word (1+ equals))))
-         (option (command-line-find-option (if equals (substring word 0 equals) word)))
+  (let* ((found (command-line-find-option word command-line-options))
+         (option (car found))
+         (value (cdr found))
          arguments)
-    (if (or (null option) (and value (= (car option) 0)))
-        (error "Unknown option `%s'" word))
+    (if (null option) (error "Unknown option `%s'" word))
     (cond (value (setq arguments (list value)))
           ((= (car option) 1)
            (if (null command-line-args-left)
@@ -178,24 +178,26 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
            (setq arguments (list (pop command-line-args-left)))))
     (apply (cadr option) arguments)))
 
-(defun command-line-position (character word)
-  "Return the index of CHARACTER in WORD when WORD is a long option, else nil."
-  (if (string= (substring word 0 2) "--")
-      (let ((rest (memq character (append word nil))))
-        (if rest (- (length word) (length rest))))))
-
-(defun command-line-find-option (name)
-  "Return the option called NAME; a long name may be shortened as long as one option is meant."
-  (let (exact found)
-    (dolist (option command-line-options)
-      (dolist (known (cddr option))
-        (cond ((string= known name) (setq exact option))
-              ((and (string= (substring name 0 2) "--")
+(defun command-line-find-option (word options)
+  "Find the element of OPTIONS that WORD means. Return (OPTION . VALUE), or nil.
+The strings in an element are its names. One that begins with `--' may be shortened as long as one option is
+meant, and `=' and a VALUE may follow it if the option has an argument."
+  (let* ((long (string-match "\\`--[^=]" word))
+         (equals (if long (string-match "=" word)))
+         (name (substring word 0 equals))
+         exact found)
+    (dolist (option options)
+      (dolist (known (cdr option))
+        (cond ((not (stringp known)))
+              ((string= known name) (setq exact option))
+              ((and long
                     (> (length known) (length name))
                     (string= (substring known 0 (length name)) name)
                     (not (memq option found)))
                (push option found)))))
-    (or exact (if (null (cdr found)) (car found)))))
+    (or exact (if (null (cdr found)) (setq exact (car found))))
+    (if (or (null equals) (eq (car exact) 1))
+        (cons exact (if equals (substring word (1+ equals)))))))
 
 ;; ---- The options
 

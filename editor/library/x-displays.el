@@ -26,27 +26,13 @@
 ARGUMENTS is the number of words that belong to the option. NAME is what the X toolkit calls it; in its place
 there may be a list of all words for the toolkit, or nil for an option that changes nothing.")
 
-(defun x-find-option (name)
-  "Return the element of `x-options' for the option NAME; a long one may be shortened."
-  (let (exact found)
-    (dolist (option x-options)
-      (dolist (known (cdr option))
-        (cond ((not (stringp known)))
-              ((string= known name) (setq exact option))
-              ((and (> (length known) (length name))
-                    (> (length name) 2)
-                    (string= (substring name 0 2) "--")
-                    (string= (substring known 0 (length name)) name))
-               (push option found)))))
-    (or exact (if (null (cdr found)) (car found)))))
-
 (defun x-toolkit-words (words)
   "Return the command line WORDS with the options that concern X displays as the X toolkit knows them."
   (let (result)
     (while words
       (let* ((word (pop words))
-             (equals (if (> (length word) 1) (command-line-position ?= word)))
-             (option (x-find-option (if equals (substring word 0 equals) word))))
+             (found (command-line-find-option word x-options))
+             (option (car found)))
         (cond ((string= word "--")
                (setq result (append (nreverse words) (cons word result)) words nil))
               ((null option) (push word result))
@@ -56,7 +42,7 @@ there may be a list of all words for the toolkit, or nil for an option that chan
                  (setq result (append (reverse (cadr option)) result))))
               (t
                (push (cadr option) result)
-               (cond (equals (push (substring word (1+ equals)) result))
+               (cond ((cdr found) (push (cdr found) result))
                      (words (push (pop words) result)))))))
     (nreverse result)))
 

@@ -33,3 +33,10 @@
        ("ab|" (progn (define-mode-abbrev "ab" "of this mode") (expand-abbrev)) "of this mode|" text-mode)
        ("ab|" (expand-abbrev) "first expansion|" c-mode)
        ("ab|" (progn (define-global-abbrev "ab" "") (expand-abbrev)) "ab|" c-mode))
+
+(check "long options may be shortened, and their value follows `='"
+       '((("f") "ann") (("f") "ann") (("f") nil) (("--no-init=1" "f") "") (("--no-" "f") ""))
+       (mapcar '(lambda (words)
+                  (let ((init-file-user ""))
+                    (list (command-line-early-options words) init-file-user)))
+               '(("-u" "ann" "f") ("--us=ann" "f") ("--no-init" "f") ("--no-init=1" "f") ("--no-" "f"))))
