@@ -170,10 +170,37 @@ static void start_at_point(window* w, int point)
     start_window_at(w, line_start_after_motion(w, point, -half, nullptr));
 }
 
+// Where the window starts when it is LINES further down; 0: there is nothing more to show.
+static int start_below(window* w, int lines)
+{
+    const buffer* b = buffer_of(w);
+    int start = start_position(w), moved;
+    int new_start = line_start_after_motion(w, start, lines, &moved);
+    if (new_start >= b->zv_char) // redisplay does not let a window stay empty
+        new_start = line_start_after_motion(w, new_start, -1, nullptr);
+    int end_pos = w->end_pos[CURRENT_LINES];
+    bool end_shown = end_pos == -1 || b->text->end_char - end_pos > b->zv_char;
+    return new_start <= start || (moved < lines && end_shown) ? 0 : new_start;
+}
+
+// The same for LINES further up, or for a screenful when LINES is 0.
+static int start_above(window* w, int lines)
+{
+    int start = start_position(w), moved;
+    if (start == buffer_of(w)->begv_char)
+        return 0;
+    if (lines > 0)
+        return line_start_after_motion(w, start, -lines, nullptr);
+    // The line that is left in view from the top goes to the bottom.
+    int context = next_screen_context_lines - 1;
+    int kept = line_start_after_motion(w, start, context, &moved);
+    int new_start = line_start_cache_seek(w, kept, moved - context - 1);
+    return new_start < start ? new_start : line_start_after_motion(w, start, -1, nullptr);
+}
+
 void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb)
 {
     ::window* w = as<::window>(window);
-    const buffer* b = buffer_of(w);
     int old_point = point_of(w);
     w->flags.force_start = true;
     if (!position_visible_in_window(w, old_point))
@@ -193,32 +220,11 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
                               : std::max(window_displayed_lines(w) - next_screen_context_lines, 1);
     }
 
-    int start = start_position(w), moved, new_start;
-    if (lines > 0) {
-        new_start = line_start_after_motion(w, start, lines, &moved);
-        if (new_start >= b->zv_char) // redisplay does not let a window stay empty
-            new_start = line_start_after_motion(w, new_start, -1, nullptr);
-        int end_pos = w->end_pos[CURRENT_LINES];
-        bool end_shown = end_pos == -1 || b->text->end_char - end_pos > b->zv_char;
-        if (new_start <= start || (moved < lines && end_shown)) {
-            signal_condition_per_behavior(errors.end_of_buffer, nil, shared.window, errb);
-            return;
-        }
-    } else {
-        if (start == b->begv_char) {
-            signal_condition_per_behavior(errors.beginning_of_buffer, nil, shared.window, errb);
-            return;
-        }
-        if (lines < 0) {
-            new_start = line_start_after_motion(w, start, lines, nullptr);
-        } else {
-            // The line that is left in view from the top goes to the bottom.
-            int context = next_screen_context_lines - 1;
-            int kept = line_start_after_motion(w, start, context, &moved);
-            new_start = line_start_cache_seek(w, kept, moved - context - 1);
-            if (new_start >= start)
-                new_start = line_start_after_motion(w, start, -1, nullptr);
-        }
+    int new_start = lines > 0 ? start_below(w, lines) : start_above(w, -lines);
+    if (!new_start) {
+        Lisp_Object end = lines > 0 ? errors.end_of_buffer : errors.beginning_of_buffer;
+        signal_condition_per_behavior(end, nil, shared.window, errb);
+        return;
     }
     start_window_at(w, new_start);
     if (line_start_cache_visible(w, new_start, old_point))
