@@ -2,13 +2,14 @@
 
 #include "diagnostics.hpp"
 #include "platform/privileges.hpp"
+#include "platform/programs.hpp"
 #include "platform/root.hpp"
 #include "settings.hpp"
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
-#include <sys/wait.h>
 #include <system_error>
 
 namespace fs = std::filesystem;
@@ -65,23 +66,6 @@ static void set_environment()
     setenv("LD_RUN_PATH", "", 1);
 }
 
-// Reads to the end in any case, for a command must not die of output that is too long.
-static void collect_output(FILE* output)
-{
-    constexpr size_t room = 20480;
-    bool is_full = false;
-    char line[1024];
-    while (std::fgets(line, sizeof line, output)) {
-        if (is_full)
-            continue;
-        is_full = cmdoutput.size() + std::string(line).size() > room;
-        if (is_full)
-            notice("runcommand: not adding following text to cmdoutput: %s", line);
-        else
-            cmdoutput += line;
-    }
-}
-
 int runcommand(const std::string& command)
 {
     cmdoutput.clear();
@@ -92,16 +76,18 @@ int runcommand(const std::string& command)
     set_environment();
     write_to_log("runcommand: '" + command + "'\n");
     std::fflush(nullptr);
-    // The commands of a front end wait in the standard input: they are not for this one.
-    const std::string shell_text = "exec 2>&1 </dev/null; " + command;
-    FILE* output = popen(shell_text.c_str(), "re");
-    if (!output) {
-        notice("runcommand: popen failed for command '%s'", shell_text.c_str());
-        return -1;
-    }
-    collect_output(output);
-    const int status = pclose(output);
-    const int result = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    constexpr size_t room = 20480;
+    bool is_full = false;
+    const int result =
+        run_program({"/bin/sh", "-c", "exec 2>&1; " + command}, [&](const char* line) {
+            if (is_full)
+                return;
+            is_full = cmdoutput.size() + std::strlen(line) > room;
+            if (is_full)
+                notice("runcommand: not adding following text to cmdoutput: %s", line);
+            else
+                cmdoutput += line;
+        });
     if (jflag)
         write_to_log("runcommand: cmd output:\n" + cmdoutput + "\n");
     write_to_log(text("runcommand: '%s' exit status=%d\n", command.c_str(), result));

@@ -1,11 +1,10 @@
 #include "verify_routine.hpp"
 
+#include "programs.hpp"
 #include "resmgr.hpp"
 #include "root.hpp"
 
 #include <cerrno>
-#include <cstdio>
-#include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
@@ -44,38 +43,12 @@ int run_verify_routine(const std::string& driver, int key)
     if (access(program.c_str(), X_OK))
         return errno == ENOENT ? ENOSYS : EPERM;
 
-    std::vector<std::string> arguments = key_as_arguments(key);
-    std::vector<char*> vector = {const_cast<char*>(program.c_str())};
-    for (std::string& argument : arguments)
-        vector.push_back(argument.data());
-    vector.push_back(nullptr);
-
-    int answers[2];
-    if (pipe(answers))
-        return errno;
-    const pid_t child = fork();
-    if (child == 0) {
-        dup2(answers[1], STDOUT_FILENO);
-        close(answers[0]);
-        close(answers[1]);
-        execvp(vector[0], vector.data());
-        _exit(127);
-    }
-    close(answers[1]);
-    if (child < 0) {
-        close(answers[0]);
-        return errno;
-    }
-    int status = 0, problem = 0;
-    FILE* lines = fdopen(answers[0], "r");
-    char line[1024];
-    while (std::fgets(line, sizeof line, lines))
+    std::vector<std::string> words = key_as_arguments(key);
+    words.insert(words.begin(), program);
+    int problem = 0;
+    const int status = run_program(words, [&](const char* line) {
         if (const int failure = put_answer(key, line))
             problem = failure;
-    std::fclose(lines);
-    while (waitpid(child, &status, 0) < 0 && errno == EINTR)
-        ;
-    return WIFEXITED(status) && !WEXITSTATUS(status) ? problem
-           : WIFEXITED(status)                       ? WEXITSTATUS(status)
-                                                     : EIO;
+    });
+    return status < 0 ? EIO : status > 0 ? status : problem;
 }

@@ -9,6 +9,9 @@ from machine import ISA_FILE, PCI_FILE, SUPERUSER, Machine, rows
 INSTALL_ISA = "idinstall 0 0 0 1 IRQ=2 IOADDR=320-33F MEDIA=1 MEDIA_=Glass"
 SUCCESS = "NOERROR  { {STATUS {success}}  "
 
+# What an outside command may leave behind: it has the command's output until the machine is gone.
+DAEMON = 'while [ -e "$__BOARDSET_ROOT" ]; do sleep 0.1; done 2>/dev/null &'
+
 
 def machine_with_drivers():
     machine = Machine()
@@ -151,7 +154,8 @@ class IsaBoards(unittest.TestCase):
         self.assertIn("working set:\n", result.stdout)
 
     def test_boards_are_found_by_verify_routines(self):
-        routine = """#!/bin/sh
+        routine = f"""#!/bin/sh
+{DAEMON}
 echo "verify $*" >> "$__BOARDSET_ROOT/calls"
 case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1\\n' ;; *) exit 6 ;; esac
 """
@@ -199,9 +203,10 @@ class PciBoards(unittest.TestCase):
                                env={**os.environ, "__BOARDSET_ROOT": machine.root})
                 self.assertEqual("KEY" in machine.ask("resshowkey net0")[0], is_left)
 
-    def test_outside_commands_do_not_read_what_is_for_boardset(self):
+    def test_outside_commands_neither_read_what_is_for_boardset_nor_hold_it_up(self):
         with machine_with_drivers() as machine:
-            machine.write("usr/sbin/netinfo", "#!/bin/sh\nreadlink /proc/$$/fd/0 >$IIROOT/input", 0o755)
+            machine.write("usr/sbin/netinfo", f"#!/bin/sh\nreadlink /proc/$$/fd/0 >$IIROOT/input\n{DAEMON}",
+                          0o755)
             machine.ask("idinstall 1 0 0 1 KEY=3")
             self.assertEqual(machine.read("input"), "/dev/null\n")
 
