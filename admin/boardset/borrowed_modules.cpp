@@ -6,14 +6,14 @@
 
 #include <unistd.h>
 
-static bool GoInstallDriver(const std::string& driver, const std::string& package)
+static bool GoInstallDriver(const std::string& driver, const std::string& file)
 {
     const staging_directory staging;
-    if (!staging || !copy_package(package, staging.path))
+    if (!staging || !copy_package(file, staging.path))
         return false;
     if (!idinstalldriver(staging.path, driver))
         return true;
-    return refuse("trouble idinstalling %s into link kit", package.c_str());
+    return refuse("trouble idinstalling %s into link kit", file.c_str());
 }
 
 static bool has_module_file(const std::string& module)
@@ -31,13 +31,13 @@ static void build(const word_list& modules)
         notice("isaautodetect: problem running '%s' - probably not a DLM", command.c_str());
 }
 
-borrowed_modules::borrowed_modules(const std::string& driver, const std::string& package)
-    : is_ready(ensure(driver, package) && ensure("dlpi", nd_folder("dlpi")))
+borrowed_modules::borrowed_modules(const std::string& driver, const std::string& file)
+    : is_ready(ensure(driver, file) && ensure("dlpi", nd_folder("dlpi/DUMMY.bcfg"))) // it has none
 {
     if (is_ready && !installed.empty())
         build(installed);
     else if (is_ready && (!has_module_file(driver) || !has_module_file("dlpi")))
-        build({"dlpi", driver});
+        build({driver, "dlpi"});
 }
 
 borrowed_modules::~borrowed_modules()
@@ -46,7 +46,7 @@ borrowed_modules::~borrowed_modules()
         docmd(kernel_command("idinstall", {"-P", "nics", "-d", "-N", module}));
 }
 
-bool borrowed_modules::ensure(const std::string& module, const std::string& package)
+bool borrowed_modules::ensure(const std::string& module, const std::string& file)
 {
     const int status = idcheck("-p", module);
     constexpr int is_installed = 0x7;
@@ -54,8 +54,8 @@ bool borrowed_modules::ensure(const std::string& module, const std::string& pack
         return refuse("isaautodetect: problem running command 'idcheck -p %s'", module.c_str());
     if (status & is_installed)
         return true;
-    if (!GoInstallDriver(module, package))
+    if (!GoInstallDriver(module, file))
         return false;
-    installed.push_back(module);
+    installed.insert(installed.begin(), module);
     return true;
 }

@@ -19,7 +19,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
 #include <unistd.h>
 
 using namespace slot;
@@ -29,11 +28,6 @@ struct verified_driver {
     std::string name;
     word_list custom; // names of its custom parameters
 };
-
-static std::string package_of(const verified_driver& driver)
-{
-    return std::filesystem::path(bcfgfiles[driver.index].path).parent_path();
-}
 
 // --- Getting ---
 
@@ -307,7 +301,7 @@ static int get_command(const std::string& argument)
         return -1;
     std::vector<found_isa_board> boards;
     if (is_verifiable(*index)) {
-        const borrowed_modules modules(driver.name, package_of(driver));
+        const borrowed_modules modules(driver.name, bcfgfiles[driver.index].path);
         if (!modules || !get_boards(driver, boards))
             return -1;
     }
@@ -327,7 +321,7 @@ static int set_command(const std::string& element, const word_list& settings)
     if (!read_driver(index, driver))
         return -1;
     if (is_verifiable(index)) {
-        const borrowed_modules modules(driver.name, package_of(driver));
+        const borrowed_modules modules(driver.name, bcfgfiles[driver.index].path);
         if (!modules || !set_element(driver, settings, key))
             return -1;
     }
@@ -364,6 +358,6 @@ bool set_isa_firmware(const word_list& arguments, int index, int key, firmware_c
         notice("isaautodetect: no IOADDR argument, faking success");
         return true;
     }
-    const borrowed_modules modules(driver.name, package_of(driver));
+    const borrowed_modules modules(driver.name, bcfgfiles[driver.index].path);
     return modules && set_board(driver, arguments, key, change);
 }

@@ -78,9 +78,11 @@ static bool copy_files(const word_list& names, const fs::path& package, const fs
     });
 }
 
-bool copy_package(const std::string& package, const std::string& target)
+bool copy_package(const std::string& file, const std::string& target)
 {
-    return copy_files(package_files, package, target);
+    const fs::path source = file;
+    return copyfile(source, target / source.filename()) &&
+           copy_files(package_files, source.parent_path(), target);
 }
 
 // --- System files ---
@@ -213,10 +215,8 @@ void run_script(const char* variable, const std::string& name)
 
 static bool stage_driver(installation& install, const staging_directory& staging)
 {
-    const std::string path = bcfgfiles[install.index].path, driver = install.driver();
-    const fs::path package = fs::path(path).parent_path();
-    if (!copyfile(path, staging.path / fs::path(path).filename()) ||
-        !copy_package(package, staging.path))
+    const std::string driver = install.driver();
+    if (!copy_package(bcfgfiles[install.index].path, staging.path))
         return false;
     if (ReadSystemFile(install.entry, staging.path + "/System"))
         return refuse("DoDSPStuff: problem reading System file");

@@ -18,8 +18,9 @@ public:
     std::string path;
 };
 
-// Copies the files of a package that it has; empty files are left out.
-bool copy_package(const std::string& package, const std::string& target);
+// Copies a board-configuration file and those files of the package around it that are there; empty files
+// are left out.
+bool copy_package(const std::string& file, const std::string& target);
 
 // The first entry of a System file: 0, 1 when there is none, -1 when the file cannot be opened.
 int ReadSystemFile(system_entry& entry, const std::string& path);

@@ -162,6 +162,9 @@ case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1
         with machine_with_drivers() as machine:
             machine.add_driver("e3B", ISA_FILE.replace("TYPE=ODI", 'TYPE=MDI\nISAVERIFY="WRITEIRQ"'))
             machine.write("etc/conf/verify.d/e3B", routine, 0o755)
+            idinstall = machine.read("etc/conf/bin/idinstall")
+            machine.write("etc/conf/bin/idinstall",
+                          idinstall + '\ncase "$*" in *" -a "*e3B) ls e3B.bcfg ;; esac', 0o755)
             found, = machine.ask("isaautodetect get 0")
             self.assertEqual(len(rows(found)), 1)
             self.assertLessEqual(
@@ -169,6 +172,7 @@ case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1
                  "_MEMADDR": "D0000-D3FFF", "MEDIA": "1"}.items(),
                 rows(found)[0].items())
             self.assertEqual(os.listdir(machine.path("etc/conf/mdevice.d")), [])
+            self.assertIn("idbuild -c -M dlpi -M e3B", machine.calls())
             self.assertEqual(len(rows(machine.ask("resmgr")[0])), 2)
             machine.calls()
             machine.ask(INSTALL_ISA.replace("IOADDR", "OLDIOADDR=300-31f IOADDR"))
