@@ -191,14 +191,25 @@ static bool report_missing_boards(const std::vector<missing_board>& missing)
     return false;
 }
 
+static bool find_missing_boards(std::vector<missing_board>& missing)
+{
+    const resmgr_session session(self, for_reading);
+    missing.clear();
+    if (session)
+        for (int key : keys_of(key_kind::backup))
+            check_backup_key(key, missing);
+    return session && !OpGotError;
+}
+
+// The disk may still be read-only: it is written only when a board has moved.
 static bool check_backup_keys(std::vector<missing_board>& missing)
 {
+    if (!find_missing_boards(missing) || missing.empty())
+        return !OpGotError;
     resmgr_session session(self, for_both);
-    if (!session)
-        return false;
-    for (int key : keys_of(key_kind::backup))
-        check_backup_key(key, missing);
-    if (!OpGotError && find_moved_boards(missing) && relink_elements(missing))
+    // Somebody may have changed the boards since.
+    if (session && find_missing_boards(missing) && find_moved_boards(missing) &&
+        relink_elements(missing))
         return !session.close();
     session.give_up();
     return false;

@@ -248,7 +248,11 @@ class PciBoards(unittest.TestCase):
         with machine_with_drivers() as machine:
             machine.write("dev/mdi/p1000", "")
             machine.ask("idinstall 1 0 0 1 KEY=3")
+            # The disk may still be read-only; nothing is written while all boards are there.
+            lock = machine.path("var/lib/boardset/resmgr.lock")
+            os.remove(lock)
             self.assertEqual(machine.run("-z", "start").returncode, 0)
+            self.assertFalse(os.path.exists(lock))
             # The command needs the resource manager itself.
             update = machine.read("etc/conf/bin/idconfupdate")
             machine.write("etc/conf/bin/idconfupdate", update + "echo resput 2 UNIT=7 | "
