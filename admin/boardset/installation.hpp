@@ -51,6 +51,7 @@ struct installation {
     };
     std::vector<parameter> parameters;
 
+    // What a failure has to undo. Each is set before its step: half of that may have happened.
     bool has_dlpimdi_line = false, has_net_instance = false, has_interface = false;
     bool has_linkset_files = false;
 

@@ -9,8 +9,11 @@
 #include "text_files.hpp"
 #include "topologies.hpp"
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <iterator>
+#include <string_view>
 #include <unistd.h>
 
 using namespace slot;
@@ -72,15 +75,29 @@ bool remove_dlpimdi_entry(const std::string& net, bool is_failover)
     std::error_code missing;
     if (!fs::is_regular_file(path, missing))
         return true;
-    auto lines = read_lines(path);
+    const auto before = read_lines(path);
+    auto lines = before;
     if (lines && is_failover)
         for (std::string& line : *lines)
             blank_field(line, net);
     else if (lines)
         std::erase_if(*lines, [&](const std::string& line) { return line.starts_with(net + ":"); });
-    if (lines && !write_lines(path, *lines))
+    if (lines && (lines == before || !write_lines(path, *lines)))
         return true;
     return refuse("couldn't remove %s from dlpimdi file", net.c_str());
+}
+
+bool is_in_linkset(const std::string& element)
+{
+    if (element.find('/') != std::string::npos)
+        return false;
+    const auto lines = read_lines(nd_folder("dlpimdi")).value_or(text_lines());
+    return std::any_of(std::begin(folders), std::end(folders),
+                       [&](const char* folder) {
+                           return !access(linkset_path(folder, element).c_str(), F_OK);
+                       }) ||
+           std::any_of(lines.begin(), lines.end(),
+                       [&](const std::string& line) { return line.starts_with(element + ":"); });
 }
 
 // --- The files of a board ---
@@ -218,9 +235,9 @@ static bool prepare_mdi(installation& install)
 {
     if (install.failover)
         notice("DoRemainingStuff: failover support doesn't exist yet");
+    install.has_dlpimdi_line = true;
     if (!add_dlpimdi_line(install))
         return false;
-    install.has_dlpimdi_line = true;
     install.record_text("MDI_NETX", "net" + std::to_string(install.net));
     if (!RealDLPIexists()) {
         notice("Slight problem.  The real dlpi module doesn't exist in the\nlink kit, required for "
@@ -228,8 +245,8 @@ static bool prepare_mdi(installation& install)
         if (!add_dlpi_module(install.modules))
             return false;
     }
-    install.has_net_instance = add_net_instance(install.net, install.modules);
-    return install.has_net_instance;
+    install.has_net_instance = true;
+    return add_net_instance(install.net, install.modules);
 }
 
 static bool create_folders()
@@ -246,10 +263,12 @@ static bool link_program()
 {
     const std::string link = at(program_link);
     std::error_code problem;
-    const fs::path program = fs::read_symlink("/proc/self/exe", problem);
-    const bool is_link = fs::is_symlink(link, problem);
-    if (is_link ? fs::read_symlink(link, problem) == program : fs::exists(link, problem))
+    if (fs::exists(link, problem)) // and leads to a program that is there
         return true;
+    std::string program = fs::read_symlink("/proc/self/exe", problem);
+    constexpr std::string_view mark = " (deleted)"; // when an upgrade has replaced it meanwhile
+    if (program.ends_with(mark))
+        program.erase(program.size() - mark.size());
     fs::remove(link, problem);
     problem.assign(make_folder(fs::path(link).parent_path()), std::generic_category());
     if (!problem)
@@ -281,8 +300,8 @@ bool DoRemainingStuff(installation& install)
         !write_files(install, names, type))
         return false;
     if (install.lanwan == LAN) {
-        add_interface(install.interface);
         install.has_interface = true;
+        add_interface(install.interface);
     }
     return true;
 }

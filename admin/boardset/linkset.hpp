@@ -8,6 +8,9 @@
 // Gives the board its element name and makes it known.
 bool DoRemainingStuff(installation& install);
 
+// Whether any file or line of these is named after an element.
+bool is_in_linkset(const std::string& element);
+
 void remove_linkset_files(const std::string& element);
 
 // Takes an interface out of the table of MDI boards. A failover board's line stays without it.

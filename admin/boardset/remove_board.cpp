@@ -126,11 +126,19 @@ static bool remove_board(removal& board)
     return true;
 }
 
-// An installation that was cut off has told the board's element, but not its driver. As after one that
-// failed, the driver's package stays in the link kit.
+// An MDI board's element is the name of its module, "net0" or the like.
+static bool is_net_instance(const std::string& element)
+{
+    return element.starts_with("net") && whole_number(element.substr(3));
+}
+
+// An installation that was cut off has told the board's element at most, but not its driver. As after
+// one that failed, the driver's package stays in the link kit.
 static bool remove_unfinished(const removal& board, const std::vector<int>& keys)
 {
     remove_interface(board.element);
+    if (is_net_instance(board.element))
+        remove_module(board.element, true);
     if (!remove_dlpimdi_entry(board.element, board.is_failover))
         return false;
     remove_linkset_files(board.element);
@@ -154,7 +162,7 @@ static bool remove_element(removal& board)
         return false;
     if (key < 0)
         notice("idremove: couldn't find element %s in resmgr - trying backup", element);
-    if (key < 0 && backups->empty() && !unfinished->empty())
+    if (key < 0 && backups->empty() && (!unfinished->empty() || is_in_linkset(board.element)))
         return remove_unfinished(board, *unfinished);
     if (key < 0 && backups->empty()) {
         notice(

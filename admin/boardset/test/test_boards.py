@@ -198,7 +198,14 @@ class PciBoards(unittest.TestCase):
 
     def test_what_linkset_runs_removes_the_board(self):
         with machine_with_drivers() as machine:
+            # The program is replaced by an upgrade while it runs; another one runs later.
+            idinstall = machine.read("etc/conf/bin/idinstall")
+            machine.write("etc/conf/bin/idinstall", idinstall + "\ncd $IIROOT; cp boardset new; mv new boardset",
+                          0o755)
             machine.ask("idinstall 1 0 0 1 KEY=3")
+            machine.start(commands=[INSTALL_ISA], stderr=subprocess.DEVNULL).communicate()
+            self.assertEqual(os.readlink(machine.path("usr/lib/linkset/bin/boardset")),
+                             machine.path("boardset"))
             script = machine.read("usr/lib/linkset/remove/net0")
             script = script.replace("/usr/lib/linkset", machine.path("usr/lib/linkset"))
             path = machine.write("remove", script, 0o755)
@@ -243,6 +250,12 @@ class PciBoards(unittest.TestCase):
             self.assertEqual(linkset_files(machine, "net0"), [])
             self.assertEqual(machine.calls()[-2:], ["idinstall -P nics -d net0", "netinfo -r -d net0"])
             self.assertEqual(drivers_by_key(machine), before)
+
+            # A step that fails may have done its work.
+            idinstall = machine.read("etc/conf/bin/idinstall")
+            machine.write("etc/conf/bin/idinstall", idinstall + '\n[ "$module" != net0 ]', 0o755)
+            self.assertIn("trouble installing mangled net0", machine.ask("idinstall 1 0 0 1 KEY=3")[0])
+            self.assertNotIn("net0", os.listdir(machine.path("etc/conf/mdevice.d")))
 
     def test_the_check_at_system_start(self):
         with machine_with_drivers() as machine:
