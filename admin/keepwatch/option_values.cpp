@@ -140,6 +140,13 @@ int service_port(const char* name, const char* protocol)
     return service ? ntohs(service->s_port) : -1;
 }
 
+bool is_service(const std::string& name, const network_value& value)
+{
+    return value.protocol
+               ? service_port(name.c_str(), value.protocol) >= 0
+               : service_port(name.c_str(), "tcp") >= 0 || service_port(name.c_str(), "udp") >= 0;
+}
+
 // The port of a service; -1 after telling why there is none.
 int find_service(const std::string& service, const network_value& value)
 {
@@ -171,7 +178,11 @@ int find_service(const std::string& service, const network_value& value)
 // wrong.
 int next_port(std::string_view& text, const network_value& value)
 {
-    const std::size_t end = std::min(text.find_first_of(",-"), text.size());
+    std::size_t end = std::min(text.find(','), text.size());
+    // A service's name may have hyphens itself: the longest text that is one counts.
+    while (text.substr(0, end).find('-') != text.npos &&
+           !is_service(std::string(text.substr(0, end)), value))
+        end = text.rfind('-', end - 1);
     const std::string port(text.substr(0, end));
     text.remove_prefix(end);
     if (port.empty() || !std::isdigit(static_cast<unsigned char>(port[0])))

@@ -166,6 +166,8 @@ class Selection(Case):
             ("-i", f"tcp:{port}"): (1, 0, 0),
             ("-i", f"tcp@127.0.0.1:{port - 1}-{port + 1}"): (1, 0, 0),
             ("-i", f"udp:{port}"): (0, 0, 0),
+            ("-i", "tcp:http-alt"): (0, 0, 0),
+            ("-i", f"tcp:{port},ftp-data-http-alt,ftp-telnet"): (1, 0, 0),
             ("-i", f"@127.0.0.2:{port}"): (0, 0, 0),
             ("-a", "-p", f"{one},{two}", "-d", "0-1,cwd"): (3, 3, 0),
             ("-a", "-g", os.getpgrp(), "-p", one, "-c", "nosuch"): (0, 0, 0),
