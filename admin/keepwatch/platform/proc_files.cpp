@@ -1,6 +1,7 @@
 #include "proc_files.hpp"
 
 #include "kernel_records.hpp"
+#include "local_sockets.hpp"
 
 #include <algorithm>
 #include <arpa/inet.h>
@@ -141,20 +142,22 @@ bool read_mount_points(int process_directory, std::vector<mount_point>& mounts)
 
 const socket_facts* socket_table::find(std::uint64_t number, int process_directory)
 {
-    auto found = sockets.find(number);
-    if (found == sockets.end()) {
-        struct stat name_space;
-        if (fstatat(process_directory, "ns/net", &name_space, 0) == 0 &&
-            name_spaces.insert(name_space.st_ino).second) {
-            load(process_directory);
-            found = sockets.find(number);
-        }
+    if (name_spaces.empty()) {
+        const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
+        load(own);
+        close(own);
     }
+    load(process_directory);
+    const auto found = sockets.find(number);
     return found == sockets.end() ? nullptr : &found->second;
 }
 
 void socket_table::load(int process_directory)
 {
+    struct stat name_space;
+    if (fstatat(process_directory, "ns/net", &name_space, 0) != 0 ||
+        !name_spaces.insert(name_space.st_ino).second)
+        return;
     constexpr struct {
         const char* file;
         const char* driver;
@@ -166,7 +169,8 @@ void socket_table::load(int process_directory)
     };
     for (const auto& table : tables)
         load_internet(process_directory, table.file, table.driver);
-    load_local(process_directory);
+    if (name_spaces.size() > 1 || !load_answers()) // the kernel tells about this process's own only
+        load_local(process_directory);
 }
 
 // Takes "0100007F:0016" or the same with 32 digits.
@@ -206,8 +210,18 @@ void socket_table::load_internet(int process_directory, const char* name, const 
         for (int skipped = 0; skipped < 4; skipped++)
             next_part(line, ' ');
         if (const std::uint64_t number = number_in(next_part(line, ' ')))
-            sockets.emplace(number, std::move(facts));
+            sockets[number] = std::move(facts);
     }
+}
+
+bool socket_table::load_answers()
+{
+    std::unordered_map<std::uint64_t, std::string> names;
+    if (!ask_for_local_sockets(names))
+        return false;
+    for (auto& [number, name] : names)
+        sockets[number] = {.driver = "sockmod", .path = std::move(name)};
+    return true;
 }
 
 void socket_table::load_local(int process_directory)
@@ -222,8 +236,10 @@ void socket_table::load_local(int process_directory)
         for (int skipped = 0; skipped < 6; skipped++)
             next_part(line, ' ');
         const std::uint64_t number = number_in(next_part(line, ' '));
-        socket_facts facts{"sockmod"};
-        facts.path = line;
-        sockets.emplace(number, std::move(facts));
+        const auto [known, is_new] = sockets.try_emplace(
+            number,
+            socket_facts{.driver = "sockmod", .path = std::string(line), .is_certain = false});
+        if (!is_new && !known->second.is_certain)
+            known->second.path.clear();
     }
 }

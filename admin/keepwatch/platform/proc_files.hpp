@@ -57,9 +57,12 @@ struct socket_facts {
     std::uint16_t foreign_port = 0;
     std::uint32_t bytes_to_send = 0;
     std::string path{}; // of a socket of the local domain
+    bool is_certain = true;
 };
 
-// Sockets by inode number; the tables of a network name space are read when first needed.
+// Sockets by inode number; the tables of a network name space are read when first needed. In the table
+// of local sockets a name may have line breaks, and so add lines that tell of sockets in any name space.
+// The kernel's answers come first, therefore, and what two lines tell differently is not believed.
 class socket_table {
 public:
     const socket_facts* find(std::uint64_t number, int process_directory);
@@ -71,4 +74,5 @@ private:
     void load(int process_directory);
     void load_internet(int process_directory, const char* name, const char* driver);
     void load_local(int process_directory);
+    bool load_answers();
 };

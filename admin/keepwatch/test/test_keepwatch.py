@@ -251,6 +251,20 @@ f = open({name!r}, "w")""")
         self.assertIn(b"codd\np2\0", exact.stdout)
         self.assertIn(b"/" + name + b"\0", exact.stdout)
 
+    def test_names_of_sockets_cannot_forge_others(self):
+        victim = self.hold('s = socket.socket(socket.AF_UNIX); s.bind(os.path.abspath("real"))')
+        number = os.stat(f"/proc/{victim}/fd/3").st_ino
+        forger = self.hold(f"""
+os.mkdir("x\\n0: 2 0 1 1 1 {number} ")
+os.chdir("x\\n0: 2 0 1 1 1 {number} ")
+name = os.path.relpath(os.getcwd(), os.path.dirname(os.getcwd()))
+os.chdir("..")
+kept = [socket.socket(socket.AF_UNIX) for _ in range(300)]
+for i, one in enumerate(kept): one.bind(name + "/f" + str(i))""")
+        self.assertEqual(keepwatch("-t", self.path("real"))[0], [str(victim)])
+        self.assertIn(self.path("real"), keepwatch("-a", "-p", victim, "-U")[0][1])
+        self.assertIn(f"x^J0: 2 0 1 1 1 {number} /f0", keepwatch("-a", "-p", forger, "-U", "-d", 3)[0][1])
+
     def test_a_lost_listing_is_a_failure(self):
         with open("/dev/full", "w") as full:
             result = subprocess.run([program("keepwatch"), "-D", "i", "-p", str(os.getpid())], stdout=full,
