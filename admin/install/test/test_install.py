@@ -38,6 +38,10 @@ class Install(FolderTest):
                 options = [] if text is None else ["-m", text]
                 self.assertEqual(self.install(*options, "new", "file", umask=0o077), (0, ""))
                 self.assertEqual(self.mode("file"), expected)
+        # A change of the owner takes such rights away.
+        owner = ["-o", str(os.geteuid()), "-g", str(os.getegid())]
+        self.assertEqual(self.install(*owner, "-m", "4755", "new", "file"), (0, ""))
+        self.assertEqual(self.mode("file"), 0o4755)
         for text in ["10000", "u=ru", "u=ur", "8", "u=rwx;", "77777777777777777777777"]:
             self.assertEqual(self.install("-m", text, "new", "file"), (1, f"invalid mode `{text}'\n"))
 

@@ -398,6 +398,11 @@ mount -t tmpfs "$PWD/link" usb
         self.assertEqual(lines[1:5], ["f3", name, "f4", name])
         self.assertEqual(lines, lines[:5] * 6)
 
+    def test_users_without_a_name_are_shown_by_number(self):
+        lines = self.run_inside("""
+exec unshare --map-user=54321 sh -c '"$0" -w -D i -a -p $$ -d cwd' "$0\"""")
+        self.assertEqual(lines[1].split()[2], "54321")
+
     def test_an_overlay_of_two_file_systems(self):
         lines = self.run_inside("""
 mkdir lower fresh all; : >lower/file
