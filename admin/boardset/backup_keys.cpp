@@ -72,8 +72,8 @@ int CopyAllParams(int newkey, int backupkey)
     if (const int status = RMgetvals(backupkey, "BACKUPMODNAME,s", 0, driver))
         return failed("CopyAllParams: RMgetvals failed with %d", status);
     if (const int status = put_open(newkey, "MODNAME", driver))
-        return failed("CopyAllParams: RMputvals key=%d param='%s' failed with %d(%s)", newkey,
-                      "MODNAME", status, std::strerror(status));
+        return failed("CopyAllParams: RMputvals key=%d param='MODNAME' failed with %d(%s)", newkey,
+                      status, std::strerror(status));
     return link_keys(newkey, backupkey) ? -1 : session.close();
 }
 

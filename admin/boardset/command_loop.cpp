@@ -140,7 +140,7 @@ private:
 
 static void ignore_line(const std::string& token)
 {
-    failed("ignoring %s at line %d:\"%s\"", "Syntax error", cmdlinenum, token.c_str());
+    failed("ignoring Syntax error at line %d:\"%s\"", cmdlinenum, token.c_str());
     if (has_log())
         write_to_log(text("%s ignoring '%s' at line %d at %s", prompt, token.c_str(), cmdlinenum,
                           time_text().c_str()));

@@ -66,8 +66,8 @@ std::optional<std::vector<custom_choice>> custom_choices(const word_list& argume
                    "idinstall",
                    index, x, name.c_str());
         else if (!name.empty() && !choice)
-            failed("mandatory bcfgindex %d parameter '%s%s=' not supplied as argument to idinstall",
-                   index, name.c_str(), "_");
+            failed("mandatory bcfgindex %d parameter '%s_=' not supplied as argument to idinstall",
+                   index, name.c_str());
         if (name.empty() || !value || !choice)
             return {};
         choices.push_back({name, *value, *choice, custom_scope(index, x)});

@@ -237,7 +237,7 @@ static bool set_element(const verified_driver& driver, const word_list& argument
         if (!FindStringListText(arguments, name + "="))
             continue;
         if (!FindStringListText(arguments, name + "_="))
-            return refuse("custom parameter specified without matching custom%s parameter", "_");
+            return refuse("custom parameter specified without matching custom_ parameter");
         has_custom = true;
     }
     if (has_custom)

@@ -22,7 +22,7 @@ static void tell_pending_errors()
         return;
     std::fflush(stdout);
     if (tclmode)
-        Pstderr("{%s: %s}\n", "BOARDSET", ErrorMessage.c_str());
+        Pstderr("{BOARDSET: %s}\n", ErrorMessage.c_str());
     else if (bequiet)
         Pstderr("%s\n", ErrorMessage.c_str());
     ClearError();

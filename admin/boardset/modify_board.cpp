@@ -56,9 +56,8 @@ static bool change_custom_parameters(modification& change)
         if (put_text(change.key, name, *value))
             return false;
         if (!choice) {
-            return refuse(
-                "idmodify: required argument '%s%s=' not supplied as argument to idmodify",
-                name.c_str(), "_");
+            return refuse("idmodify: required argument '%s_=' not supplied as argument to idmodify",
+                          name.c_str());
         }
         if (put_text(change.key, name + "_", *choice))
             return false;

@@ -114,7 +114,7 @@ void EndList()
         std::replace_if(
             message.begin(), message.end(),
             [](char c) { return std::string("\"[]{}\r\n").find(c) != std::string::npos; }, ' ');
-        Pstdout("{%s: %s}\n", "BOARDSET", message.c_str());
+        Pstdout("{BOARDSET: %s}\n", message.c_str());
     } else if (tclmode && !ListBuffer.empty()) {
         Pstdout("NOERROR %s\n", ListBuffer.c_str());
     }

@@ -72,8 +72,8 @@ bool is_equals_arg(const char* argument)
 
 [[noreturn]] void bad_argument(const char* argument, const char* what)
 {
-    std::fprintf(stderr, "%s%s: %s\n",
-                 "dabber: ", argument != nullptr ? argument : "end of arguments", what);
+    std::fprintf(stderr, "dabber: %s: %s\n", argument != nullptr ? argument : "end of arguments",
+                 what);
     usage();
 }
 

@@ -25,7 +25,7 @@ enum status { patched, already_patched, mismatch, bad_symbol, bad_file };
 {
     const bool outside = errno == 0 || errno == EINVAL;
     std::fflush(stdout);
-    std::fprintf(stderr, "%s%s: %s\n", "dabber: ", name,
+    std::fprintf(stderr, "dabber: %s: %s\n", name,
                  outside ? "Offset too big" : std::strerror(errno));
     std::exit(bad_file);
 }
@@ -49,8 +49,7 @@ try {
         if (kernel && request.address < kernel_start)
             throw symbol_error{request.location, "Cannot patch kmem at user address"};
 } catch (const symbol_error& error) {
-    std::fprintf(stderr, "%s%s: %s\n",
-                 "dabber: ", error.name.empty() ? binfile : error.name.c_str(),
+    std::fprintf(stderr, "dabber: %s: %s\n", error.name.empty() ? binfile : error.name.c_str(),
                  error.message.c_str());
     std::exit(bad_symbol);
 }

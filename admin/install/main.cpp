@@ -181,7 +181,7 @@ int main(int argc, char** argv)
     request request = read_options(argc, argv);
     copy_settings& copy = request.copy;
     if (request.version) {
-        std::printf("install (%s) %s\n", "Norvik filekit", "3.15");
+        std::puts("install (Norvik filekit) 3.15");
         return EXIT_SUCCESS;
     }
     if (request.help)

@@ -483,7 +483,7 @@ bool read_dcache()
         return std::tie(a.tv_sec, a.tv_nsec) >= std::tie(b.tv_sec, b.tv_nsec);
     };
     if (stat("/dev", &devices) != 0)
-        warn("WARNING: can't stat(%s): %s\n", "/dev", std::strerror(errno));
+        warn("WARNING: can't stat(/dev): %s\n", std::strerror(errno));
     else
         DCunsafe =
             is_later(devices.st_mtim, cache.st_mtim) || is_later(devices.st_ctim, cache.st_ctim);

@@ -222,7 +222,7 @@ int enter_ports(std::string_view text, const network_value& value)
 int enter_str_lst(const char* value)
 {
     if (!value || *value == '-') {
-        complain("missing %s option value\n", "c");
+        complain("missing c option value\n");
         return 1;
     }
     try {

@@ -13,7 +13,6 @@
 
 namespace {
 
-constexpr int default_interval = 15;
 constexpr int shortest_limit = 2;
 
 struct position {
@@ -169,7 +168,7 @@ int choose_interval()
 int choose_time_limit()
 {
     const char* value = optional_value();
-    TmLimit = value ? std::atoi(value) : 15;
+    TmLimit = value ? std::atoi(value) : default_limit;
     if (TmLimit < shortest_limit) {
         complain("WARNING: -S time (%d) changed to %d\n", TmLimit, shortest_limit);
         TmLimit = shortest_limit;

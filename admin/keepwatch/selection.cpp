@@ -78,7 +78,7 @@ bool enter_file(const std::string& path)
             [&] {
                 Procfsid.push_back({process, false});
             },
-            "no space for %s ID: %s\n", "proc", path.c_str());
+            "no space for proc ID: %s\n", path.c_str());
         return true;
     }
     Sfile.insert(Sfile.begin(),

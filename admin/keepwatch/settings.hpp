@@ -13,26 +13,28 @@ inline int Myuid, Mypid, Mygid;
 inline int Setgid;     // the program runs with the rights of another group
 inline int Setuidroot; // or with those of the superuser
 
-inline int Fand;         // -a: a file has to satisfy all selections, not just one
-inline int Fblock;       // -b: no calls that a file system could block
-inline int Fncache = 1;  // -C clears it: paths come from the name cache
-inline int Ffield;       // -F: fields for other programs instead of columns
-inline int Fhelp;        // -h
-inline int Fhost = 1;    // -n clears it: addresses are shown by the names of hosts
-inline int Fnet;         // -i without an address: all Internet files
-inline int Fnfs;         // -N: all files on NFS
-inline int Foffset;      // -o: offsets instead of sizes
-inline int Fovhd;        // -O: guarded calls are made without the child process
-inline int Fpgrp;        // -g: process groups are shown
-inline int Fport = 1;    // -P clears it: ports are shown by the names of services
-inline int Fppid;        // -R: parent processes are shown
-inline int Fsize;        // -s: sizes instead of offsets
-inline int Fterse;       // -t: process IDs only
-inline int Funix;        // -U: all local sockets
-inline int Futol = 1;    // -l clears it: users are shown by their login names
-inline int Fwarn;        // -w: no warnings
-inline int RptTm;        // seconds between two passes; 0: a single pass
-inline int TmLimit = 15; // seconds that a guarded call may take
+inline int Fand;        // -a: a file has to satisfy all selections, not just one
+inline int Fblock;      // -b: no calls that a file system could block
+inline int Fncache = 1; // -C clears it: paths come from the name cache
+inline int Ffield;      // -F: fields for other programs instead of columns
+inline int Fhelp;       // -h
+inline int Fhost = 1;   // -n clears it: addresses are shown by the names of hosts
+inline int Fnet;        // -i without an address: all Internet files
+inline int Fnfs;        // -N: all files on NFS
+inline int Foffset;     // -o: offsets instead of sizes
+inline int Fovhd;       // -O: guarded calls are made without the child process
+inline int Fpgrp;       // -g: process groups are shown
+inline int Fport = 1;   // -P clears it: ports are shown by the names of services
+inline int Fppid;       // -R: parent processes are shown
+inline int Fsize;       // -s: sizes instead of offsets
+inline int Fterse;      // -t: process IDs only
+inline int Funix;       // -U: all local sockets
+inline int Futol = 1;   // -l clears it: users are shown by their login names
+inline int Fwarn;       // -w: no warnings
+
+constexpr int default_interval = 15, default_limit = 15;
+inline int RptTm;                   // seconds between two passes; 0: a single pass
+inline int TmLimit = default_limit; // seconds that a guarded call may take
 
 inline const char* Nmlst = nullptr;  // the kernel's symbol file
 inline const char* Memory = nullptr; // the kernel's memory file

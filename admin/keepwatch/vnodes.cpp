@@ -284,7 +284,7 @@ bool decode_namefs(node& file, bool& again)
         return true;
     if (Lf->name_addendum.empty()) {
         char text[64];
-        std::snprintf(text, sizeof text, "(FA:%#x%s%#x)", name.vnode, "->", name.mounted_vnode);
+        std::snprintf(text, sizeof text, "(FA:%#x->%#x)", name.vnode, name.mounted_vnode);
         with_memory([&] { Lf->name_addendum = text; },
                     "no space for fattach addresses at PID %d, FD %s\n", Lp->process_id,
                     Lf->descriptor);
@@ -318,7 +318,7 @@ bool decode_proc(node& file)
     }
     if (!entry.process) {
         const bool is_directory = file.vnode.type == kernel::VDIR;
-        enter_nm(is_directory ? "/%s" : "/%s/???", "proc");
+        enter_nm(is_directory ? "/proc" : "/proc/???");
         values.number = is_directory ? 2 : 0xffffffff;
         return true;
     }
@@ -332,7 +332,7 @@ bool decode_proc(node& file)
         enter_nm("proc struct at %#x: can't read pid (%#x)", entry.process, process.process_id);
         return false;
     }
-    enter_nm("/%s/%0*d", "proc", 5, id.id);
+    enter_nm("/proc/%05d", id.id);
     values.number = id.id + 64;
     kernel::as space;
     if (read_record(process.address_space, space))
