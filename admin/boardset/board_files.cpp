@@ -3,6 +3,7 @@
 #include "diagnostics.hpp"
 #include "platform/hardware.hpp"
 #include "reply.hpp"
+#include "values.hpp"
 
 #include <algorithm>
 
@@ -75,37 +76,4 @@ int file_buses(int index)
         if (has_word(index, slot::BUS, row.name))
             buses |= row.bus;
     return buses;
-}
-
-// The letters of files and commands are those of ASCII, whose case depends on no locale.
-static char lower(char c)
-{
-    return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-}
-
-static char upper(char c)
-{
-    return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-}
-
-std::string strtolower(std::string text)
-{
-    std::transform(text.begin(), text.end(), text.begin(), lower);
-    return text;
-}
-
-std::string upper_case(std::string text)
-{
-    std::transform(text.begin(), text.end(), text.begin(), upper);
-    return text;
-}
-
-std::string strtoupper(std::string text)
-{
-    for (size_t i = 0; i < text.size(); ++i)
-        if (text[i] == 'x')
-            ++i;
-        else
-            text[i] = upper(text[i]);
-    return text;
 }

@@ -50,11 +50,3 @@ int bcfgbustype(std::string& name);
 
 // The buses of all words of BUS.
 int file_buses(int index);
-
-std::string strtolower(std::string text);
-
-// Leaves an x and what follows it alone, so that 0xd0000 keeps its look.
-std::string strtoupper(std::string text);
-
-// Every letter.
-std::string upper_case(std::string text);

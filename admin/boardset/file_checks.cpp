@@ -6,6 +6,7 @@
 #include "platform/hardware.hpp"
 #include "scanner.hpp"
 #include "settings.hpp"
+#include "values.hpp"
 
 #include <cerrno>
 #include <cstdio>

@@ -5,6 +5,7 @@
 
 #include "board_files.hpp"
 #include "diagnostics.hpp"
+#include "values.hpp"
 
 #include <algorithm>
 #include <cctype>

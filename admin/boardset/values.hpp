@@ -42,3 +42,11 @@ std::optional<int> leading_number(const std::string& text);
 word_list split_words(const std::string& text);
 
 std::string join(const word_list& words, const std::string& separator = " ");
+
+std::string strtolower(std::string text);
+
+// Leaves an x and what follows it alone, so that 0xd0000 keeps its look.
+std::string strtoupper(std::string text);
+
+// Every letter.
+std::string upper_case(std::string text);
