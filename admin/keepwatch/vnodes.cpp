@@ -518,23 +518,21 @@ void finish_local_socket(const kernel::local_socket& socket)
     Lf->stream = false;
 }
 
-} // namespace
-
-void process_node(address place)
+// False when all is told already: of an Internet socket, or why a part can't be read.
+bool read_node(address place, node& file)
 {
     if (!place) {
         enter_nm("no vnode address");
-        return;
+        return false;
     }
-    node file{};
     file.place = place;
     if (!read_record(place, file.vnode)) {
         enter_nm("can't read vnode at %#x", place);
-        return;
+        return false;
     }
     Lf->node = place;
     if (!find_kind(file))
-        return;
+        return false;
 
     for (bool again = true; again;) {
         again = false;
@@ -542,13 +540,17 @@ void process_node(address place)
         file.mount = readvfs(file.vnode.vfs, file.vnode.vfs ? &file.vfs : nullptr);
         if (!file.mount && file.vnode.vfs) {
             enter_nm("bad vfs for %#x at %#x", file.place, file.vnode.vfs);
-            return;
+            return false;
         }
         bool is_done = false;
         if (!decode(file, again, is_done) || is_done)
-            return;
+            return false;
     }
+    return true;
+}
 
+void enter_node(const node& file)
+{
     const int type = file.vnode.type;
     const bool has_raw_device =
         file.values.is_pipe ||
@@ -588,4 +590,13 @@ void process_node(address place)
         finish_local_socket(file.socket);
     if (file.kind != node_proc && Selflags & select_named && is_file_named(type))
         Lf->selection_flags |= select_named;
+}
+
+} // namespace
+
+void process_node(address place)
+{
+    node file{};
+    if (read_node(place, file))
+        enter_node(file);
 }

@@ -105,6 +105,7 @@ private:
     address linked_file(int process, const char* name);
     address make_vnode(const std::string& path, const struct statx& status, int process,
                        const std::string& descriptor, std::uint32_t mode);
+    void put_in_front(kernel::vnode& file, std::uint64_t number);
     address process_entry(const mounted& mount, const std::string& path);
 };
 
@@ -364,6 +365,35 @@ address picture::linked_file(int process, const char* name)
     return make_vnode(path, status, process, name, 0);
 }
 
+static int type_of(const struct statx& status)
+{
+    switch (status.stx_mode & S_IFMT) {
+    case S_IFREG:
+        return kernel::VREG;
+    case S_IFDIR:
+        return kernel::VDIR;
+    case S_IFBLK:
+        return kernel::VBLK;
+    case S_IFCHR:
+        return kernel::VCHR;
+    case S_IFLNK:
+        return kernel::VLNK;
+    case S_IFIFO:
+        return kernel::VFIFO;
+    default:
+        return status.stx_mask & STATX_TYPE ? kernel::VNON : kernel::VBAD;
+    }
+}
+
+// Devices and named pipes stand before the file that bears their name: the node becomes theirs.
+void picture::put_in_front(kernel::vnode& file, std::uint64_t number)
+{
+    if (file.type == kernel::VCHR)
+        file.data = memory.put(kernel::snode{memory.put(file), 0});
+    else if (file.type == kernel::VFIFO)
+        file.data = memory.put(kernel::fifonode{number, memory.put(file), 0, 0, 0});
+}
+
 address picture::make_vnode(const std::string& path, const struct statx& status, int process,
                             const std::string& descriptor, std::uint32_t mode)
 {
@@ -392,42 +422,14 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
     kernel::vnode vnode{};
     vnode.vfs = mount.vfs;
     vnode.raw_device = kernel::device_number(status.stx_rdev_major, status.stx_rdev_minor);
-    kernel::inode inode{status.stx_ino, status.stx_size, device, 0};
-    switch (status.stx_mode & S_IFMT) {
-    case S_IFREG:
-        vnode.type = kernel::VREG;
-        break;
-    case S_IFDIR:
-        vnode.type = kernel::VDIR;
-        break;
-    case S_IFBLK:
-        vnode.type = kernel::VBLK;
-        inode.device = vnode.raw_device;
-        break;
-    case S_IFCHR:
-        vnode.type = kernel::VCHR;
-        break;
-    case S_IFLNK:
-        vnode.type = kernel::VLNK;
-        break;
-    case S_IFIFO:
-        vnode.type = kernel::VFIFO;
-        break;
-    default:
-        vnode.type = status.stx_mask & STATX_TYPE ? kernel::VNON : kernel::VBAD;
-    }
-    const bool remote = memory.at<kernel::vfs>(mount.vfs).type == nfs;
-    if (remote)
-        vnode.data = memory.put(kernel::rnode{inode.number, inode.size, device, 0});
-    else
-        vnode.data = memory.put(inode);
-
-    // Devices and named pipes stand before the file that bears their name.
-    if (!remote && (vnode.type == kernel::VCHR || vnode.type == kernel::VFIFO)) {
-        const address real = memory.put(vnode);
-        vnode.data = vnode.type == kernel::VCHR
-                         ? memory.put(kernel::snode{real, 0})
-                         : memory.put(kernel::fifonode{status.stx_ino, real, 0, 0, 0});
+    vnode.type = type_of(status);
+    if (memory.at<kernel::vfs>(mount.vfs).type == nfs) {
+        vnode.data = memory.put(kernel::rnode{status.stx_ino, status.stx_size, device, 0});
+    } else {
+        const bool is_disk = vnode.type == kernel::VBLK;
+        vnode.data = memory.put(
+            kernel::inode{status.stx_ino, status.stx_size, is_disk ? vnode.raw_device : device, 0});
+        put_in_front(vnode, status.stx_ino);
     }
     const address place = memory.put(vnode);
     nodes[key] = place;
