@@ -1,6 +1,7 @@
 // What the command line asked for. `.mri` changes one of these later; nothing else does.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,15 @@ extern bool flag_no_comments;            // -f: the input needs no scrubbing
 extern bool flag_print_statistics;       // --statistics
 extern int listing;                      // -a: a sum of the letters' bits
 
+extern const char* out_file_name;
+extern const char* listing_file_name; // null: the listing goes to standard output
+
+struct defsym {
+    std::string name;
+    int32_t value;
+};
+extern std::vector<defsym> defsym_list; // --defsym
+
 enum listing_letter {
     LISTING_LISTING = 0x01, // l: assembly
     LISTING_SYMBOLS = 0x02, // s: symbols
@@ -29,6 +39,9 @@ enum listing_letter {
 // The deepest nesting of macros and repetitions, and that of files.
 constexpr int max_macro_nest = 100;
 constexpr int max_include_nest = 100;
+
+// Returns the source files; "" is the standard input.
+std::vector<std::string> parse_args(int argc, char** argv);
 
 // Ends the run if it is about to write one of these files.
 void spare_sources(const std::vector<std::string>& files);

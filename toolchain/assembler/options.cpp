@@ -1,0 +1,232 @@
+// The command line: one table of options, from which the scan and the help text are made. The target
+// adds its own.
+#include "options.hpp"
+
+#include "directives.hpp"
+#include "i386/target.hpp"
+#include "messages.hpp"
+#include "object_library.hpp"
+#include "statements.hpp"
+
+#include <cstring>
+#include <getopt.h>
+#include <libiberty/libiberty.h>
+#include <target_names.hpp>
+#include <utility>
+
+bool flag_debug;
+bool flag_signed_overflow_ok;
+bool flag_warn_displacement;
+bool flag_keep_locals;
+bool flag_mri;
+bool flag_readonly_data_in_text;
+bool flag_no_warnings;
+bool flag_always_generate_output;
+bool flag_no_comments;
+bool flag_print_statistics;
+int listing;
+const char* out_file_name = "a.out";
+const char* listing_file_name;
+std::vector<defsym> defsym_list;
+
+static const char* myname;
+
+// ---- What options do, where it takes more than setting a flag
+
+template <bool& flag> static void set(const char*)
+{
+    flag = true;
+}
+
+static void ignored(const char*) {}
+
+static void parse_listing_option(const char* letters)
+{
+    constexpr struct {
+        char letter;
+        listing_letter bit;
+    } known[] = {{'l', LISTING_LISTING}, {'s', LISTING_SYMBOLS}, {'n', LISTING_NOFORM},
+                 {'h', LISTING_HLL},     {'d', LISTING_NODEBUG}, {'c', LISTING_NOCOND}};
+    for (; letters && *letters; ++letters) {
+        if (*letters == '=') {
+            listing_file_name = letters + 1;
+            break;
+        }
+        int bit = 0;
+        for (const auto& k : known)
+            if (k.letter == *letters)
+                bit = k.bit;
+        if (!bit)
+            koda_fatal("invalid listing option `%c'", *letters);
+        listing |= bit;
+    }
+    if (!listing)
+        listing = LISTING_DEFAULT;
+}
+
+static void parse_defsym(const char* text)
+{
+    const char* equal = strchr(text, '=');
+    if (!equal)
+        koda_fatal("bad defsym; format is --defsym name=value");
+    defsym_list.push_back(
+        {std::string(text, equal), offsetT(uint32_t(strtol(equal + 1, nullptr, 0)))});
+}
+
+void print_version_id()
+{
+    static bool printed;
+    if (std::exchange(printed, true))
+        return;
+    fprintf(stderr, "Norvik assembler version %s (%s), using BFD version %s\n", KODA_VERSION,
+            target_alias, BFD_LIBRARY_VERSION);
+}
+
+static void print_version(const char*)
+{
+    printf(
+        "Norvik assembler %s\n"
+        "Copyright 2026 the Norvik developers\n"
+        "This program is free software; you may redistribute it under the terms of its licence.\n"
+        "This program has absolutely no warranty.\n"
+        "This assembler was configured for a target of `%s'.\n",
+        KODA_VERSION, target_alias);
+    xexit(0);
+}
+
+static void dump_config(const char*)
+{
+    fprintf(stderr, "alias = %s\ncanonical = %s\ncpu-type = %s\nbfd-target = %s\n", target_alias,
+            target_alias, "i386", library_target);
+    xexit(0);
+}
+
+static void refuse_instruction_table(const char* name)
+{
+    fprintf(stderr, "Failed to read instruction table %s\n", name);
+    xexit(1);
+}
+
+static void refuse_emulation(const char*)
+{
+    koda_fatal("emulations not handled in this configuration");
+}
+
+static void show_help(const char*);
+
+// ---- The options
+
+struct option_row {
+    char letter;      // 0: only a name
+    const char* name; // null: only a letter
+    int argument;
+    void (*apply)(const char* argument);
+    const char* help; // as it is printed, if at all
+};
+
+static constexpr option_row options[] = {
+    {'a', nullptr, optional_argument, parse_listing_option,
+     "-a[sub-option...]\tturn on listings\n"
+     "  Sub-options [default hls]:\n"
+     "  c\tomit false conditionals\n"
+     "  d\tomit debugging directives\n"
+     "  h\tinclude high-level source\n"
+     "  l\tinclude assembly\n"
+     "  n\tomit forms processing\n"
+     "  s\tinclude symbols\n"
+     "  =file set listing file name (must be last sub-option)\n"},
+    {'D', nullptr, no_argument, set<flag_debug>, "-D\t\t\tproduce assembler debugging messages\n"},
+    {0, "dump-config", no_argument, dump_config, ""},
+    {0, "defsym", required_argument, parse_defsym,
+     "--defsym SYM=VAL\tdefine symbol SYM to given value\n"},
+    {0, "emulation", required_argument, refuse_emulation, ""},
+    {'f', nullptr, no_argument, set<flag_no_comments>,
+     "-f\t\t\tskip whitespace and comment preprocessing\n"},
+    {0, "help", no_argument, show_help, "--help\t\t\tshow this message and exit\n"},
+    {'I', nullptr, required_argument, add_include_dir,
+     "-I DIR\t\t\tadd DIR to search list for .include directives\n"},
+    {'J', nullptr, no_argument, set<flag_signed_overflow_ok>,
+     "-J\t\t\tdon't warn about signed overflow\n"},
+    {'K', nullptr, no_argument, set<flag_warn_displacement>,
+     "-K\t\t\twarn when differences altered for long displacements\n"},
+    {'L', nullptr, no_argument, set<flag_keep_locals>,
+     "-L\t\t\tkeep local symbols (starting with `L')\n"},
+    {'M', "mri", no_argument, set<flag_mri>, "-M,--mri\t\tassemble in MRI compatibility mode\n"},
+    {0, "nocpp", no_argument, ignored, "-nocpp\t\t\tignored\n"},
+    {'o', nullptr, required_argument, [](const char* name) { out_file_name = name; },
+     "-o OBJFILE\t\tname the object-file output OBJFILE (default a.out)\n"},
+    {'R', nullptr, no_argument, set<flag_readonly_data_in_text>,
+     "-R\t\t\tfold data section into text section\n"},
+    {0, "statistics", no_argument, set<flag_print_statistics>,
+     "--statistics\t\tprint various measured statistics from execution\n"},
+    {0, "version", no_argument, print_version,
+     "--version\t\tprint assembler version number and exit\n"},
+    {'v', "verbose", no_argument, [](const char*) { print_version_id(); }, ""},
+    {'W', nullptr, no_argument, set<flag_no_warnings>, "-W\t\t\tsuppress warnings\n"},
+    {'t', "itbl", required_argument, refuse_instruction_table,
+     "--itbl INSTTBL\t\textend instruction set to include instructions\n"
+     "\t\t\tmatching the specifications defined in file INSTTBL\n"},
+    {'w', nullptr, no_argument, ignored, "-w\t\t\tignored\n"},
+    {'X', nullptr, no_argument, ignored, "-X\t\t\tignored\n"},
+    {'Z', nullptr, no_argument, set<flag_always_generate_output>,
+     "-Z\t\t\tgenerate object file even after errors\n"},
+};
+
+static void show_help(const char*)
+{
+    printf("Usage: %s [option...] [asmfile...]\nOptions:\n", myname);
+    for (const option_row& row : options)
+        fputs(row.help, stdout);
+    md_show_usage(stdout);
+    printf("\nReport bugs to %s\n", BUG_REPORT_ADDRESS);
+    xexit(0);
+}
+
+// ---- The scan
+
+// The standard input has no name.
+static std::string source_name(const char* argument)
+{
+    return strcmp(argument, "-") == 0 ? "" : argument;
+}
+
+// A row is known by its letter, its name by a code of its own.
+constexpr int first_code = 256;
+
+static const option_row* row_of(int code)
+{
+    for (const option_row& row : options)
+        if (row.letter == code || &row - options == code - first_code)
+            return &row;
+    return nullptr;
+}
+
+std::vector<std::string> parse_args(int argc, char** argv)
+{
+    myname = argv[0];
+    std::string letters = "-"; // sources come in their order
+    std::vector<option> names;
+    for (const option_row& row : options) {
+        if (row.letter) // two colons for an argument that may be missing
+            letters.append(1, row.letter).append(size_t(row.argument), ':');
+        if (row.name)
+            names.push_back({row.name, row.argument, nullptr, first_code + int(&row - options)});
+    }
+    letters += md_shortopts;
+    names.push_back({});
+
+    std::vector<std::string> files;
+    int code;
+    while ((code = getopt_long_only(argc, argv, letters.c_str(), names.data(), nullptr)) != -1) {
+        if (code == 1)
+            files.push_back(source_name(optarg));
+        else if (const option_row* row = row_of(code))
+            row->apply(optarg);
+        else if (code == '?' || !md_parse_option(code))
+            xexit(1);
+    }
+    // What follows "--".
+    for (; optind < argc; ++optind)
+        files.push_back(source_name(argv[optind]));
+    return files;
+}
