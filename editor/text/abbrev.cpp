@@ -89,6 +89,63 @@ static void carry_case_over(buffer* b, Lisp_Object word, int start)
     }
 }
 
+struct word_before_point {
+    int start, end;
+    Lisp_Object text;
+    Lisp_Object abbrev; // nil: it is none
+};
+
+static word_before_point find_abbrev(buffer* b)
+{
+    word_before_point word{take_start_location(b), 0, nil, nil};
+    if (!word.start)
+        word.start = scan_word_position(b, b->point_char, -1);
+    if (word.start)
+        word.end = std::min(scan_word_position(b, word.start, 1), b->point_char);
+    if (word.end <= word.start)
+        return word;
+    Lisp_Object buffer = to_lisp(b);
+    gc_protect guard(buffer, word.text);
+    int changes = b->text->modify_count;
+    word.text = buffer_range_to_string(b, word.start, word.end - word.start);
+    // Functions of extents that are copied may have done anything to the word.
+    if (!b->live() || b->text->modify_count != changes || word.start < b->begv_char ||
+        word.end > b->zv_char)
+        return word;
+    Lisp_Object name = downcase(word.text, buffer);
+    word.abbrev = expansion_in(b->abbrev_table, name);
+    if (word.abbrev == nil)
+        word.abbrev = expansion_in(global_abbrev_table, name);
+    return word;
+}
+
+static void replace_by_expansion(buffer* b, word_before_point word)
+{
+    Lisp_Object buffer = to_lisp(b);
+    gc_protect guard(buffer, word.text, word.abbrev);
+    int behind_word = b->point_char - word.end;
+    if (!noninteractive && symbol_value_or_nil(symbols.executing_kbd_macro) == nil &&
+        !minibuffer_is_selected()) {
+        // Undoing the expansion alone leaves point behind the word.
+        move_buffer_point(b, word.end);
+        undo_boundary();
+    }
+    move_buffer_point(b, word.start);
+    last_abbrev_text = word.text;
+    delete_text_range(b, word.start, word.end, 0);
+    last_abbrev = word.abbrev;
+    last_abbrev_location = word.start;
+    lisp_symbol& abbrev = as_symbol(word.abbrev);
+    if (is_integer(abbrev.plist))
+        abbrev.plist = box_int(unbox_int(abbrev.plist) + 1);
+    insert_char_or_string(b, abbrev.value);
+    // Change functions may have killed the buffer.
+    if (b->live())
+        carry_case_over(b, word.text, word.start);
+    if (b->live())
+        goto_char(box_int(b->point_char + behind_word), buffer);
+}
+
 // (expand-abbrev)
 // Replace the abbrev before point by its expansion.
 // Return t if there was one.
@@ -100,49 +157,13 @@ Lisp_Object expand_abbrev()
     b = current_buffer_record;
     Lisp_Object hook_worked = box_bool(b->text->modify_count != changes);
 
-    int start = take_start_location(b);
-    if (!start)
-        start = scan_word_position(b, b->point_char, -1);
-    int end = start ? std::min(scan_word_position(b, start, 1), b->point_char) : 0;
-    if (end <= start)
+    word_before_point word = find_abbrev(b);
+    if (word.abbrev == nil)
         return hook_worked;
-    Lisp_Object buffer = to_lisp(b), word = nil, abbrev = nil;
-    gc_protect guard(buffer, word, abbrev);
-    changes = b->text->modify_count;
-    word = buffer_range_to_string(b, start, end - start);
-    // Functions of extents that are copied may have done anything to the word.
-    if (!b->live() || b->text->modify_count != changes || start < b->begv_char || end > b->zv_char)
-        return hook_worked;
-    Lisp_Object name = downcase(word, buffer);
-    abbrev = expansion_in(b->abbrev_table, name);
-    if (abbrev == nil)
-        abbrev = expansion_in(global_abbrev_table, name);
-    if (abbrev == nil)
-        return hook_worked;
-    check_string(as_symbol(abbrev).value);
-
-    int behind_word = b->point_char - end;
-    if (!noninteractive && symbol_value_or_nil(symbols.executing_kbd_macro) == nil &&
-        !minibuffer_is_selected()) {
-        // Undoing the expansion alone leaves point behind the word.
-        move_buffer_point(b, end);
-        undo_boundary();
-    }
-    move_buffer_point(b, start);
-    last_abbrev_text = word;
-    delete_text_range(b, start, end, 0);
-    last_abbrev = abbrev;
-    last_abbrev_location = start;
-    if (is_integer(as_symbol(abbrev).plist))
-        as_symbol(abbrev).plist = box_int(unbox_int(as_symbol(abbrev).plist) + 1);
-    insert_char_or_string(b, as_symbol(abbrev).value);
-    // Change functions may have killed the buffer.
-    if (b->live())
-        carry_case_over(b, word, start);
-    if (b->live())
-        goto_char(box_int(b->point_char + behind_word), buffer);
-
-    Lisp_Object hook = as_symbol(abbrev).function;
+    gc_protect guard(word.abbrev);
+    check_string(as_symbol(word.abbrev).value);
+    replace_by_expansion(b, word);
+    Lisp_Object hook = as_symbol(word.abbrev).function;
     if (hook != nil && hook != unbound_marker)
         call_lisp_0(hook);
     return t;
