@@ -85,8 +85,9 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
     int id = schedule_timeout(wait, 0, nil, nil, false);
     push_unwind_handler(disable_timeout_unwind, box_int(id));
     nested_wait_flag = true;
-    Lisp_Object result;
-    for (;;) {
+    Lisp_Object result = nil;
+    // Events of the display may queue some of the user, such as that a window is to be closed.
+    while (!command_event_is_queued()) {
         redisplay_when_idle(nodisplay);
         if (!timeout_pending_p(id, false)) {
             result = t;
@@ -95,19 +96,15 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
         read_event(event);
         if (command_event_type_p(as_event(event))) {
             quit_check();
-            result = nil;
-            break;
-        }
-        if (as_event(event)->type_code == event_type_code::eval)
+            deferred_event_queue.append(copy_event(event));
+        } else if (as_event(event)->type_code == event_type_code::eval) {
             leave_for_later(event);
-        else
+        } else {
             handle_internal_event(event);
+        }
     }
     unwind_to_depth(depth);
-    if (result == nil)
-        deferred_event_queue.append(event);
-    else
-        deallocate_event(event);
+    deallocate_event(event);
     return result;
 }
 

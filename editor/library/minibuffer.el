@@ -301,9 +301,12 @@ grew, or `stuck'."
 
 (defun read-char ()
   "Return the character of the next key that has one."
-  (let (character)
+  (let (event character)
     (save-excursion                     ; the user may go to another frame before typing
-      (while (null (setq character (event-to-character (next-command-event) nil t)))))
+      (while (null (setq event (next-command-event)
+                         character (event-to-character event nil t)))
+        ;; Who closes a hidden window again does not see what is asked.
+        (if (eq (event-type event) 'misc-user) (show-selected-frame))))
     character))
 
 (defun read-answer ()

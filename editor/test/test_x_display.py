@@ -136,10 +136,18 @@ class Frames(OnDisplay):
     def test_a_question_shows_the_hidden_window(self):
         self.start()
         self.eval('(progn (set-visited-file-name "file") (insert "text") nil)')
-        self.screen.hide(self.window())
-        self.wait_for("(frame-visible-p)", "nil")
-        self.screen.ask_to_close(self.window())
-        self.wait_for("(frame-visible-p)", "t")
+        for _ in "first", "again, with the question still open":
+            self.screen.hide(self.window())
+            self.wait_for("(frame-visible-p)", "nil")
+            self.screen.ask_to_close(self.window())
+            self.wait_for("(frame-visible-p)", "t")
+
+    def test_who_closes_a_window_need_not_wait_for_a_message_to_pass(self):
+        self.start()
+        window = self.window()
+        self.assertEqual(self.eval("(progn (note 'waiting) (sit-for 1000))"), "waiting")
+        self.screen.ask_to_close(window)
+        self.expect("nil")
 
     def test_nobody_types_into_a_hidden_frame(self):
         self.start()

@@ -376,7 +376,7 @@ static Lisp_Object event_for_popup(Lisp_Object event)
     if (event == nil)
         return is_button_event(current_command_keys.tail) ? current_command_keys.tail : nil;
     while (!is_button_event(ensure_live_event(event)))
-        event = signal_wrong_type_continuable(symbols.mouse_event_p, event);
+        event = signal_wrong_type_for_test(symbols.mouse_event_p, event);
     return event;
 }
 
