@@ -10,4 +10,3 @@ extern constinit specifier_type_methods image_specifier_type;
 
 void define_image_primitives();
 void define_image_format_primitives();
-void define_image_specifier_primitives();

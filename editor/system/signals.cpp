@@ -136,6 +136,13 @@ void unblock_async_interrupts()
         rearm_async_timer();
 }
 
+void sleep_without_async_timers(int seconds)
+{
+    block_async_interrupts();
+    sleep(unsigned(seconds));
+    unblock_async_interrupts();
+}
+
 void begin_blocking_call()
 {
     if (blocking_call_depth++ > 0)

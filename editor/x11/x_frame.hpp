@@ -31,7 +31,6 @@ Lisp_Object x_frame_get_property(frame* f, Lisp_Object property);
 bool x_frame_internal_property_p(frame* f, Lisp_Object property);
 Lisp_Object x_frame_list_properties(frame* f);
 void x_frame_set_properties(frame* f, Lisp_Object plist);
-void define_x_frame_properties();
 
 // What a geometry specification such as "80x24-0+0" says.
 struct x_geometry {
