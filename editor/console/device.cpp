@@ -78,7 +78,7 @@ static device* allocate_device_record(Lisp_Object console)
     d->color_cache = new_hashtable(20, hash_weakness::key, hash_test::equal);
     d->font_cache = new_hashtable(20, hash_weakness::key, hash_test::equal);
     d->image_instance_cache = new_hashtable(5, hash_weakness::none, hash_test::eq);
-    d->input_descriptor = d->output_descriptor = -1;
+    d->input_descriptor = -1;
     return d;
 }
 
@@ -409,24 +409,16 @@ static Lisp_Object get_device(Lisp_Object connection, Lisp_Object type)
     signal_error_with_two_objects("No such device", type, connection);
 }
 
-static Lisp_Object end_initializing(Lisp_Object device)
-{
-    as<::device>(device)->initializing = false;
-    return nil;
-}
-
 static Lisp_Object restore_inhibit_quit(Lisp_Object saved)
 {
     return inhibit_quit = saved;
 }
 
-void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil)
+void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil)
 {
     int depth = binding_depth();
-    push_unwind_handler(end_initializing, to_lisp(d));
     push_unwind_handler(restore_gc_forbidden, box_int(gc_forbidden));
     push_unwind_handler(restore_inhibit_quit, inhibit_quit);
-    d->initializing = true;
     gc_forbidden = 1;
     inhibit_quit = t;
     if (argument_or_nil == nil)
@@ -454,7 +446,7 @@ static bool is_first_on_display(const console_type_ops* ops)
 static void initialize_looks(device* d, bool first_on_display)
 {
     if (first_on_display) {
-        init_global_faces(d);
+        init_global_faces();
         init_global_scrollbars(d);
         init_global_toolbars(d);
     }

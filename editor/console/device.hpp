@@ -31,10 +31,9 @@ struct device : lcrecord_head {
     Lisp_Object located_frame, located_glyph, located_extent; // with pixel_cache
     void* data;                                               // the kind's own
     uint32_t changes : 13;                                    // one bit for each change_kind
-    uint32_t initializing : 1;
     pixel_location_cache pixel_cache;
     int32_t baud_rate;
-    int32_t input_descriptor, output_descriptor;
+    int32_t input_descriptor;
     bool in_editor_modes; // device_modes.hpp
     bool input_signals;   // input raises SIGIO
     static record_type_pair type;
@@ -60,7 +59,7 @@ Lisp_Object find_frame_off_device(device* d); // with text of its own; or nil
 void delete_frames_without_minibuffer(device* d, bool from_io_error);
 void apply_async_device_changes(); // when async_device_change_count says so
 // Without collections or quitting; an error ends the program.
-void run_device_init_function(device* d, Lisp_Object function, Lisp_Object argument_or_nil);
+void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil);
 
 template <class Function> void for_each_device(Function function)
 {

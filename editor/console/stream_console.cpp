@@ -88,7 +88,6 @@ static void open_device(device* d, Lisp_Object)
 {
     const stream_console_data* streams = stream_data(as<console>(d->console));
     d->input_descriptor = fileno(streams->input);
-    d->output_descriptor = fileno(streams->output);
     device_init_baud_rate(d);
     device_enter_editor_modes(d);
 }

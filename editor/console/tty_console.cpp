@@ -169,7 +169,6 @@ static void open_device(device* d, Lisp_Object)
     const console* c = as<console>(d->console);
     tty_console_data* tty = tty_data(c);
     d->input_descriptor = tty->infd;
-    d->output_descriptor = tty->outfd;
     tty->speed_code = terminal_speed_code(tty->infd);
     device_init_baud_rate(d);
     const char* type = as_string(tty->terminal_type).data;

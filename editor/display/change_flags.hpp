@@ -20,12 +20,6 @@ template <class... Kind> constexpr uint32_t change_bits(Kind... kind)
 {
     return (... | (1U << int(kind)));
 }
-constexpr uint32_t all_change_bits = (1U << (int(change_kind::window_tree) + 1)) - 1;
-
-inline bool redisplay_dirty(change_kind kind)
-{
-    return redisplay_changes.dirty & change_bits(kind);
-}
 
 void mark_frame_changed(frame* f, change_kind kind);
 void mark_device_changed(device* d, change_kind kind); // the device, and each of its frames

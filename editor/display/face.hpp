@@ -110,6 +110,6 @@ void default_face_metrics(Lisp_Object domain, int* ascent, int* descent, int* he
 void default_face_char_metrics(Lisp_Object domain, int* height, int* width);
 // What the Lisp library does about the faces of a new device or frame, and of the first device on a
 // window system.
-void init_global_faces(device* d);
+void init_global_faces();
 void init_device_faces(device* d);
 void init_frame_faces(frame* f);

@@ -298,20 +298,20 @@ void define_face_cache_symbols()
     define_symbol_globals(initializers);
 }
 
-void init_global_faces(device* d)
+void init_global_faces()
 {
     if (initialized && !noninteractive)
-        run_device_init_function(d, initializers.global_faces, nil);
+        run_device_init_function(initializers.global_faces, nil);
 }
 
 void init_device_faces(device* d)
 {
     if (initialized)
-        run_device_init_function(d, initializers.device_faces, to_lisp(d));
+        run_device_init_function(initializers.device_faces, to_lisp(d));
 }
 
 void init_frame_faces(frame* f)
 {
     if (initialized)
-        run_device_init_function(device_of(f), initializers.frame_faces, to_lisp(f));
+        run_device_init_function(initializers.frame_faces, to_lisp(f));
 }

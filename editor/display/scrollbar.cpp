@@ -229,7 +229,7 @@ void release_frame_scrollbar_pools(frame* f)
 static void init_from_resources(device* d, Lisp_Object locale)
 {
     if (d->ops->scrollbar_create_op)
-        run_device_init_function(d, symbols.init_scrollbar_from_resources, locale);
+        run_device_init_function(symbols.init_scrollbar_from_resources, locale);
 }
 
 void init_global_scrollbars(device* d)

@@ -271,7 +271,7 @@ void redraw_toolbar_buttons_with_glyph(frame* f, Lisp_Object glyph)
 static void init_from_resources(device* d, Lisp_Object locale)
 {
     if (d->ops->toolbar_output_frame_op)
-        run_device_init_function(d, symbols.init_toolbar_from_resources, locale);
+        run_device_init_function(symbols.init_toolbar_from_resources, locale);
 }
 
 void init_global_toolbars(device* d)

@@ -56,8 +56,8 @@ struct window : lcrecord_head {
     int32_t last_line_end;
     cached_values<window_value> cached;
     struct {
-        bool configuration_mark : 1, dead : 1, force_start : 1, start_set : 1, start_at_bol : 1,
-            regenerate : 1, redraw : 1, scrolled : 1;
+        bool configuration_mark : 1, dead : 1, force_start : 1, start_at_bol : 1, regenerate : 1,
+            redraw : 1, scrolled : 1;
     } flags;
     int32_t drawn_height, drawn_width; // what it was when it was last drawn
     static record_type_pair type;

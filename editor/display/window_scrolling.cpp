@@ -123,7 +123,6 @@ Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Obje
     w->flags.start_at_bol = false;
     if (noforce == nil)
         w->flags.force_start = true;
-    w->flags.start_set = true;
     reset_window_ticks(w);
     mark_window_for_regeneration(w);
     return box_int(place);

@@ -99,7 +99,7 @@ static void begin_next_position(extent_span_view* view)
 static void add_glyph(Dynarr<glyph_block>& glyphs, Lisp_Object glyph, const extent* e)
 {
     if (glyph != nil)
-        glyphs.append({glyph, to_lisp(e), {}});
+        glyphs.append({glyph, to_lisp(e)});
 }
 
 // Behind those of the same priority.

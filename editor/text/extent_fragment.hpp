@@ -9,7 +9,6 @@ struct window;
 
 struct glyph_block {
     Lisp_Object glyph, extent;
-    int32_t redisplay_data[3]; // not set here
 };
 
 // Lives for one pass of redisplay, which must not collect garbage.

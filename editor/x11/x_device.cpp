@@ -308,7 +308,7 @@ static void x_device_open(device* d, Lisp_Object)
     x_init_letters(d);
     x_let_keys_close_menus(data->display);
 
-    d->input_descriptor = d->output_descriptor = ConnectionNumber(data->display);
+    d->input_descriptor = ConnectionNumber(data->display);
     device_init_baud_rate(d);
     device_enter_editor_modes(d);
     data->gcs = gc_cache_new(data->display, DefaultRootWindow(data->display));

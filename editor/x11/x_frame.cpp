@@ -235,7 +235,6 @@ static void x_frame_create_early(frame* f, Lisp_Object props)
     if (device_of(f)->selected_frame == nil)
         f->visibility = 1;
     auto* data = static_cast<x_frame_data*>(checked_malloc_zeroed(sizeof(x_frame_data)));
-    data->reserved[0] = data->reserved[1] = nil;
     f->type_data = data;
     x_create_frame_widgets(f, parent);
 }
@@ -386,13 +385,6 @@ static void x_frame_destroy(frame* f)
     f->type_data = nullptr;
 }
 
-static void x_frame_mark(frame* f, mark_function mark)
-{
-    if (x_data(f))
-        for (Lisp_Object x : x_data(f)->reserved)
-            mark(x);
-}
-
 // ---- The pointer
 
 static int x_frame_get_pointer_pos(device* d, Lisp_Object* frame, int* x, int* y)
@@ -526,7 +518,6 @@ void x_frame_set_methods()
     ops.frame_create_early_op = x_frame_create_early;
     ops.frame_create_middle_op = x_frame_create_middle;
     ops.frame_create_late_op = x_frame_create_late;
-    ops.frame_mark_op = x_frame_mark;
     ops.frame_destroy_op = x_frame_destroy;
     ops.frame_get_pointer_pos_op = x_frame_get_pointer_pos;
     ops.frame_set_pointer_pos_op = x_frame_set_pointer_pos;

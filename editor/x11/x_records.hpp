@@ -104,7 +104,6 @@ struct x_frame_data {
     Widget frame_widget; // where text is drawn
     Widget children[8];  // what the container stacks above the frame widget; the first: the menubar
     int child_count;
-    Lisp_Object reserved[2];
     x_toolbar_gcs toolbar_gcs;
     int toolbar_sizes[4];        // as last applied
     XRectangle toolbar_drawn[4]; // where they are on the screen; width 0: not there
