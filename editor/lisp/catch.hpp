@@ -62,7 +62,7 @@ Lisp_Object call_with_condition_case(Lisp_Object handlers, Lisp_Object (*body)(L
                                      Lisp_Object (*handler)(Lisp_Object thrown, Lisp_Object data),
                                      Lisp_Object data);
 
-// For call_with_every_error_caught: makes the handlers' entry, which is also the tag of the catch.
+// For call_with_handlers: makes the handlers' entry, which is also the tag of the catch.
 Lisp_Object new_condition_case_entry(Lisp_Object handlers);
 void activate_condition_case_entry(Lisp_Object cell);
 

@@ -337,7 +337,7 @@ static void mark_popped_up(Widget w)
         shell.create_popup_child_proc(w);
 }
 
-static void x_frame_create_late(frame* f) // x_map_new_frame
+static void x_frame_create_late(frame* f)
 {
     x_frame_data* data = x_data(f);
     Widget shell = data->shell;
