@@ -365,8 +365,8 @@ static void sweep_vectors()
             vector.size = ~vector.size;
             ++vectors.count;
             vectors.length += vector.size;
-            vectors.bytes += int(sizeof(lisp_vector) + sizeof(Lisp_Object)) * 1 +
-                             vector.size * int(sizeof(Lisp_Object));
+            vectors.bytes +=
+                int(sizeof(lisp_vector)) + (vector.size + 1) * int(sizeof(Lisp_Object));
             link = &vector.contents[vector.size];
         } else {
             *link = vector.contents[vector.size];

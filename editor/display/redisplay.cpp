@@ -23,7 +23,8 @@
 
 #include <algorithm>
 
-static int preempted_pass_count, preempted_pass_limit; // in a row
+constexpr int preempted_pass_limit = 30; // in a row
+static int preempted_pass_count;
 int redisplay_no_preempt_depth;
 static int last_warning_tick;
 bool redisplay_is_running;
@@ -640,7 +641,6 @@ void register_symbols_redisplay()
 void startup_redisplay()
 {
     redisplay_no_preempt_depth = preempted_pass_count = 0;
-    preempted_pass_limit = 30;
     if (initialized && !noninteractive)
         choose_initial_window_system();
 }

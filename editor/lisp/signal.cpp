@@ -276,10 +276,15 @@ void signal_quit_now()
     signal(errors.quit, nil);
 }
 
+static bool quit_is_wanted_and_allowed()
+{
+    return quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical);
+}
+
 bool quit_is_due()
 {
     quit_check_if_signalled();
-    return quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical);
+    return quit_is_wanted_and_allowed();
 }
 
 void quit_check_slow()
@@ -289,7 +294,7 @@ void quit_check_slow()
     gc_protect guard(scanned);
     if (async_event_pending)
         check_async_happenings();
-    if (quit_flag != nil && (inhibit_quit == nil || quit_flag == shared.critical))
+    if (quit_is_wanted_and_allowed())
         signal_quit_now();
 }
 
