@@ -1,5 +1,6 @@
 #include "premac.hpp"
 
+#include <algorithm>
 #include <getopt.h>
 
 bool alternate;
@@ -13,31 +14,7 @@ bool unreasonable;
 static const char* program_name;
 static const char program_version[] = "1.0";
 
-[[noreturn]] static void show_usage(FILE* stream, int status)
-{
-    fprintf(stream,
-            "Usage: %s \n"
-            "  [-a]      [--alternate]         enter alternate macro mode\n"
-            "  [-c char] [--commentchar char]  change the comment character from !\n"
-            "  [-d]      [--debug]             print some debugging info\n"
-            "  [-h]      [--help]              print this message\n"
-            "  [-M]      [--mri]               enter MRI compatibility mode\n"
-            "  [-o out]  [--output out]        set the output file\n"
-            "  [-p]      [--print]             print line numbers\n"
-            "  [-s]      [--copysource]        copy source through as comments \n"
-            "  [-u]      [--unreasonable]      allow unreasonable nesting\n"
-            "  [-v]      [--version]           print the program version\n"
-            "  [-Dname=value]                  create preprocessor variable called name, with "
-            "value\n"
-            "  [-Ipath]                        add to include path list\n"
-            "  [in-file]\n",
-            program_name);
-    if (status == 0)
-        printf("\nReport bugs to bugs@norvik.example\n");
-    exit(status);
-}
-
-[[noreturn]] static void show_version()
+static void show_version(const char*)
 {
     printf("Norvik assembler pre-processor %s\n"
            "Copyright (C) the authors of the Norvik assembler.\n"
@@ -47,8 +24,9 @@ static const char program_version[] = "1.0";
     exit(0);
 }
 
-static void do_define(std::string_view text)
+static void do_define(const char* argument)
 {
+    std::string_view text = argument;
     size_t end = std::min(text.find('='), text.size());
     int value = 1;
     if (end < text.size()) {
@@ -59,64 +37,82 @@ static void do_define(std::string_view text)
     hash_add_to_int_table(vars, text.substr(0, end), value);
 }
 
+template <bool& flag> static void set(const char*)
+{
+    flag = true;
+}
+
+static void show_help(const char*);
+
+struct option_row {
+    char letter;
+    const char* name;
+    int argument;
+    void (*apply)(const char* argument);
+    const char* help; // as it is printed
+};
+
+static constexpr option_row options[] = {
+    {'a', "alternate", no_argument, set<alternate>,
+     "  [-a]      [--alternate]         enter alternate macro mode\n"},
+    {'c', "commentchar", required_argument, [](const char* text) { comment_char = *text; },
+     "  [-c char] [--commentchar char]  change the comment character from !\n"},
+    {'d', "debug", no_argument, set<stats>,
+     "  [-d]      [--debug]             print some debugging info\n"},
+    {'h', "help", no_argument, show_help, "  [-h]      [--help]              print this message\n"},
+    {'M', "mri", no_argument, set<mri>,
+     "  [-M]      [--mri]               enter MRI compatibility mode\n"},
+    {'o', "output", required_argument, keep_output_for,
+     "  [-o out]  [--output out]        set the output file\n"},
+    {'p', "print", no_argument, set<print_line_number>,
+     "  [-p]      [--print]             print line numbers\n"},
+    {'s', "copysource", no_argument, set<copysource>,
+     "  [-s]      [--copysource]        copy source through as comments \n"},
+    {'u', "unreasonable", no_argument, set<unreasonable>,
+     "  [-u]      [--unreasonable]      allow unreasonable nesting\n"},
+    {'v', "version", no_argument, show_version,
+     "  [-v]      [--version]           print the program version\n"},
+    {'D', "define", required_argument, do_define,
+     "  [-Dname=value]                  create preprocessor variable called name, with value\n"
+     "            [--define name=value] the same\n"},
+    {'I', "include", required_argument, [](const char* path) { include_path.push_back(path); },
+     "  [-Ipath]                        add to include path list\n"
+     "            [--include path]      the same\n"},
+};
+
+static void show_usage(FILE* stream)
+{
+    fprintf(stream, "Usage: %s \n", program_name);
+    for (const option_row& row : options)
+        fputs(row.help, stream);
+    fputs("  [in-file]\n", stream);
+}
+
+static void show_help(const char*)
+{
+    printf("%s: Norvik Assembler Macro Preprocessor\n", program_name);
+    show_usage(stdout);
+    printf("\nReport bugs to bugs@norvik.example\n");
+    exit(0);
+}
+
 static void parse_options(int argc, char** argv)
 {
-    static constexpr option long_options[] = {
-        {"alternate", no_argument, nullptr, 'a'},
-        {"include", required_argument, nullptr, 'I'},
-        {"commentchar", required_argument, nullptr, 'c'},
-        {"copysource", no_argument, nullptr, 's'},
-        {"debug", no_argument, nullptr, 'd'},
-        {"help", no_argument, nullptr, 'h'},
-        {"mri", no_argument, nullptr, 'M'},
-        {"output", required_argument, nullptr, 'o'},
-        {"print", no_argument, nullptr, 'p'},
-        {"unreasonable", no_argument, nullptr, 'u'},
-        {"version", no_argument, nullptr, 'v'},
-        {"define", required_argument, nullptr, 'D'},
-        {},
-    };
+    std::string letters;
+    std::vector<option> names;
+    for (const option_row& row : options) {
+        letters.append(1, row.letter).append(row.argument == required_argument ? ":" : "");
+        names.push_back({row.name, row.argument, nullptr, row.letter});
+    }
+    names.push_back({});
     int letter;
-    while ((letter = getopt_long(argc, argv, "I:sdhavc:upo:D:M", long_options, nullptr)) != -1) {
-        switch (letter) {
-        case 'a':
-            alternate = true;
-            break;
-        case 'c':
-            comment_char = *optarg;
-            break;
-        case 'd':
-            stats = true;
-            break;
-        case 'D':
-            do_define(optarg);
-            break;
-        case 'h':
-            printf("%s: Norvik Assembler Macro Preprocessor\n", program_name);
-            show_usage(stdout, 0);
-        case 'I':
-            include_path.push_back(optarg);
-            break;
-        case 'M':
-            mri = true;
-            break;
-        case 'o':
-            keep_output_for(optarg);
-            break;
-        case 'p':
-            print_line_number = true;
-            break;
-        case 's':
-            copysource = true;
-            break;
-        case 'u':
-            unreasonable = true;
-            break;
-        case 'v':
-            show_version();
-        default:
-            show_usage(stderr, 1);
+    while ((letter = getopt_long(argc, argv, letters.c_str(), names.data(), nullptr)) != -1) {
+        const auto row = std::ranges::find(options, letter, &option_row::letter);
+        if (row == std::end(options)) {
+            show_usage(stderr);
+            exit(1);
         }
+        row->apply(optarg);
     }
     if (!comment_char)
         comment_char = mri ? ';' : '!';
