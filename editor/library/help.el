@@ -134,7 +134,8 @@
            (describe-bindings-internal map nil nil prefix)
            (when (> (point-max) start)
              (goto-char start)
-             (insert (if (eq map (current-global-map)) "Global keys" (or (keymap-name map) "Keys here")) ":\n")
+             (insert (format "%s:\n" (if (eq map (current-global-map)) "Global keys"
+                                        (or (keymap-name map) "Keys here"))))
              (goto-char (point-max))
              (insert "\n"))))))))
 

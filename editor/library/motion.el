@@ -21,8 +21,7 @@
 
 (defun line-hidden-p ()
   "Say whether `selective-display' hides this line."
-  (and (> (point-at-bol) (point-min))   ; there is none above it that could stand for it
-       (>= (current-indentation) selective-display)))
+  (>= (current-indentation) selective-display))
 
 (defun forward-shown-line (count)
   "Do what `forward-line' does, but pass the lines that `selective-display' hides."

@@ -145,6 +145,7 @@ class Session(SessionTest):
         self.expect("some text")
         self.type(b"\x1bxtext-mode\r\x184\x08", "Global keys:\n\nC-x 4 ", "find-file-other-window")
         self.assertNotIn("text-mode-map", self.terminal.screen.text())  # nothing there begins so
+        self.type(b"\x181\x08b", "text-mode-map:\n\n")
         self.type(b"\x181\x1bxglobal-set-key\r\x03eend-of-line\r\x03e!", "some text!")
         self.type(b"\x18", "C-x -")
         self.type(b"\x07", "Quit")
