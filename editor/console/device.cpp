@@ -12,6 +12,7 @@
 #include "core/equality.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "core/shared_symbols.hpp"
 #include "display/change_flags.hpp"

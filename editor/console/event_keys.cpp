@@ -6,6 +6,7 @@
 #include "console/tty_console.hpp"
 #include "core/equality.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 
 #include <string>
 

@@ -988,5 +988,6 @@ void register_symbols_fns()
     define_symbol_globals(symbols);
     define_primitives(sequence_primitives);
     define_equality_primitives();
+    define_property_list_primitives();
     define_feature_primitives();
 }

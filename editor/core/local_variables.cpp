@@ -7,9 +7,9 @@
 #include "core/local_variables.hpp"
 
 #include "core/allocate.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/services.hpp"
 #include "lisp/catch.hpp"
 #include "text/buffer.hpp"

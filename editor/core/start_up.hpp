@@ -86,4 +86,5 @@ void define_allocation_primitives();
 void define_arithmetic_primitives();
 void define_weak_list_primitives();
 void define_equality_primitives();
+void define_property_list_primitives();
 void define_feature_primitives();

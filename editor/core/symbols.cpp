@@ -6,6 +6,7 @@
 #include "core/collector.hpp"
 #include "core/equality.hpp"
 #include "core/errors.hpp"
+#include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/quit.hpp"
 #include "core/start_up.hpp"

@@ -7,6 +7,7 @@
 #include "core/equality.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"

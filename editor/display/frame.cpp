@@ -4,9 +4,9 @@
 
 #include "console/console.hpp"
 #include "core/allocate.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"

@@ -1,9 +1,9 @@
 // The properties of a frame. Some are kept here, some by the console type, and some are the values
 // that specifiers, glyphs and faces have on the frame; the others form a plain list.
 
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"

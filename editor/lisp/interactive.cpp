@@ -5,8 +5,8 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/symbols.hpp"

@@ -8,6 +8,7 @@
 #include "core/errors.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"

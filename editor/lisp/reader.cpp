@@ -5,7 +5,6 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"
-#include "core/equality.hpp"
 #include "core/lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/quit.hpp"

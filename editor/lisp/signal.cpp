@@ -1,9 +1,9 @@
 // Catches, throws, and the search for the handler of a condition (catch.hpp).
 
 #include "core/allocate.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"

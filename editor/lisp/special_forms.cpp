@@ -5,9 +5,9 @@
 
 #include "core/allocate.hpp"
 #include "core/data.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/quit.hpp"
 #include "core/shared_symbols.hpp"

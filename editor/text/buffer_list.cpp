@@ -2,9 +2,9 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/services.hpp"
 #include "core/variables.hpp"
 #include "lisp/bindings.hpp"

@@ -2,8 +2,8 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
+#include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/services.hpp"
 #include "core/symbols.hpp"

@@ -7,6 +7,7 @@
 #include "core/errors.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/services.hpp"
 #include "core/weak_lists.hpp"
 #include "lisp/eval.hpp"

@@ -3,10 +3,10 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
+#include "core/property_lists.hpp"
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "text/extent.hpp"

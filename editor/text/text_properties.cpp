@@ -4,8 +4,8 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
 #include "core/errors.hpp"
+#include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "text/extent.hpp"
 #include "text/extent_map.hpp"

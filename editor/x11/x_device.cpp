@@ -7,7 +7,6 @@
 #include "console/event_source.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
 #include "core/features.hpp"
 #include "core/pure_space.hpp"
 #include "core/start_up.hpp"

@@ -3,7 +3,7 @@
 #include "x11/x_frame.hpp"
 
 #include "core/allocate.hpp"
-#include "core/equality.hpp"
+#include "core/property_lists.hpp"
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
 #include "display/toolbar.hpp"

@@ -2,7 +2,7 @@
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
-#include "core/equality.hpp"
+#include "core/property_lists.hpp"
 #include "core/pure_space.hpp"
 #include "core/symbols.hpp"
 #include "display/specifier.hpp"
