@@ -221,9 +221,16 @@ next line, too; TICK tells whether anything else has changed.")
   '("\t" c-indent-line "\n" c-newline-and-indent "}" c-electric-brace "\M-\C-a" c-beginning-of-function))
 
 (defun c-newline-and-indent ()
-  "Indent this line, now that it tells what it is, and begin a new one."
+  "Indent this line, now that it tells what it is, and begin a new one.
+A line that stands elsewhere than an empty one would stays there: somebody wanted it so."
   (interactive "*")
-  (save-excursion (c-indent-line))
+  (if (eq (current-indentation)
+          (save-excursion
+            (save-restriction
+              (narrow-to-region (point-min) (progn (back-to-indentation) (point)))
+              (beginning-of-line)
+              (c-indentation))))
+      (save-excursion (c-indent-line)))
   (newline-and-indent))
 
 (defun c-electric-brace (count)

@@ -53,9 +53,17 @@
       "This menu item"
     (key-description key)))
 
+(defun read-key-to-describe (prompt)
+  "Show PROMPT and return the keys that are typed. Of a letter outside of ASCII, the first one tells everything."
+  (let* ((keys (read-key-sequence prompt))
+         (character (event-to-character (aref keys (1- (length keys))) nil t)))
+    (if character (typed-letter character)) ; its rest would go into the text
+    (clear-message)
+    keys))
+
 (defun describe-key-briefly (key)
   "Tell the name of the command that KEY runs."
-  (interactive "kDescribe key briefly: ")
+  (interactive (list (read-key-to-describe "Describe key briefly: ")))
   (let ((command (command-of-key key)))
     (if command
         (message "%s runs the command %s" (name-of-key key) (prin1-to-string command))
@@ -63,7 +71,7 @@
 
 (defun describe-key (key)
   "Show the documentation of the command that KEY runs."
-  (interactive "kDescribe key: ")
+  (interactive (list (read-key-to-describe "Describe key: ")))
   (let ((command (command-of-key key)))
     (if (null command)
         (message "%s is undefined" (name-of-key key))

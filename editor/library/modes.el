@@ -117,8 +117,18 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
       (beginning-of-line)
       (unless (= (current-indentation) column)
         (delete-region (point) (progn (skip-chars-forward " \t") (point)))
-        (indent-to column)))
+        (let ((indent-tabs-mode (and (>= column tab-width) (indented-with-tabs-p))))
+          (indent-to column))))
     (unless after-text (back-to-indentation))))
+
+(defun indented-with-tabs-p ()
+  "Say whether lines are indented with tabs here: as the nearest one is that could be, or as `indent-tabs-mode' has it.
+Some languages tell tabs from blanks, and people don't like both in one file."
+  (let ((pattern (concat "^\\(\t\\|" (make-string tab-width ?\ ) "\\)")))
+    (save-excursion
+      (if (or (re-search-backward pattern nil t) (re-search-forward pattern nil t))
+          (eq (char-after (point-at-bol)) ?\t)
+        indent-tabs-mode))))
 
 (defun indent-like-line-above ()
   "Give an empty line the indentation of the text above; other lines have their own."

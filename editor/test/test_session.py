@@ -29,7 +29,7 @@ class Session(SessionTest):
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start(path)
         # Deleted, quoted three times, searched for without one that was taken back, and killed up to the next one.
-        self.type("aéß\x7f\x02\x04b\x15\x33\x11é €uro\x01\x13éü\x7f\r|\x1bz€".encode(), "uro")
+        self.type("\x08céaéß\x7f\x02\x04b\x15\x33\x11é €uro\x01\x13éü\x7f\r|\x1bz€".encode(), "uro")
         self.type(b"\x18\x13", "Wrote")
         self.assertEqual(self.content(path), "abé|uro\n")
 

@@ -102,14 +102,17 @@ int g() {
     (insert line)))
 (edits "code finds its place while it is typed"
        ("void f()\n{\n    if (a)|" (type-lines "{" "case 1:" "b();" "#endif" "c();")
-        "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode))
+        "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode)
+       ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode))
 (edits "indentation of texts"
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
        ("foo bar\n|" (call-interactively (key-binding "\t")) "foo bar\n    |" text-mode)
        ("if a:\n    b|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "if a:\n    b\n    |")
        ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
-       ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b"))
+       ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b")
+       ("        a|" (newline-and-indent) "        a\n        |")
+       ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|"))
 
 (edits "definitions"
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
