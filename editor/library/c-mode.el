@@ -224,12 +224,12 @@ next line, too; TICK tells whether anything else has changed.")
   "Indent this line, now that it tells what it is, and begin a new one.
 A line that stands elsewhere than an empty one would stays there: somebody wanted it so."
   (interactive "*")
-  (if (eq (current-indentation)
-          (save-excursion
+  (if (save-excursion
+        (back-to-indentation)
+        (or (eq (following-char) ?*)    ; in comments, people type the blank before it
             (save-restriction
-              (narrow-to-region (point-min) (progn (back-to-indentation) (point)))
-              (beginning-of-line)
-              (c-indentation))))
+              (narrow-to-region (point-min) (point))
+              (eq (current-column) (progn (beginning-of-line) (c-indentation))))))
       (save-excursion (c-indent-line)))
   (newline-and-indent))
 

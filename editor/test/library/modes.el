@@ -103,7 +103,8 @@ int g() {
 (edits "code finds its place while it is typed"
        ("void f()\n{\n    if (a)|" (type-lines "{" "case 1:" "b();" "#endif" "c();")
         "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode)
-       ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode))
+       ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode)
+       ("/*|" (type-lines " * a" " */" "int b;") "/*\n * a\n */\nint b;|" c-mode))
 (edits "indentation of texts"
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
