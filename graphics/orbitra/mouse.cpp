@@ -15,18 +15,24 @@
 
 static rubber_band band;
 
+// The other main window keeps a picture whose part of the plane is forgotten.
+static bool knows_its_part(const plot_window& window)
+{
+    return &window != &other_main();
+}
+
 void StartRubberBand(plot_window& window, const XButtonEvent& event)
 {
-    // The other main window keeps a picture whose part of the plane is forgotten.
-    if (event.button == Button1 && &window != &other_main())
+    if (event.button == Button1 && knows_its_part(window))
         band.start(window.id, event.x, event.y);
 }
 
 void TrackRubberBand(plot_window& window, const XMotionEvent& event)
 {
-    if (!band.dragged)
-        return;
     band.track(window.id, event.x, event.y);
+    if (!knows_its_part(window))
+        return;
+    // Any button tells the place; only the first one zooms.
     const area& a = *window.shown;
     print(window.id, Data_GC[1], 0, measure(Data_GC[1]).ascent, " (%lf,%lf) ",
           double(event.x) / a.width * a.x_range + a.min_x,
@@ -35,10 +41,10 @@ void TrackRubberBand(plot_window& window, const XMotionEvent& event)
 
 void EndRubberBand(plot_window& window, const XButtonEvent& event)
 {
-    if (event.button != Button1 || !band.dragged)
+    if (band.dragged && event.button != Button1)
         return;
     if (!band.end(window.id)) {
-        expose_all(window); // the picture may have grown under the outline
+        expose_all(window); // the coordinates go, and the picture may have grown under the outline
         return;
     }
     area& a = *window.shown;

@@ -112,6 +112,14 @@ class OnDisplay(FolderTest):
         comments, whole = self.save(window)
         self.assertEqual(comments[1], "# min_x=-0.750000  a_rng=1.500000  max_x=0.750000")
         self.assertShown(window, whole)
+        # While another button is down, the coordinates of the pointer lie over the picture.
+        before, (left, top) = self.screen.picture(window), self.screen.place(window)
+        self.screen.point(left + 15, top + 30)
+        self.screen.press(3)
+        self.screen.point(left + 45, top + 30)
+        self.screen.wait_for(lambda: self.screen.picture(window) != before, "coordinates")
+        self.screen.press(3, 0)
+        self.assertShown(window, whole)
         seen = [whole]
         # Other wheels, colours spread over the periods, the other way round, and moved to the left.
         for keys in ("w", "W", "W", "E", "nR", "5", "8"):
@@ -157,6 +165,7 @@ class OnDisplay(FolderTest):
                 ([*orbits_only, "-p"], []),
                 (orbits_only, [("Bifurcation Diagrams", "b", "Control_L"), ("Color Index", "P"),
                                ("Color Index", "b", "Control_L")]),
+                (orbits_only, [("Bifurcation Diagrams", "P"), ("Bifurcation Diagrams", "I"), ("Parameter Values", "I")]),
                 (orbits_only, [("Bifurcation Diagrams", "P"), ("Bifurcation Diagrams", "S"), (CHOOSER, "space")]),
                 ([], [("Introducing", "space"), *[(CHOOSER, key) for key in ("a", "e", "e", "space")]])):
             with self.subTest(arguments=arguments, keys=keys):
