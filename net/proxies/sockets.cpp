@@ -58,9 +58,6 @@ int TCPSocket::saveDNSInfo(const hostent& entry)
 {
     HostInfo& info = remoteHostDNSInfo;
     info.name = entry.h_name;
-    info.addressType = entry.h_addrtype;
-    for (char** alias = entry.h_aliases; *alias; ++alias)
-        info.aliases.emplace_back(*alias);
     for (char** address = entry.h_addr_list; *address; ++address)
         info.addresses.emplace_back(*address, entry.h_length);
     return info.addresses.size();

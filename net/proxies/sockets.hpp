@@ -38,8 +38,6 @@ protected:
 // A copy of what the resolver said about a host; its own answer lives until the next question.
 struct HostInfo {
     std::string name;
-    std::vector<std::string> aliases;
-    int addressType = 0;
     std::vector<std::string> addresses; // the bytes of each address
 };
 
@@ -53,7 +51,6 @@ public:
     void close() override;
     void setTcpNoDelay(bool on) override;
 
-    const std::string& getHostName() const { return remoteHost; }
     int getPort() const { return ntohs(remoteAddr.sin_port); }
     int getLocalPort() const { return ntohs(localAddr.sin_port); }
     const sockaddr_in& getInetAddress() const { return remoteAddr; }
