@@ -104,6 +104,10 @@ class OnDisplay(FolderTest):
             "Adding pair #1 ((0.000000, 0.000000), (0.000000, 0.000000))",
             "Adding pair #2 ((1.000000, 0.000000), (1.000000, 0.000000))"])
         self.assertEqual(result.stderr, b"Found a fixed point at (0.000000, 0.000000)\n")
+        # An orbit is at a known attractor on either side of it.
+        result = run("orbitra", "-0", "-T", "10", "-8", "0", "-W", "24", "-H", "16", "-V",
+                     env={**os.environ, "DISPLAY": self.screen.name})
+        self.assertEqual(result.stdout.count(b"Adding pair"), 12)
 
     def test_zoom_keys_and_colors(self):
         self.start("-T", "14", "-8", "0", "-9", "4", "-W", "60", "-H", "40")

@@ -101,7 +101,7 @@ TEST(Loading, ReadsBinaryPictures)
     ASSERT_TRUE(load("P5\n2 1\n255\nx", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'x', 'x', 'x', 0, 0, 0}));
     // Samples of two bytes, and fewer shades.
-    ASSERT_TRUE(load("P6\n1 1\n65535\n\xff\xff\x80\x80\x01\x01", &width, &rgb));
+    ASSERT_TRUE(load("P6\n1 1\n65535\n\xff\xff\x80\x01\x01\x01", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{255, 128, 1}));
     ASSERT_TRUE(load("P5\n1 1\n15\n\x0f", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{255, 255, 255}));

@@ -63,6 +63,8 @@ class SavedFiles(FolderTest):
                 ("-n", f"AAA-2BBB,{summer}/0,{summer}/9", b"03:02:05.99 ")]:
             result = run("peekwire", options, "-r", path, env={"TZ": zone})
             self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
+        result = run("peekwire", "-ntt", "-r", self.file)  # each of its packets has a second of its own
+        self.assertEqual([line[:5] for line in result.stdout.splitlines()], [b"0.00 ", b"1.00 ", b"2.00 "])
 
     def test_filter_dumps(self):
         for level, output in [("-d", b"(000) ret      #262144\n"),

@@ -54,5 +54,5 @@ def wait_until(condition):
     end = time.monotonic() + PATIENCE
     while not condition():
         if time.monotonic() > end:
-            raise AssertionError("nothing happened for 20 seconds")
+            raise AssertionError(f"nothing happened for {PATIENCE} seconds")
         time.sleep(0.01)

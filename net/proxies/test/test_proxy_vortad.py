@@ -1,4 +1,5 @@
 import os
+import re
 import resource
 import signal
 import socket
@@ -30,6 +31,12 @@ def receive(connection, size):
 
 def frame(channel, data):
     return struct.pack(">ii", channel, len(data)) + data
+
+
+def is_probed(port):
+    """Whether the kernel has a keep-alive timer, one of kind 2, for a connection to this port."""
+    with open("/proc/net/tcp") as table:
+        return re.search(rf": \w+:{port:04X} \S+ 01 \S+ 02:", table.read())
 
 
 class Proxy:
@@ -74,6 +81,7 @@ class ProxyVortad(unittest.TestCase):
             clients = [self.join(proxy, nexus, channel) for channel in (1, 2, 3)]
             with proxy.join_nexus() as second:
                 self.assertEqual(second.recv(1), b"")
+            wait_until(lambda: is_probed(proxy.nexus_port))
 
             long = bytes(range(250)) * 10
             nexus.sendall(frame(0, b"control") + frame(9, b"nobody") + frame(2, b"") +

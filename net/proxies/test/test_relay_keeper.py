@@ -50,6 +50,8 @@ class RelayKeeper(unittest.TestCase):
     def test_each_address_has_its_proxy(self):
         first = self.launch("192.0.2.1")
         self.assertTrue(first[0])
+        # Whoever can open it can hold up all launchers.
+        self.assertEqual(os.stat(STATE + "/relay_keeper_lock").st_mode & 0o777, 0o600)
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
         # This one is started by the master, not by the launcher.
         second = self.launch(REMOTE)
