@@ -11,8 +11,8 @@ TEXT_TOP = 23 + 4
 
 
 class Widgets(OnDisplay):
-    def start(self, *arguments):
-        super().start("-geometry", "80x24+0+0", *FONTS, *arguments)
+    def start(self, *arguments, **environment):
+        super().start("-geometry", "80x24+0+0", *FONTS, *arguments, **environment)
         self.wait_for("(frame-visible-p (selected-frame))", "t")
         self.wait_until_idle()
 
@@ -63,6 +63,18 @@ class Menus(Widgets):
         self.expect("good")
         # Without it there is room for one more line.
         self.check("(progn (set-specifier menubar-visible-p nil) (sit-for 0) (frame-height))", "25")
+
+    def test_letters_of_latin_1(self):
+        self.start(LC_ALL="C.UTF-8")
+
+        def bar(title):
+            self.eval(f"""(progn (setq current-menubar '(("{title}" ["X" x t]))) (sit-for 0))""")
+            self.wait_until_idle()
+            return self.screen.pixels(self.screen.top_level(self.window()), 0, 0, 100, 20)
+
+        # One byte alone is a damaged letter, which the font shows as its own.
+        self.assertEqual(bar(r"caf\303\251 \342\202\254"), bar(r"caf\351 ?"))
+        self.assertNotEqual(bar(r"caf\351 ?"), bar("cafe ?"))
 
     def test_menus_that_pop_up(self):
         self.start()

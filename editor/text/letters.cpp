@@ -62,6 +62,21 @@ letter_size first_letter(std::string_view text)
     return letter;
 }
 
+std::string text_in_latin_1(std::string_view text)
+{
+    std::string result;
+    while (!text.empty()) {
+        int bytes = first_letter(text).bytes;
+        bool is_latin_1 = text[0] == '\xc2' || text[0] == '\xc3';
+        if (bytes == 1 || (unsigned char)text[0] < 128) // a mark on it is left out
+            result += text[0];
+        else
+            result += is_latin_1 ? char(latin_1_code(text)) : '?';
+        text.remove_prefix(size_t(bytes));
+    }
+    return result;
+}
+
 // ---- In buffers
 
 bool shows_letters(const buffer* b)

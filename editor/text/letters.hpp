@@ -2,6 +2,7 @@
 // as one letter. How many columns it takes, the C library knows.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 struct buffer;
@@ -30,3 +31,6 @@ inline int latin_1_code(std::string_view letter)
 {
     return (letter[0] & 3) << 6 | (letter[1] & 0x3f);
 }
+
+// TEXT for a font of Latin-1; a question mark stands for each letter that it lacks.
+std::string text_in_latin_1(std::string_view text);

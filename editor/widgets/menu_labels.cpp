@@ -2,6 +2,7 @@
 
 #include "widgets/menu_record.hpp"
 
+#include "text/letters.hpp"
 #include "widgets/xzw_backend.hpp"
 
 #include <algorithm>
@@ -82,7 +83,7 @@ const char* label_of_item(Widget w, wlib_value* item)
         if (found)
             text = found;
     }
-    item->label = menu_label(text, item->value);
+    item->label = text_in_latin_1(menu_label(text, item->value));
     std::replace(item->label->begin(), item->label->end(), '\n', ' ');
     return item->label->c_str();
 }

@@ -4,6 +4,7 @@
 
 #include "widgets/motif_backend.hpp"
 
+#include "text/letters.hpp"
 #include "widgets/xzw_backend.hpp"
 
 #include <Xm/ArrowB.h>
@@ -40,7 +41,7 @@ class motif_string {
 
 public:
     explicit motif_string(const char* text)
-        : string(XmStringCreateLtoR(const_cast<char*>(text),
+        : string(XmStringCreateLtoR(text_in_latin_1(text).data(),
                                     const_cast<char*>(XmFONTLIST_DEFAULT_TAG)))
     {
     }

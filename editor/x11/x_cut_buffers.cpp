@@ -5,6 +5,7 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/symbols.hpp"
+#include "text/letters.hpp"
 
 #include "x11/x_device.hpp"
 #include "x11/x_selection_data.hpp"
@@ -12,6 +13,7 @@
 #include <Xm/CutPaste.h>
 #include <algorithm>
 #include <iterator>
+#include <string>
 #include <unistd.h>
 
 constexpr Atom cut_buffer_atoms[] = {XA_CUT_BUFFER0, XA_CUT_BUFFER1, XA_CUT_BUFFER2,
@@ -104,7 +106,7 @@ template <class Function> static bool succeeds_soon(Function attempt)
 void x_motif_clipboard_copy(const device* d, Window window, Lisp_Object text, Time time)
 {
     Display* display = x_display(d);
-    const lisp_string& string = as_string(text);
+    std::string string = text_in_latin_1({as_string(text).data, size_t(as_string(text).size)});
     long item = 0, data = 0;
     XmString label = XmStringCreateLtoR(const_cast<char*>("Clipboard"),
                                         const_cast<char*>(XmFONTLIST_DEFAULT_TAG));
@@ -113,8 +115,8 @@ void x_motif_clipboard_copy(const device* d, Window window, Lisp_Object text, Ti
     });
     XmStringFree(label);
     if (started && succeeds_soon([&] {
-            return XmClipboardCopy(display, window, item, const_cast<char*>("STRING"), string.data,
-                                   (unsigned long)(string.size), 0, &data);
+            return XmClipboardCopy(display, window, item, const_cast<char*>("STRING"),
+                                   string.data(), string.size(), 0, &data);
         }))
         succeeds_soon([&] { return XmClipboardEndCopy(display, window, item); });
 }
