@@ -287,6 +287,9 @@ class ColorsAndFonts(OnDisplay):
                             (make-color-instance "no colour" nil t))""",
                    "((4626 13364 43947) t t nil nil)")
         self.assertIn("unrecognized color", self.eval('(make-color-instance "no colour")'))
+        # What the editor knows itself, and what the server says.
+        for known, asked in ("gray75", "grey75"), ("ForestGreen", "forest green"), ("navy", "navy blue"):
+            self.check(f'(equal (make-color-instance "{known}") (make-color-instance "{asked}"))', "t")
 
     def test_fonts(self):
         self.start("-fn", "fixed")

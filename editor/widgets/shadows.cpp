@@ -17,7 +17,7 @@ static XColor color_of_pixel(Widget widget, Pixel pixel)
 {
     XColor color{};
     color.pixel = pixel;
-    XQueryColor(XtDisplay(widget), widget->core.colormap, &color);
+    x_query_color(XtDisplay(widget), widget->core.colormap, &color);
     return color;
 }
 

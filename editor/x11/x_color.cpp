@@ -10,11 +10,43 @@
 
 #include <bit>
 #include <cstdio>
+#include <strings.h>
 #include <vector>
 
 static Colormap default_colormap(Display* display)
 {
     return DefaultColormap(display, DefaultScreen(display));
+}
+
+// ---- Names
+
+// What the editor uses itself; all servers have them. The start would wait for each one.
+constexpr struct {
+    const char* name;
+    unsigned rgb;
+} known_colors[] = {
+    {"black", 0x000000},         {"white", 0xffffff},          {"gray30", 0x4d4d4d},
+    {"gray35", 0x595959},        {"gray40", 0x666666},         {"gray75", 0xbfbfbf},
+    {"gray80", 0xcccccc},        {"WhiteSmoke", 0xf5f5f5},     {"navy", 0x000080},
+    {"blue", 0x0000ff},          {"light sky blue", 0x87cefa}, {"PaleTurquoise", 0xafeeee},
+    {"DarkSlateGray", 0x2f4f4f}, {"cyan", 0x00ffff},           {"dark cyan", 0x008b8b},
+    {"dark green", 0x006400},    {"DarkGreen", 0x006400},      {"ForestGreen", 0x228b22},
+    {"light green", 0x90ee90},   {"LightGreen", 0x90ee90},     {"khaki", 0xf0e68c},
+    {"SaddleBrown", 0x8b4513},   {"salmon", 0xfa8072},         {"firebrick", 0xb22222},
+    {"red3", 0xcd0000},
+};
+
+bool x_parse_color(Display* display, Colormap colormap, const char* name, XColor* color)
+{
+    for (const auto& known : known_colors)
+        if (strcasecmp(name, known.name) == 0) {
+            auto part = [&](int shift) {
+                return (unsigned short)((known.rgb >> shift & 255) * 257);
+            };
+            *color = {0, part(16), part(8), part(0), DoRed | DoGreen | DoBlue, 0};
+            return true;
+        }
+    return XParseColor(display, colormap, name, color);
 }
 
 // ---- Allocation
@@ -39,6 +71,23 @@ static void compose_pixel(Display* display, XColor* color)
     add(visual->red_mask, &color->red);
     add(visual->green_mask, &color->green);
     add(visual->blue_mask, &color->blue);
+}
+
+void x_query_color(Display* display, Colormap colormap, XColor* color)
+{
+    if (!pixels_are_colors(display, colormap)) {
+        XQueryColor(display, colormap, color);
+        return;
+    }
+    const Visual* visual = DefaultVisual(display, DefaultScreen(display));
+    auto part = [color](unsigned long mask) {
+        int shift = std::countr_zero(mask);
+        return (unsigned short)(((color->pixel & mask) >> shift) * 65535 / (mask >> shift));
+    };
+    color->red = part(visual->red_mask);
+    color->green = part(visual->green_mask);
+    color->blue = part(visual->blue_mask);
+    color->flags = DoRed | DoGreen | DoBlue;
 }
 
 static int distance(const XColor& a, const XColor& b)
@@ -88,7 +137,7 @@ static bool x_color_init(color_instance* c, Lisp_Object name, Lisp_Object device
         signal_error_with_object_per_behavior(message, name, shared.color, errb);
         return false;
     };
-    if (!XParseColor(display, default_colormap(display), as_string(name).data, &color))
+    if (!x_parse_color(display, default_colormap(display), as_string(name).data, &color))
         return fail("unrecognized color");
     if (!x_alloc_closest_color(display, default_colormap(display), &color))
         return fail("couldn't allocate color");
@@ -138,7 +187,8 @@ static Lisp_Object x_color_rgb_components(color_instance* c)
 static bool x_color_name_valid_p(device* d, Lisp_Object name)
 {
     XColor color;
-    return XParseColor(x_display(d), default_colormap(x_display(d)), as_string(name).data, &color);
+    return x_parse_color(x_display(d), default_colormap(x_display(d)), as_string(name).data,
+                         &color);
 }
 
 void x_color_set_methods()

@@ -206,6 +206,15 @@ void x_intern_atoms(Display* display, std::span<const x_named_atom> table)
         row.atom = *next++;
 }
 
+// The toolkit asks for these one by one. Xlib keeps them.
+static void fetch_atoms_of_toolkit(Display* display)
+{
+    const char* names[] = {"_MOTIF_DEFAULT_BINDINGS", "Pixel Sets", "WM_CLIENT_LEADER",
+                           "WM_LOCALE_NAME", "WM_PROTOCOLS"};
+    Atom atoms[std::size(names)];
+    XInternAtoms(display, const_cast<char**>(names), int(std::size(names)), False, atoms);
+}
+
 static void intern_window_manager_atoms(x_device_data* data)
 {
     const x_named_atom table[] = {
@@ -300,6 +309,7 @@ static void x_device_open(device* d, Lisp_Object)
     if (default_x_device == nil)
         default_x_device = to_lisp(d);
     name_device(d);
+    fetch_atoms_of_toolkit(data->display);
     data->application_shell = XtAppCreateShell(
         nullptr, x_application_class(), applicationShellWidgetClass, data->display, nullptr, 0);
     x_check_geometry_resource(data->display);

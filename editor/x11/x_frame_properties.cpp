@@ -9,6 +9,7 @@
 
 #include "widgets/frame_widget.hpp"
 #include "x11/start_up_steps.hpp"
+#include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_scrollbar.hpp"
@@ -92,7 +93,7 @@ static Lisp_Object color_text(const frame* f, Pixel pixel)
 {
     XColor color{};
     color.pixel = pixel;
-    XQueryColor(x_display(f), x_data(f)->frame_widget->core.colormap, &color);
+    x_query_color(x_display(f), x_data(f)->frame_widget->core.colormap, &color);
     char text[20];
     std::snprintf(text, sizeof text, "#%04x%04x%04x", color.red, color.green, color.blue);
     return string_from_zstring(text);

@@ -201,7 +201,7 @@ struct xpm_attributes : XpmAttributes {
 // For the library: 1, or 0 when there is no such colour, or -1 when NAME is none.
 static int allocate_color(Display* display, Colormap colormap, char* name, XColor* color, void*)
 {
-    if (name && !XParseColor(display, colormap, name, color))
+    if (name && !x_parse_color(display, colormap, name, color))
         return -1;
     return x_alloc_closest_color(display, colormap, color);
 }
@@ -289,8 +289,8 @@ static void choose_cursor_colors(Display* display, const image_instance* image, 
         std::find_if(first, end, [=](unsigned long pixel) { return pixel != *first; });
     foreground->pixel = *first;
     background->pixel = other == end ? end[-1] : *other;
-    XQueryColor(display, x_image_colormap(display), foreground);
-    XQueryColor(display, x_image_colormap(display), background);
+    x_query_color(display, x_image_colormap(display), foreground);
+    x_query_color(display, x_image_colormap(display), background);
     auto brightness = [](const XColor* c) { return c->red / 3 + c->green / 3 + c->blue / 3; };
     if (brightness(background) < brightness(foreground))
         std::swap(*foreground, *background);

@@ -217,7 +217,7 @@ static const x_shades& shades_of(const frame* f, unsigned long background)
     Display* display = x_display(f);
     XColor color{};
     color.pixel = background;
-    XQueryColor(display, DefaultColormap(display, DefaultScreen(display)), &color);
+    x_query_color(display, DefaultColormap(display, DefaultScreen(display)), &color);
     known.made = true;
     known.background = background;
     known.has_light = shade(f, color, 1.2, &known.light);

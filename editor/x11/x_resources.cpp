@@ -326,7 +326,7 @@ static bool allocate_named_color(Display* display, Colormap colormap, const char
                                  Pixel* pixel)
 {
     XColor color, exact;
-    if (XParseColor(display, colormap, name, &color) &&
+    if (x_parse_color(display, colormap, name, &color) &&
         x_alloc_closest_color(display, colormap, &color)) {
         *pixel = color.pixel;
         return true;
