@@ -74,9 +74,16 @@ CHECK is called with the string and signals an error for one that the display do
   "Return the name of the foreground colour of FACE in DOMAIN. See `face-property-instance'."
   (color-instance-name (face-foreground-instance face domain default no-fallback)))
 
+(defun warn-of-unknown-value (value make tag-set)
+  "Warn when the display in use, if TAG-SET means it, has no font or colour VALUE. MAKE makes one.
+Faces themselves say nothing and do without."
+  (if (and (stringp value) (eq (console-type) 'x) (device-matches-specifier-tag-set-p (selected-device) tag-set))
+      (funcall make value nil 'warn)))
+
 (defun set-face-foreground (face color &optional locale tag-set how-to-add)
   "Make COLOR the foreground colour of FACE. See `set-face-property'."
   (interactive (read-face-value "foreground colour" 'make-color-instance))
+  (warn-of-unknown-value color 'make-color-instance tag-set)
   (set-face-property face 'foreground color locale tag-set how-to-add))
 
 (defun face-background (face &optional locale tag-set exact-p)
@@ -94,6 +101,7 @@ CHECK is called with the string and signals an error for one that the display do
 (defun set-face-background (face color &optional locale tag-set how-to-add)
   "Make COLOR the background colour of FACE. See `set-face-property'."
   (interactive (read-face-value "background colour" 'make-color-instance))
+  (warn-of-unknown-value color 'make-color-instance tag-set)
   (set-face-property face 'background color locale tag-set how-to-add))
 
 (defun face-font (face &optional locale tag-set exact-p)
@@ -111,6 +119,7 @@ CHECK is called with the string and signals an error for one that the display do
 (defun set-face-font (face font &optional locale tag-set how-to-add)
   "Make FONT the font of FACE. See `set-face-property'."
   (interactive (read-face-value "font" 'make-font-instance))
+  (warn-of-unknown-value font 'make-font-instance tag-set)
   (set-face-property face 'font font locale tag-set how-to-add))
 
 (defun face-background-pixmap (face &optional locale tag-set exact-p)

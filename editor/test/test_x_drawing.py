@@ -301,6 +301,15 @@ class ColorsAndFonts(OnDisplay):
                    "(t nil t t)")
         self.assertIn("couldn't load font", self.eval('(make-font-instance "no font")'))
 
+    def test_faces_warn_of_what_the_display_lacks(self):
+        self.start()
+        self.eval("""(progn (set-face-font 'bold "no font") (set-face-background 'bold "no colour" nil '(tty))
+                            (set-face-background 'bold "no hue") (set-face-background 'bold "red"))""")
+        self.wait_for("""(save-excursion
+                           (set-buffer (get-buffer-create "*Warnings*"))
+                           (mapcar (lambda (name) (goto-char 1) (not (null (search-forward name nil t))))
+                                   '("no font" "no hue" "no colour" "red")))""", "(t t nil nil)")
+
 
 if __name__ == "__main__":
     unittest.main()
