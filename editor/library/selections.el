@@ -6,11 +6,11 @@
 (defvar primary-selection-buffer nil
   "The buffer in which the text was selected that is offered as primary selection.")
 
-(defun own-selection (text &optional selection)
-  "Offer TEXT to other programs as SELECTION, by default `PRIMARY'."
+(defun own-selection (text &optional selection device)
+  "Offer TEXT to other programs as SELECTION, by default `PRIMARY', on DEVICE, by default the selected one."
   (let ((selection (or selection 'PRIMARY)))
     (if (eq selection 'PRIMARY) (setq primary-selection-buffer (current-buffer)))
-    (x-own-selection-internal selection text)))
+    (x-own-selection-internal selection text device)))
 
 (defun disown-selection (&optional selection)
   "No longer offer other programs anything as SELECTION, by default `PRIMARY'."
@@ -117,10 +117,13 @@
   "Longer texts do not go into cut buffers, which the display keeps for good.")
 
 (defun offer-killed-text (text)
-  "Make TEXT the clipboard of the display that is in use, if there is one."
-  (when (and (eq (console-type) 'x) (> (length text) 0))
-    (own-selection text 'CLIPBOARD)
-    (when (<= (length text) cut-buffer-limit)
+  "Make TEXT the clipboard of all displays that show the editor: there, too, it is newer than what they have."
+  (when (> (length text) 0)
+    (dolist (console (console-list))
+      (if (eq (console-type console) 'x)
+          (condition-case nil (own-selection text 'CLIPBOARD (car (console-device-list console)))
+            (error nil))))              ; the connection may just have been lost
+    (when (and (eq (console-type) 'x) (<= (length text) cut-buffer-limit))
       (x-rotate-cutbuffers-internal 1)
       (x-store-cutbuffer-internal 'CUT_BUFFER0 (text-in-latin-1 text)))))
 

@@ -70,6 +70,27 @@ class Selections(OnDisplay):
         self.touch(600)
         self.other.check("(current-kill 0)", '"mine"')
 
+    def test_what_was_killed_outlives_the_frame(self):
+        self.touch(100)
+        self.eval("""(let ((frame (make-frame))) (select-frame frame) (kill-new "mine") (delete-frame frame))""")
+        self.touch(600)
+        self.other.check("(current-kill 0)", '"mine"')
+
+    def test_what_is_killed_is_newer_on_all_displays(self):
+        far = self.display()
+
+        def take_clipboard():
+            far.XSetSelectionOwner(far.display, far.atom("CLIPBOARD"), far.make_window(), 0)
+            far.sync()
+
+        self.eval(f"""(progn (setq frame (make-frame nil (make-device 'x "{far.name}"))) nil)""")
+        take_clipboard()
+        self.touch(100)
+        self.eval('(kill-new "mine")')
+        self.check("(progn (select-frame frame) (x-selection-owner-p 'CLIPBOARD))", "t")
+        take_clipboard()
+        self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
+
     def test_motif_programs_find_what_was_cut_once_the_user_has_gone(self):
         in_motif = lambda: self.screen.has_property(self.screen.root, "_MOTIF_CLIP_HEADER")
         self.screen.focus(self.window())

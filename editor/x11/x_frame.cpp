@@ -14,6 +14,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_scrollbar.hpp"
+#include "x11/x_selection.hpp"
 #include "x11/x_window_manager.hpp"
 
 #include <string>
@@ -376,6 +377,7 @@ static void x_frame_destroy(frame* f)
         return;
     if (data->owns_shell)
         x_move_wm_command(f);
+    x_move_selections(f);
     if (!went_with_its_parent(f)) {
         frame_part(data->frame_widget).frame = nullptr;
         XtDestroyWidget(data->shell);

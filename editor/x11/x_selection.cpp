@@ -64,19 +64,55 @@ static uint32_t time_in_entry(Lisp_Object entry)
     return time;
 }
 
+static void note_owned_selection(const device* d, Lisp_Object selection, Lisp_Object value,
+                                 uint32_t time)
+{
+    Lisp_Object& owned = x_data(d)->owned_selections;
+    Lisp_Object entry = list_of_three(selection, value, make_opaque_block(sizeof time, &time));
+    owned = cons(entry, remassq_unchecked(selection, owned));
+    if (selection == symbols.clipboard)
+        x_data(d)->motif_lacks_clipboard = true;
+}
+
 static void x_take_selection(const device* d, Lisp_Object selection, Lisp_Object value)
 {
     Window window = own_window();
     Atom atom = lisp_symbol_to_atom(d, selection, false);
     auto time = uint32_t(x_data(d)->mouse_timestamp);
     XSetSelectionOwner(x_display(d), atom, window, time);
-    if (XGetSelectionOwner(x_display(d), atom) != window)
-        return; // another program has taken it since then
-    Lisp_Object& owned = x_data(d)->owned_selections;
-    Lisp_Object entry = list_of_three(selection, value, make_opaque_block(sizeof time, &time));
-    owned = cons(entry, remassq_unchecked(selection, owned));
-    if (selection == symbols.clipboard)
-        x_data(d)->motif_lacks_clipboard = true;
+    if (XGetSelectionOwner(x_display(d), atom) == window) // else another program has just taken it
+        note_owned_selection(d, selection, value, time);
+}
+
+// The user is at another display. Its last event may be old, but what is offered is new; the server
+// grants it always, so that nobody waits for a display that may be far away.
+static void x_take_selection_elsewhere(const device* d, Lisp_Object selection, Lisp_Object value)
+{
+    if (d->selected_frame == nil)
+        return;
+    XSetSelectionOwner(x_display(d), lisp_symbol_to_atom(d, selection, false),
+                       x_text_window(as<frame>(d->selected_frame)), CurrentTime);
+    note_owned_selection(d, selection, value, uint32_t(x_data(d)->last_server_timestamp));
+}
+
+// The window that owns a selection takes it along when it goes, and nobody tells us.
+void x_move_selections(const frame* f)
+{
+    const device* d = device_of(f);
+    const frame* other = find_x_frame(d, [=](const frame* other) {
+        return other != f && XtIsRealized(x_data(other)->frame_widget);
+    });
+    if (x_data(d)->lost)
+        return;
+    if (!other) {
+        x_data(d)->owned_selections = nil;
+        return;
+    }
+    for (Lisp_Object rest = x_data(d)->owned_selections; is_cons(rest); rest = cdr_of(rest)) {
+        Atom atom = lisp_symbol_to_atom(d, car_of(car_of(rest)), false);
+        if (XGetSelectionOwner(x_display(d), atom) == x_text_window(f))
+            XSetSelectionOwner(x_display(d), atom, x_text_window(other), CurrentTime);
+    }
 }
 
 static bool is_integer_pair(Lisp_Object x)
@@ -339,16 +375,21 @@ static Lisp_Object selection_argument(Lisp_Object selection)
     return selection == nil ? symbols.primary : selection == t ? symbols.secondary : selection;
 }
 
-// (x-own-selection-internal SELECTION-NAME SELECTION-VALUE)
+// (x-own-selection-internal SELECTION-NAME SELECTION-VALUE &optional DEVICE)
 // Offer SELECTION-VALUE to other programs as the selection SELECTION-NAME, and return it.
 // Who asks for it gets what `selection-converter-alist' makes of the value.
-static Lisp_Object x_own_selection_internal(Lisp_Object selection, Lisp_Object value)
+// DEVICE is the display, by default the selected one.
+static Lisp_Object x_own_selection_internal(Lisp_Object selection, Lisp_Object value,
+                                            Lisp_Object device)
 {
-    const device* d = resolve_x_device(nil);
+    const ::device* d = resolve_x_device(device);
     selection = selection_argument(selection);
     if (value == nil)
         signal_error_formatted("selection-value may not be nil.");
-    x_take_selection(d, selection, value);
+    if (d == resolve_device_arg(nil))
+        x_take_selection(d, selection, value);
+    else
+        x_take_selection_elsewhere(d, selection, value);
     return value;
 }
 
@@ -417,7 +458,7 @@ static Lisp_Object x_selection_reply_timeout_internal(Lisp_Object)
 // ---- Start-up
 
 constinit primitive x_selection_primitives[] = {
-    {"x-own-selection-internal", x_own_selection_internal},
+    {"x-own-selection-internal", x_own_selection_internal, required(2)},
     {"x-get-selection-internal", x_get_selection_internal},
     {"x-disown-selection-internal", x_disown_selection_internal, required(1)},
     {"x-selection-owner-p", x_selection_owner_p, required(0)},
