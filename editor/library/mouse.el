@@ -235,11 +235,11 @@ Two clicks in a row select whole words, three whole lines."
     (shift button4) mouse-wheel-left    button6 mouse-wheel-left
     (shift button5) mouse-wheel-right   button7 mouse-wheel-right
     (shift button6) mouse-wheel-left    (shift button7) mouse-wheel-right
-    button0 ignore)) ; all buttons behind the seventh
+    button0 ignore  (shift button0) ignore)) ; all buttons behind the seventh
 
-(dolist (wheel '(button4 button5 button6 button7))
-  (dolist (modifier '(control meta))
-    (define-key global-map (list modifier wheel) 'ignore)))
+(dolist (button '(button4 button5 button6 button7 button0))
+  (dolist (modifiers '((control) (meta) (control shift) (meta shift) (control meta) (control meta shift)))
+    (define-key global-map (append modifiers (list button)) 'ignore)))
 
 (defvar modeline-map (make-sparse-keymap 'modeline-map)
   "What mouse buttons do over modelines.")
