@@ -54,10 +54,10 @@ class OnTerminal(FolderTest):
         self.start()
         self.expect("*scratch*")
         self.evaluate('(call-process "sh" nil t nil "-c" "echo begun; exec sleep 100")')
-        self.expect("begun")
+        self.expect("begun\n")  # not what was typed
         self.type(b"\x07", "Quit")
         self.evaluate('(call-process "sh" nil t t "-c" "trap : INT; echo stubborn; while :; do sleep 1; done")')
-        self.expect("stubborn")
+        self.expect("begun\nstubborn\n")
         self.type(b"\x07", "Waiting for process to die...(type C-g again to kill it instantly)")
         self.type(b"\x07", "Quit")
 
