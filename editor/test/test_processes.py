@@ -53,7 +53,7 @@ class OnTerminal(FolderTest):
     def test_quitting_interrupts_the_program_and_then_kills_it(self):
         self.start()
         self.expect("*scratch*")
-        self.evaluate('(call-process "sh" nil t nil "-c" "echo begun; exec sleep 100")')
+        self.evaluate('(call-process "sh" nil t t "-c" "echo begun; exec sleep 100")')
         self.expect("begun\n")  # not what was typed
         self.type(b"\x07", "Quit")
         self.evaluate('(call-process "sh" nil t t "-c" "trap : INT; echo stubborn; while :; do sleep 1; done")')
