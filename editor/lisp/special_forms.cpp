@@ -246,12 +246,13 @@ static Lisp_Object let(Lisp_Object args)
     int count = unbox_int(length(*rest));
     Lisp_Object* elements = value_stack_take(count);
     Lisp_Object* values = value_stack_take(count);
-    for (int i = 0; i < count; ++i, *rest = cdr(*rest)) {
+    int evaluated = 0; // a value may cut off the rest of the list
+    for (; evaluated < count && *rest != nil; ++evaluated, *rest = cdr(*rest)) {
         quit_check();
-        elements[i] = car(*rest);
-        values[i] = binding_value(elements[i]);
+        elements[evaluated] = car(*rest);
+        values[evaluated] = binding_value(elements[evaluated]);
     }
-    for (int i = 0; i < count; ++i)
+    for (int i = 0; i < evaluated; ++i)
         bind_dynamically(bound_symbol(elements[i]), values[i]);
     value_stack_top = rest;
     return unwind_to_depth(depth, progn(cdr(args)));

@@ -61,7 +61,7 @@
   (make-list (many 100000) 5)           ; where the part was
   1)
 (check "what a running form loses stays as long as the form needs it"
-       '((1 2 3) (1 2 3) (1 2) (1 2) 2 2 2)
+       '((1 2 3) (1 2 3) (1 2) (1 2) 1 2 2 2)
        (mapcar '(lambda (row)
                   (fset 'short-lived (list 'lambda (list 'a 'b 'c) (list 'list 'a 'b 'c)))
                   (let ((cut (car row)) (form (copy-tree (nth 1 row)))) (eval form)))
@@ -69,6 +69,7 @@
                  ((fset 'short-lived nil) (short-lived (cut-off) 2 3))
                  ((setcar (cdr form) nil) (let ((a (cut-off)) (b 2)) (list a b)))
                  ((setcar (cdr form) nil) (let* ((a (cut-off)) (b 2)) (list a b)))
+                 ((setcdr (nth 1 form) nil) (let ((a (cut-off)) (b 2)) a))
                  ((setcar (cdr form) nil) (cond ((cut-off) 2)))
                  ((setcdr form nil)       (if (cut-off) 2))
                  ((setcdr form nil)       (catch (cut-off) 2)))))
