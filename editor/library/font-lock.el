@@ -103,10 +103,35 @@
 
 (add-hook 'pre-idle-hook 'font-lock-show-changes)
 
+(defconst font-lock-reach 1000
+  "How much of a line on either side of a change is shown anew; the rest of a long one is only if it has to.")
+
+(defun font-lock-line-start (position)
+  "Return where the line of POSITION begins, or a word before it that is near enough."
+  (save-excursion
+    (goto-char position)
+    (let ((start (point-at-bol)))
+      (goto-char (max start (- position font-lock-reach)))
+      (if (> (point) start) (re-search-backward "\\<" start 'move))
+      (point))))
+
+(defun font-lock-line-end (position)
+  "Return where the line behind POSITION begins, or a word behind it that is far enough.
+That word is shown as code: if it still is, so is what follows, while one string may have become part of another."
+  (save-excursion
+    (goto-char position)
+    (let ((end (progn (forward-line 1) (point))))
+      (goto-char (min end (+ position font-lock-reach)))
+      (if (< (point) end) (re-search-forward "\\<" end 'move))
+      (while (and (< (point) end)
+                  (memq (get-text-property (point) 'face) '(font-lock-string-face font-lock-comment-face)))
+        (goto-char (next-single-property-change (point) 'face nil end))
+        (re-search-forward "\\<" end 'move))
+      (point))))
+
 (defun font-lock-show-change (start end)
-  "Show what the text between START and END has become, and the lines behind it that are something else now."
-  (let ((from (save-excursion (goto-char start) (beginning-of-line) (point)))
-        (to (save-excursion (goto-char end) (forward-line 1) (point))))
+  "Show what the text between START and END has become, and the text behind it that is something else now."
+  (let ((from (font-lock-line-start start)) (to (font-lock-line-end end)))
     (font-lock-fontify from to)
     (while (and (< to (point-max)) (font-lock-differs-p to))
       (setq from to
@@ -114,7 +139,7 @@
       (font-lock-fontify from to))))
 
 (defun font-lock-differs-p (position)
-  "Say whether the line that begins at POSITION is in a string or comment and does not look so, or the other way round."
+  "Say whether the text at POSITION is in a string or comment and does not look so, or the other way round."
   (let ((shown (cdr (assq (get-text-property position 'face)
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))

@@ -224,6 +224,20 @@ int g() {
                      '(progn (font-lock-mode 1) (setq faces (faces-at 1 4 12 19 27 30)))
                      'c-mode)
          faces))
+(check "a quote turns all that follows in a long line inside out"
+       '((nil string nil string) (string nil string nil))
+       (let (faces)
+         (after-edit ""
+                     '(progn
+                        (insert (apply 'concat (make-list 1000 "a 'b'; ")))
+                        (font-lock-mode 1)
+                        (push (faces-at 1 4 6994 6997) faces)
+                        (goto-char 1)
+                        (insert "'")
+                        (run-hooks 'pre-idle-hook)
+                        (push (faces-at 2 5 6995 6998) faces))
+                     'c-mode)
+         (nreverse faces)))
 (defun colours-after (form)
   "One letter for each character of the text of c-mode that FORM has changed: c in comments, s in strings."
   (let (letters)
