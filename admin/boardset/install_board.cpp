@@ -410,7 +410,7 @@ int idinstall(const word_list& arguments)
     installation install(arguments);
     bool is_good = check_request(install);
     if (is_good && HasString(install.index, TYPE, "MDI", true) == 1) {
-        install.net = getlowestnetX();
+        install.net = element_names().net_number(install.driver() + std::to_string(install.number));
         is_good = install.net >= 0 || refuse("idinstall: error in getlowestnetX");
     }
     if (is_good) {

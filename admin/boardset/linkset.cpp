@@ -60,6 +60,16 @@ static bool add_dlpimdi_line(const installation& install)
     return !status || refuse("couldn't write %s: %s", path.c_str(), std::strerror(status));
 }
 
+std::optional<int> net_of_board(const std::string& board)
+{
+    for (const std::string& line : read_lines(nd_folder("dlpimdi")).value_or(text_lines())) {
+        const size_t colon = line.find(':');
+        if (line.starts_with("net") && line.substr(colon + 1).starts_with(board + ":"))
+            return whole_number(line.substr(3, colon - 3));
+    }
+    return {};
+}
+
 static void blank_field(std::string& line, const std::string& net)
 {
     if (line.starts_with(net + ":"))

@@ -1,6 +1,7 @@
 #include "next_boards.hpp"
 
 #include "diagnostics.hpp"
+#include "linkset.hpp"
 #include "outside_commands.hpp"
 #include "resource_manager.hpp"
 #include "values.hpp"
@@ -31,7 +32,7 @@ int AtMAX_BDLimit(int index)
     return 1;
 }
 
-int getlowestnetX()
+static int getlowestnetX()
 {
     constexpr int highest = 100, is_installed = 0x7;
     for (int n = 0; n < highest; ++n) {
@@ -65,17 +66,26 @@ int free_board_number(const std::string& driver)
     return number;
 }
 
+int element_names::net_number(const std::string& board)
+{
+    if (const auto begun = net_of_board(board))
+        return *begun;
+    if (lowest_net < 0)
+        lowest_net = getlowestnetX();
+    return lowest_net;
+}
+
 std::string element_names::next(const char* operation, int index)
 {
-    if (HasString(index, TYPE, "MDI", true) == 1) {
-        if (net < 0)
-            net = getlowestnetX();
-        if (net >= 0)
-            return "net" + std::to_string(net);
-        failed("%s: error in getlowestnetX", operation);
-        return "";
-    }
     const std::string driver = StringListPrint(index, DRIVER_NAME);
     const int number = free_board_number(driver);
-    return number < 0 ? "" : driver + "_" + std::to_string(number);
+    if (number < 0)
+        return "";
+    if (HasString(index, TYPE, "MDI", true) != 1)
+        return driver + "_" + std::to_string(number);
+    const int net = net_number(driver + std::to_string(number));
+    if (net >= 0)
+        return "net" + std::to_string(net);
+    failed("%s: error in getlowestnetX", operation);
+    return "";
 }

@@ -94,24 +94,27 @@ class Interruptions(unittest.TestCase):
             machine.ask(INSTALL, "resput 3 MODNAME=unused", "resput 4 MODNAME=unused")
             self.check_board(machine, True)
 
-    def test_what_a_power_cut_leaves_can_be_removed(self):
-        with machine_with(PCI_FILE) as machine:
-            machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
-            netinfo = machine.read("usr/sbin/netinfo")
-            machine.write("usr/sbin/netinfo", WAITING, 0o755)
-            child = machine.start(commands=["idinstall 0 0 0 1 KEY=3"])
-            wait_for(machine.path("started"))
-            child.kill()
-            child.communicate()
-            machine.write("signalled", "")
-            machine.write("usr/sbin/netinfo", netinfo, 0o755)
-            self.assertIn("net0", os.listdir(machine.path("etc/conf/mdevice.d")))
-            machine.write("usr/lib/linkset/notes", "")
-            machine.ask("idremove net0 0", "idremove ../notes 0")
-            self.assertNotIn("net0", os.listdir(machine.path("etc/conf/mdevice.d")))
-            self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "")
-            self.assertEqual([path for folder, _, files in os.walk(machine.path("usr/lib/linkset"))
-                              for path in files], ["notes", "boardset"])
+    def test_what_a_power_cut_leaves_can_be_removed_or_installed_again(self):
+        install = "idinstall 0 0 0 1 KEY=3"
+        for again in [], [install]:
+            with self.subTest(again), machine_with(PCI_FILE) as machine:
+                machine.add_pci_board("0000:00:03.0", 0x80861229, 0x020000)
+                netinfo = machine.read("usr/sbin/netinfo")
+                machine.write("usr/sbin/netinfo", WAITING, 0o755)
+                child = machine.start(commands=[install])
+                wait_for(machine.path("started"))
+                child.kill()
+                child.communicate()
+                machine.write("signalled", "")
+                machine.write("usr/sbin/netinfo", netinfo, 0o755)
+                self.assertIn("net0", os.listdir(machine.path("etc/conf/mdevice.d")))
+                self.assertEqual(rows(machine.ask("showtopo ETHER")[0])[0]["LSETELEMENT"], "net0")
+                machine.write("usr/lib/linkset/notes", "")
+                machine.ask(*again, "idremove net0 0", "idremove ../notes 0")
+                self.assertNotIn("net0", os.listdir(machine.path("etc/conf/mdevice.d")))
+                self.assertEqual(machine.read("etc/inst/nd/dlpimdi"), "")
+                self.assertEqual([path for folder, _, files in os.walk(machine.path("usr/lib/linkset"))
+                                  for path in files], ["notes", "boardset"])
 
 
 class Neighbours(unittest.TestCase):
