@@ -37,7 +37,7 @@ class OnTerminal(FolderTest):
             self.start("-eval", f"""(progn (setq standard-output 'external-debugging-output)
                 (setcdr command-line-args (list "" "" {names})))""",
                        "-l", os.path.join(TESTS, "check.el"), errors=errors.fileno())
-            while self.terminal.read(20):
+            while self.terminal.read(PATIENCE):
                 pass
             errors.seek(0)
             self.assertRegex(errors.read().decode(), r"\b[1-9]\d* passed, 0 failed")
@@ -66,11 +66,10 @@ class OnTerminal(FolderTest):
         self.expect("*scratch*")
         self.evaluate("(let ((inhibit-quit t)) (message \"deaf\") (sit-for 0) (while t))")
         self.expect("deaf")
-        self.terminal.type(b"\x07")
-        self.terminal.read(0.3)
-        self.terminal.type(b"\x07")
+        # The second interrupt makes it ask; one that comes before the first was taken is lost.
+        self.assertTrue(self.terminal.wait_for(
+            lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(b"\x07")))
         # A shell would have the terminal now; there is none.
-        self.expect("Auto-save? (y or n)")
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
 

@@ -5,7 +5,7 @@ import os
 import tempfile
 import unittest
 
-from collection import program
+from collection import PATIENCE, program
 from screen import Screen, Terminal
 
 # name: (Lisp that makes the text, the lines of the window, CURSOR: (row, column))
@@ -128,7 +128,7 @@ class Redisplay(unittest.TestCase):
             terminal = Terminal([program("tessel-tty"), "-q", "-l", path], rows, columns,
                                 {"HOME": folder, "LC_ALL": "C.UTF-8"})
             self.addCleanup(terminal.close)
-            while terminal.read(20):
+            while terminal.read(PATIENCE):
                 pass
         return terminal.output.split(b"\a")
 

@@ -220,7 +220,7 @@ class Typing(FolderTest):
         self.expect("said")
         self.assertFalse(select.select([other], [], [], 0.1)[0])
         os.write(other, b"1\n")  # for the program that has the terminal now
-        self.assertTrue(select.select([slave], [], [], 10)[0])
+        self.assertTrue(select.select([slave], [], [], PATIENCE)[0])
         self.assertEqual(os.read(slave, 10), b"1\n")
         self.type(b"4")
         self.expect("taken")

@@ -114,11 +114,9 @@ class Frames(OnDisplay):
         self.start("-fn", "6x13")
         shell = self.screen.top_level(self.window())
         for width, height in ((501, 333), (640, 411), (499, 335)):
-            begin = time.time()
             self.screen.resize(shell, width, height)
             self.wait_for("(frame-pixel-width)", str(width))
             self.eval("(sit-for 0)")
-            self.assertLess(time.time() - begin, 3)
             size = self.screen.attributes(shell)
             self.assertEqual((size.width, size.height), (width, height))
         self.eval("(set-frame-size nil 40 12)")

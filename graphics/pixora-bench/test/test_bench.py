@@ -3,7 +3,7 @@
 import os
 import subprocess
 
-from collection import FolderTest, program
+from collection import PATIENCE, FolderTest, program
 from virtual_display import VirtualDisplay
 
 
@@ -30,7 +30,7 @@ class Bench(FolderTest):
     def test_without_a_display(self):
         self.environment["DISPLAY"] = ":no"
         process = self.start("x.ppm")
-        self.assertEqual(process.communicate(timeout=20), (".\nCannot open display\n", ""))
+        self.assertEqual(process.communicate(timeout=PATIENCE), (".\nCannot open display\n", ""))
         self.assertEqual(process.returncode, 1)
 
     def test_reports(self):
@@ -52,5 +52,5 @@ class Bench(FolderTest):
     def test_no_picture(self):
         self.start_server()
         process = self.start("missing.ppm")
-        self.assertIn("PixOra ERROR: Cannot load image: missing.ppm\n", process.communicate(timeout=20)[1])
+        self.assertIn("PixOra ERROR: Cannot load image: missing.ppm\n", process.communicate(timeout=PATIENCE)[1])
         self.assertEqual(process.returncode, 1)

@@ -42,7 +42,7 @@ def fresh_directories():
 
 
 def connect(port, source="127.0.0.1"):
-    return socket.create_connection(("127.0.0.1", port), 20, (source, 0))
+    return socket.create_connection(("127.0.0.1", port), PATIENCE, (source, 0))
 
 
 def read(name):
