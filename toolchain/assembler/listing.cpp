@@ -243,7 +243,7 @@ static void listing_page(const list_info_struct* entry)
     subtitle = new_subtitle ? new_subtitle : subtitle;
     if (++page > 1)
         fputc('\f', list_file);
-    fprintf(list_file, "%s %s \t\t\tpage %u\n%s\n%s\n", "VASK LISTING", fn, page, title, subtitle);
+    fprintf(list_file, "VASK LISTING %s \t\t\tpage %u\n%s\n%s\n", fn, page, title, subtitle);
     on_page = 3;
     eject = false;
 }

@@ -96,8 +96,8 @@ static void print_version(const char*)
 
 static void dump_config(const char*)
 {
-    fprintf(stderr, "alias = %s\ncanonical = %s\ncpu-type = %s\nbfd-target = %s\n", target_alias,
-            target_alias, "i386", library_target);
+    fprintf(stderr, "alias = %s\ncanonical = %s\ncpu-type = i386\nbfd-target = %s\n", target_alias,
+            target_alias, library_target);
     xexit(0);
 }
 

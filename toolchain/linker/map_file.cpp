@@ -3,6 +3,7 @@
 #include "messages.hpp"
 #include "script_commands.hpp"
 
+#include <library_messages.hpp>
 #include <unordered_map>
 
 void pad_to_column(FILE* stream, size_t used, size_t column)
@@ -49,12 +50,8 @@ static bfd* cause_of(const bfd_link_hash_entry* h)
 void map_archive_member(bfd* member, const char* symbol)
 {
     static bool heading;
-    if (!std::exchange(heading, true))
-        minfo("%-29s %s\n\n", "Archive member included", "because of file (symbol)");
-    std::string name = member->filename;
-    if (member->my_archive)
-        name = std::string(member->my_archive->filename) + "(" + name + ")";
-    print_name(name, 30);
+    print_heading_once(&heading, "Archive member included       because of file (symbol)\n\n");
+    print_name(shown_name(member), 30);
     bfd_link_hash_entry* h = bfd_link_hash_lookup(link_info.hash, symbol, false, false, true);
     if (!h) {
         minfo("(%s)\n", symbol);

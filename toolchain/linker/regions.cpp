@@ -57,7 +57,7 @@ void set_load_address(output_section_statement* os, lang_phase_type phase)
         if (value.valid)
             distance = value.value + section_address(value.section) - section_address(os);
         else if (phase == lang_final_phase_enum)
-            fatal("%F%S non constant expression for %s\n", "load base");
+            fatal("%F%S non constant expression for load base\n");
     } else if (os->addr_tree) {
         distance = 0;
     }

@@ -662,8 +662,8 @@ void list_supported_targets(std::FILE* stream)
 
 [[noreturn]] void print_version()
 {
-    std::printf("Norvik %s %s\n", "symlist", "2.8.1");
-    std::puts("It lists what the object-file library of this machine can read.\n"
+    std::puts("Norvik symlist 2.8.1\n"
+              "It lists what the object-file library of this machine can read.\n"
               "There is no warranty, to the extent permitted by law.");
     std::exit(EXIT_SUCCESS);
 }
