@@ -123,6 +123,9 @@ int main(int argc, char** argv)
     program_name = argv[0];
     parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
+    // All of them first: an error in one removes the output.
+    for (int i = optind; i < argc; ++i)
+        spare_input(argv[i]);
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);

@@ -217,8 +217,8 @@ class Premac(FolderTest):
 
     def test_the_source_is_not_overwritten(self):
         path = self.write("in.s", " x\n")
-        for source in path, self.write("outer.s", " .INCLUDE \"in.s\"\n"):
-            result = run("premac", "-o", path, source, cwd=self.folder)
+        for sources in [path], [self.write("outer.s", " .INCLUDE \"in.s\"\n")], ["none.s", path]:
+            result = run("premac", "-o", path, *sources, cwd=self.folder)
             self.assertIn(b"would overwrite the source", result.stderr)
             self.assertEqual((result.returncode, os.path.getsize(path)), (1, 3))
 
