@@ -1,5 +1,6 @@
 #include "output_check.hpp"
 
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -19,7 +20,8 @@ std::string overwritten_input(const char* output, const std::vector<std::string>
 
 void remove_output(const char* name)
 {
-    struct stat status;
-    if (lstat(name, &status) == 0 && S_ISREG(status.st_mode))
+    std::error_code problem;
+    if (std::filesystem::is_regular_file(name, problem) &&
+        !std::filesystem::read_symlink(name, problem).native().starts_with("/proc/"))
         unlink(name);
 }

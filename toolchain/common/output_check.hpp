@@ -9,5 +9,5 @@
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
 
 // After a failure, so that nothing takes an older output for that of this run. Only an ordinary file
-// goes: as root, /dev/stdout could be lost otherwise.
+// goes, or a link to one that is not /dev/stdout, which root could lose otherwise.
 void remove_output(const char* name);

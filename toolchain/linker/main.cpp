@@ -12,6 +12,7 @@
 #include "script_grammar.hpp"
 
 #include <cstring>
+#include <output_check.hpp>
 #include <sys/stat.h>
 #include <target_names.hpp>
 #include <terminal.hpp>
@@ -22,14 +23,14 @@ tether_config_type config;
 bfd_link_info link_info;
 link_state state;
 
-// What is left of a link that failed does not stay; but only an ordinary file is ours to remove.
-static void remove_output()
+// What is left of a link that failed does not stay.
+static void remove_failed_output()
 {
     if (!state.output_filename || !delete_output_file_on_failure)
         return;
     if (state.output_bfd)
         bfd_cache_close(state.output_bfd);
-    unlink_if_ordinary(state.output_filename);
+    remove_output(state.output_filename);
 }
 
 static bfd_hash_table* new_hash_table(unsigned buckets = 0)
@@ -270,7 +271,7 @@ int main(int argc, char** argv)
     bfd_init();
     bfd_set_error_program_name(argv[0]);
     catch_library_messages();
-    xatexit(remove_output);
+    xatexit(remove_failed_output);
     if (!bfd_set_default_target(library_target)) {
         einfo("%X%P: can't set BFD default target to `%s': %E\n", target_alias);
         xexit(1);
