@@ -73,7 +73,10 @@ static void check_outputs(const std::vector<std::string>& files)
 {
     spare_sources(files.empty() ? std::vector<std::string>{""} : files); // "" is the standard input
     std::error_code problem;
-    if (listing_file_name && strcmp(listing_file_name, out_file_name) == 0 &&
+    auto place = [&](const char* name) {
+        return std::filesystem::weakly_canonical(std::filesystem::absolute(name, problem), problem);
+    };
+    if (listing_file_name && place(listing_file_name) == place(out_file_name) &&
         !std::filesystem::is_other(out_file_name, problem)) // such as /dev/null
         koda_fatal("the listing would overwrite the object `%s'", out_file_name);
 }

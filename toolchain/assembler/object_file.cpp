@@ -38,7 +38,8 @@ void output_file_create(const char* name)
     if (strcmp(name, "-") == 0)
         koda_fatal("Can't open a bfd on stdout %s ", name);
     object_bytes = memfd_create("object", MFD_CLOEXEC);
-    stdoutput = bfd_fdopenw(name, library_target, dup(object_bytes));
+    // The library refuses names of folders, and does not say why.
+    stdoutput = bfd_fdopenw("the object", library_target, dup(object_bytes));
     if (!stdoutput)
         cannot("FATAL: Can't create %s", name);
     bfd_set_format(stdoutput, bfd_object);
@@ -58,9 +59,9 @@ void output_file_close(const char* name)
     off_t done = 0;
     for (ssize_t size; (size = pread(object_bytes, block, sizeof block, done)) > 0; done += size)
         if (fwrite(block, 1, size_t(size), file) != size_t(size))
-            cannot("FATAL: Can't close %s\n", name);
+            cannot("FATAL: Can't write %s", name);
     if (fclose(file) != 0)
-        cannot("FATAL: Can't close %s\n", name);
+        cannot("FATAL: Can't write %s", name);
 }
 
 void write_print_statistics()

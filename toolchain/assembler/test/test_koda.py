@@ -107,6 +107,24 @@ class Errors(unittest.TestCase):
                     self.assertIn(b"would overwrite the source", result.stderr)
                     self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
+    def test_other_names_keep_an_old_object(self):
+        with tempfile.TemporaryDirectory() as folder:
+            old, new = os.path.join(folder, "old"), os.path.join(folder, "new")
+            with open(old, "w") as file:
+                file.write("old")
+            for link in os.link, os.symlink:
+                link(old, new)
+                self.assertEqual(run("koda", "-o", new, "-", input=b" nop\n").returncode, 0)
+                self.assertEqual((os.path.getsize(old), os.path.islink(new)), (3, False))
+                os.remove(new)
+
+    def test_an_object_that_cannot_be_written(self):
+        for name, reason in [(os.curdir, b"create .: Is a directory"),
+                             ("/dev/full", b"write /dev/full: No space left on device")]:
+            result = run("koda", "-o", name, "-", input=b" nop\n")
+            self.assertIn(b"FATAL: Can't " + reason, result.stderr)
+            self.assertEqual(result.returncode, 1)
+
     def test_only_ordinary_files_are_removed(self):
         with tempfile.TemporaryDirectory() as folder:
             pipe = os.path.join(folder, "pipe")
