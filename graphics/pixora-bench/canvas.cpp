@@ -1,5 +1,6 @@
 #include "canvas.hpp"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -74,10 +75,13 @@ void shared_segment::send(XImage* image, Drawable target, GC gc)
 // Takes over the shared memory of the last picture, or a new one when it is too small.
 void canvas::attach(PixoraData* data)
 {
-    constexpr size_t pictures = 8;
+    // Each time that the room is used up, one of the two waits for the other. Small pictures are made
+    // so quickly that this has to be rare.
+    constexpr size_t pictures = 8, least = 16 << 20;
     if (!data->segment || !data->segment->holds(size_of(image))) {
         data->segment.reset();
-        data->segment = std::make_shared<shared_segment>(display, pictures * size_of(image));
+        data->segment =
+            std::make_shared<shared_segment>(display, std::max(pictures * size_of(image), least));
     }
     // A server elsewhere can't reach this memory: the connection will do.
     data->shared_memory = data->segment->holds(size_of(image));

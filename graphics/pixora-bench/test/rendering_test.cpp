@@ -169,11 +169,16 @@ TEST(Rendering, PicturesKeepTheirPixels)
     PixoraImage image = {};
     image.rgb_width = image.rgb_height = 1;
     image.shape = {-1, -1, -1};
+    constexpr unsigned side = 4000;
+    Pixmap large = XCreatePixmap(x.display, DefaultRootWindow(x.display), side, side, 24);
     std::vector<Pixmap> drawn;
-    for (uint8_t blue = 0; blue < 50; ++blue) {
+    for (uint8_t blue = 0; blue < 100; ++blue) { // more than the shared memory takes
         image.rgb = {0, 0, blue};
         ASSERT_TRUE(PixoraRender(data, &image, 300, 200));
         drawn.push_back(PixoraMoveImageToPixmap(data, &image));
+        // It is busy with something else when the second one comes.
+        for (int i = 0; blue == 0 && i < 50; ++i)
+            XFillRectangle(x.display, large, DefaultGC(x.display, 0), 0, 0, side, side);
     }
     for (size_t blue = 0; blue < drawn.size(); ++blue)
         EXPECT_EQ(read_pixmap(x.display, drawn[blue], 300, 200), pixels(300 * 200, blue));
