@@ -46,12 +46,13 @@ void line_writer::measure()
     max_descent = std::max(max_descent, font.descent);
 }
 
-int line_writer::char_width(int character)
+int line_writer::letter_width(std::string_view bytes, int columns)
 {
     if (!font.proportional)
-        return font.width;
-    auto byte = (unsigned char)character;
-    return ops->text_width_op(&(*w->face_cache)[face_index], &byte, 1);
+        return columns * font.width;
+    return ops->text_width_op(&(*w->face_cache)[face_index],
+                              reinterpret_cast<const unsigned char*>(bytes.data()),
+                              int(bytes.size()));
 }
 
 // ---- Runes
@@ -115,7 +116,8 @@ bool add_char_rune(line_writer& s, int character)
     s.use_font();
     if (s.font.no_font)
         character = '~';
-    int width = s.char_width(character);
+    char byte = char(character);
+    int width = s.letter_width({&byte, 1}, 1);
     if (width > s.room())
         return false;
     s.append(rune_kind::character, width).character.code = character;
@@ -138,7 +140,7 @@ bool add_letter(line_writer& s, std::string_view bytes, int columns)
         return true;
     }
     s.use_font();
-    int width = columns * s.char_width(latin_1_code(bytes)); // letters that differ are of Latin-1
+    int width = s.letter_width(bytes, columns);
     if (width > s.room())
         return false;
     screen_cell& cell = s.append(rune_kind::letter, width);

@@ -56,7 +56,7 @@ struct line_writer {
             measure();
     }
     void measure();
-    int char_width(int character);
+    int letter_width(std::string_view bytes, int columns);
     int room() const { return max_pixpos - pixpos; }
     screen_cell& append(rune_kind kind, int width);
 };

@@ -66,7 +66,7 @@ there may be a list of all words for the toolkit, or nil for an option that chan
   (dolist (console (console-list))
     (if (eq (console-type console) 'x)
         (define-key-substitutes (symbol-value-in-console 'function-key-map console))))
-  ;; Fonts have the letters of Latin-1. In UTF-8 the same bytes are parts of others.
+  ;; The bytes of Latin-1 are letters of fonts. In UTF-8 they are parts of others.
   (or (utf-8-locale-p) (setq-default ctl-arrow 160))
   (unless x-default-face-set
     (setq x-default-face-set t)

@@ -58,9 +58,14 @@ class OnPlainFrame(OnDisplay):
         self.assertEqual(self.colors(*place), colors)
 
 
+def escaped(text):
+    """TEXT in UTF-8, as Lisp reads it from ASCII."""
+    return "".join(c if c.isascii() else "".join(f"\\{byte:03o}" for byte in c.encode()) for c in text)
+
+
 class Drawing(OnPlainFrame):
     def insert(self, text):
-        self.check(f'(progn (insert "{text}") (goto-char (point-max)) nil)', "nil")
+        self.check(f'(progn (insert "{escaped(text)}") (goto-char (point-max)) nil)', "nil")
 
     def test_faces(self):
         self.insert(r"ab____cd    ef  \n")
@@ -86,6 +91,24 @@ class Drawing(OnPlainFrame):
         self.wait_for("(char-after (point))", "124")
         self.eval(r'(progn (setq ctl-arrow 160) (erase-buffer) (insert "\351\n") (draw))')
         self.assertEqual((letter, escape), (self.cell(0), {WHITE, BLACK}))
+
+    def test_letters_that_the_font_lacks(self):
+        self.insert("|Ł|日|e\u0301|\U0010fffd|")  # a wide one, a mark on a letter, and one that no font has
+        self.eval("(draw)")
+        bar = self.cell(0)
+        self.assertEqual([column for column in range(25) if self.cell(column) == bar], [0, 2, 5, 7, 24])
+        self.eval("""(progn (erase-buffer) (insert "e   ") (draw))""")
+        plain, blank = self.cell(0), self.cell(1)
+        self.insert("Ł日e\u0301")
+        self.eval("(draw)")
+        self.assertNotIn(blank, [self.cell(column) for column in (4, 5, 6)])
+        accents = [line for line, other in zip(self.cell(7), plain) if line != other]
+        self.assertTrue(0 < len(accents) < self.ascent / 2)
+        self.screen.point(10, 10)
+        self.screen.focus(self.window())
+        self.eval("(goto-char 7)")
+        self.eval("(draw)")
+        self.assertEqual([RED in self.colors(column) for column in range(4, 8)], [False, True, True, False])
 
     def test_margins(self):
         self.insert(r"text\n\nmore text")
@@ -128,7 +151,7 @@ class Drawing(OnPlainFrame):
                 self.wait_for_colors({i + 1 << 16}, i % 31, i // 31)
 
     def test_changes_leave_what_drawing_everything_does(self):
-        self.insert(r"text\nmore text")
+        self.insert("Łódź t日本\\nmore Сe\u0301Д text")
 
         def look():
             self.eval("""(progn (sit-for 0.05) (list-fonts "-"))""")  # scrollbars draw themselves meanwhile
@@ -141,7 +164,8 @@ class Drawing(OnPlainFrame):
                 "(set-specifier has-modeline-p t)", "(set-specifier modeline-shadow-thickness 7)",
                 "(set-specifier modeline-shadow-thickness 2)", "(delete-other-windows)",
                 """(setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker (point-at-bol)))""",
-                "(beginning-of-line)", '(insert "a")', '(insert "b")', "(goto-char 2)",
+                "(beginning-of-line)", '(insert "a")', '(insert "b")', "(goto-char 2)", "(forward-char 1)",
+                "(delete-char 2)", "(progn (end-of-line) (backward-char 3))", "(scroll-left 2)", "(scroll-right 2)",
                 """(set-glyph-image continuation-glyph "<=>")""", "(set-specifier left-toolbar '([:style 3D]))",
                 "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)",
                 """(progn (set-face-background 'default "yellow" (get-buffer-create "other"))

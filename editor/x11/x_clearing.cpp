@@ -8,6 +8,7 @@
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_gc_cache.hpp"
+#include "x11/x_letters.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -225,13 +226,6 @@ static void x_audible_bell(device* d, int volume, int pitch, int duration)
     XBell(display, percentage);
     XChangeKeyboardControl(display, KBBellPitch | KBBellDuration, &usual);
     XSync(display, False);
-}
-
-// The fonts have the letters of Latin-1.
-static letter_size first_letter_of_fonts(std::string_view text)
-{
-    bool is_latin_1 = text[0] == '\xc2' || text[0] == '\xc3';
-    return is_latin_1 ? first_letter(text.substr(0, 2)) : letter_size{1, 1};
 }
 
 // ---- Start-up

@@ -21,6 +21,7 @@
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_gc_cache.hpp"
+#include "x11/x_letters.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"
@@ -265,6 +266,7 @@ static void close_display(device* d)
     if (data->display) {
         if (data->gcs)
             gc_cache_free(data->gcs);
+        free_letter_fonts(data->letters);
         x_free_keyboard_mapping(d);
         x_close_input_method(d);
         XtCloseDisplay(data->display);
@@ -321,6 +323,7 @@ static void x_device_open(device* d, Lisp_Object)
     device_init_baud_rate(d);
     device_enter_editor_modes(d);
     data->gcs = gc_cache_new(data->display, DefaultRootWindow(data->display));
+    data->letters = new_letter_fonts(data->display);
     intern_window_manager_atoms(data);
     x_init_selection_atoms(d);
     intern_xlfd_property_atoms(d);

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <iterator>
 #include <string>
+#include <vector>
 
 static bool x_handle_non_fully_specified_fonts;
 
@@ -47,16 +48,20 @@ constexpr const char* named_properties[] = {
     "COPYRIGHT", "DEVICE_FONT_NAME",    "FULL_NAME",         "MONOSPACED",
     "QUALITY",   "RELATIVE_SET",        "RELATIVE_WEIGHT",   "STYLE"};
 
+constexpr const char* bold_weights[] = {"Bold", "bold", "DemiBold", "Demi", "Black"};
+constexpr const char* slants[] = {"I", "i", "O", "o"};
+
 void intern_xlfd_property_atoms(device* d)
 {
-    constexpr size_t count = std::size(full_name_parts);
-    char* names[count];
-    Atom atoms[count];
-    for (size_t i = 0; i < count; ++i)
-        names[i] = const_cast<char*>(full_name_parts[i].name);
-    XInternAtoms(x_display(d), names, int(count), False, atoms);
-    for (size_t i = 0; i < count; ++i)
-        x_data(d)->font_property.*full_name_parts[i].atom = atoms[i];
+    x_font_property_atoms& atoms = x_data(d)->font_property;
+    std::vector<x_named_atom> table;
+    for (const auto& part : full_name_parts)
+        table.push_back({part.name, atoms.*part.atom});
+    for (size_t i = 0; i < std::size(bold_weights); ++i)
+        table.push_back({bold_weights[i], atoms.bold[i]});
+    for (size_t i = 0; i < std::size(slants); ++i)
+        table.push_back({slants[i], atoms.slanted[i]});
+    x_intern_atoms(x_display(d), table);
 }
 
 // False: there is no such atom.

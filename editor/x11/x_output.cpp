@@ -9,6 +9,7 @@
 #include "lisp/printer.hpp"
 
 #include "x11/x_gc_cache.hpp"
+#include "x11/x_letters.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -31,6 +32,15 @@ unsigned long x_pixel_of_color(Lisp_Object color)
     unsigned long pixel = 0;
     color_pixel(color, &pixel);
     return pixel;
+}
+
+static XColor color_of(Lisp_Object color)
+{
+    if (is<color_instance>(color) && as<color_instance>(color)->console_data)
+        return x_data(as<color_instance>(color))->color;
+    XColor none{};
+    none.pixel = x_pixel_of_color(color);
+    return none;
 }
 
 const image_instance* x_background_pixmap(Lisp_Object instance)
@@ -112,6 +122,11 @@ struct line_painter {
     bool shows_cursor = x_shows_text_cursor(w);
 
     const face_cache_element& face(int index) const { return (*w->face_cache)[index]; }
+    XRectangle area(int left, int right) const
+    {
+        return {short(left), short(top), (unsigned short)(right - left),
+                (unsigned short)(bottom - top)};
+    }
     // A copy: looking for a face may move the others.
     face_cache_element cursor_face() const
     {
@@ -119,6 +134,8 @@ struct line_painter {
     }
     GC cursor_gc() const { return x_get_gc(d, {.foreground = cursor_face().background()}); }
 
+    void draw_string(const x_text& text, const face_cache_element& colors, int start, int end,
+                     bool background) const;
     void draw_text(const x_text& text) const;
     void draw_cursor_shape(int x, int y, int width, int height) const;
     void draw_blank(const screen_cell& cell) const;
@@ -152,15 +169,14 @@ public:
     {
         if (!on)
             return;
-        XRectangle area{0, 0, (unsigned short)(right - left), (unsigned short)(p.bottom - p.top)};
-        XSetClipRectangles(display, gc, left, p.top, &area, 1, Unsorted);
+        XRectangle area = p.area(left, right);
+        XSetClipRectangles(display, gc, 0, 0, &area, 1, Unsorted);
     }
     ~clip_rectangle()
     {
         if (!on)
             return;
         XSetClipMask(display, gc, None);
-        XSetClipOrigin(display, gc, 0, 0);
     }
     clip_rectangle(const clip_rectangle&) = delete;
     clip_rectangle& operator=(const clip_rectangle&) = delete;
@@ -185,12 +201,39 @@ void line_painter::draw_cursor_shape(int x, int y, int width, int height) const
 
 // ---- Runs of text
 
+static const font_instance* font_of(const face_cache_element& face)
+{
+    bool usable = is<font_instance>(face.font_inst) && face.font_inst != null_font_instance;
+    return usable ? as<font_instance>(face.font_inst) : nullptr;
+}
+
+static void begin_string(x_string& string, const font_instance* font)
+{
+    string.begin(as<device>(font->instance_device), x_data(font)->font,
+                 font->is_proportional ? 0 : font->width_px);
+}
+
+// Of what is drawn, and of what is measured for it.
+static constinit x_string drawn_string{}, measured_string{};
+
 int x_measure_text(face_cache_element* face, const unsigned char* characters, int count)
 {
     const font_instance* font = as<font_instance>(face->font_inst);
-    if (!font->is_proportional)
-        return font->width_px * count;
-    return XTextWidth(x_data(font)->font, reinterpret_cast<const char*>(characters), count);
+    auto* text = reinterpret_cast<const char*>(characters);
+    if (count == 1)
+        return font->is_proportional ? XTextWidth(x_data(font)->font, text, 1) : font->width_px;
+    begin_string(measured_string, font);
+    measured_string.add({text, size_t(count)});
+    return measured_string.width();
+}
+
+x_string& x_string_in_face(const window* w, int face_index, std::string_view characters)
+{
+    if (const font_instance* font = font_of((*w->face_cache)[face_index])) {
+        begin_string(drawn_string, font);
+        drawn_string.add(characters);
+    }
+    return drawn_string;
 }
 
 static int font_number(const XFontStruct* font, Atom property, int otherwise)
@@ -225,17 +268,38 @@ static void draw_attributes(const line_painter& p, const face_cache_element& fac
     }
 }
 
+// What is to be seen of TEXT from START to END. The background is painted as high as the font.
+void line_painter::draw_string(const x_text& text, const face_cache_element& colors, int start,
+                               int end, bool background) const
+{
+    const face_cache_element& look = face(text.face_index);
+    const font_instance* font = as<font_instance>(look.font_inst);
+    int x = text.x - text.offset, width = text.string.width();
+    if (background && !text.string.paints_background()) {
+        int from = std::max(start, x), to = std::min(end, x + width);
+        int above = std::max(top, line.baseline_y - font->ascent_px);
+        int below = std::min(bottom, line.baseline_y + font->descent_px);
+        if (from < to && above < below)
+            XFillRectangle(display, target, x_get_gc(d, {.foreground = colors.background()}), from,
+                           above, unsigned(to - from), unsigned(below - above));
+        background = false;
+    }
+    GC gc = x_get_gc(d, {look.font_inst, colors.foreground(), colors.background()});
+    bool clipped = line.clipped_height > 0 || start > x || end < x + width;
+    clip_rectangle clip(*this, gc, clipped, start, end);
+    text.string.draw(target, gc, color_of(colors.foreground()), x, line.baseline_y, background,
+                     area(start, end));
+    if (look.attribute_bits & (attribute_underline | attribute_strikethru))
+        draw_attributes(*this, look, gc, x, width);
+}
+
 void line_painter::draw_text(const x_text& text) const
 {
-    int x = text.x - text.offset;
     int start = std::max(clip_start, text.x), end = text.x + text.width;
     face_cache_element look = face(text.face_index);
-    if (start >= end || !is<font_instance>(look.font_inst) || look.font_inst == null_font_instance)
+    const font_instance* font = font_of(look);
+    if (start >= end || !font)
         return;
-    const font_instance* font = as<font_instance>(look.font_inst);
-    const char* characters = text.characters.data();
-    int count = int(text.characters.size());
-    int width = x_measure_text(&look, reinterpret_cast<const unsigned char*>(characters), count);
 
     // A cursor that lies on other text than its own shines through.
     bool crossed = shows_cursor && !text.under_cursor && cursor.width > 0 &&
@@ -255,32 +319,20 @@ void line_painter::draw_text(const x_text& text) const
         x_fill_background(w, text.face_index, start, top, end - start, bottom - top);
     } else {
         int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
+        int text_end = std::max(start, text.x - text.offset + text.string.width());
         if (above > top)
             x_fill_background(w, text.face_index, start, top, end - start,
                               std::min(above, bottom) - top);
         if (below < bottom)
             x_fill_background(w, text.face_index, start, below, end - start, bottom - below);
-        if (x + width < end)
-            x_fill_background(w, text.face_index, std::max(start, x + width), top,
-                              end - std::max(start, x + width), bottom - top);
+        if (text_end < end)
+            x_fill_background(w, text.face_index, text_end, top, end - text_end, bottom - top);
     }
 
-    const face_cache_element& colors = own && block ? cursor_colors : look;
-    GC gc = x_get_gc(d, {look.font_inst, colors.foreground(), colors.background()});
-    {
-        bool clipped = line.clipped_height > 0 || start > x || end < x + width;
-        clip_rectangle clip(*this, gc, clipped, start, end);
-        (on_picture ? XDrawString : XDrawImageString)(display, target, gc, x, line.baseline_y,
-                                                      characters, count);
-        if (look.attribute_bits & (attribute_underline | attribute_strikethru))
-            draw_attributes(*this, look, gc, x, width);
-    }
-    if (crossed && block) {
-        gc = x_get_gc(d, {look.font_inst, cursor_colors.foreground(), cursor_colors.background()});
-        clip_rectangle clip(*this, gc, true, cursor.start,
-                            std::min(cursor.start + cursor.width, end));
-        XDrawImageString(display, target, gc, x, line.baseline_y, characters, count);
-    }
+    draw_string(text, own && block ? cursor_colors : look, start, end, !on_picture);
+    if (crossed && block)
+        draw_string(text, cursor_colors, cursor.start, std::min(cursor.start + cursor.width, end),
+                    true);
     if ((crossed || own) && !block) {
         int height = cursor.height > 0 ? cursor.height : font->height_px;
         cursor_band band(*this, font->ascent_px, height);
@@ -341,12 +393,13 @@ void line_painter::draw_glyph(const screen_cell& cell) const
         return;
     case image_type::text: {
         const lisp_string& string = as_string(image->text.text_string);
-        return draw_text({.characters = {string.data, size_t(string.size)},
-                          .x = cell.x_pixel,
-                          .width = cell.pixel_width,
-                          .face_index = cell.face_index,
-                          .offset = cell.glyph.offset,
-                          .under_cursor = cell.cursor == cursor_kind::here});
+        return draw_text(
+            {.string = x_string_in_face(w, cell.face_index, {string.data, size_t(string.size)}),
+             .x = cell.x_pixel,
+             .width = cell.pixel_width,
+             .face_index = cell.face_index,
+             .offset = cell.glyph.offset,
+             .under_cursor = cell.cursor == cursor_kind::here});
     }
     case image_type::mono_pixmap:
     case image_type::color_pixmap:
@@ -359,40 +412,42 @@ void line_painter::draw_glyph(const screen_cell& cell) const
 
 // ---- Blocks
 
-static char font_character(const screen_cell& cell)
-{
-    return char(cell.kind == rune_kind::letter ? latin_1_code(letter_text(cell))
-                                               : cell.character.code);
-}
-
 namespace {
-// Characters that one request draws.
+// Text in one face, and what is drawn of it together.
 class text_run {
     const line_painter& painter;
-    int x = 0, width = 0, face_index = 0, count = 0;
-    char characters[255]; // the longest text of a request
+    int x = 0, face_index = -1; // -1: it is empty
+    const font_instance* font = nullptr;
 
 public:
     explicit text_run(const line_painter& painter) : painter(painter) {}
 
     void add(const screen_cell& cell)
     {
-        if (count == 0 || cell.face_index != face_index || count == int(sizeof characters)) {
+        if (cell.face_index != face_index) {
             draw();
             x = cell.x_pixel;
             face_index = cell.face_index;
+            font = font_of(painter.face(face_index));
+            if (font)
+                begin_string(drawn_string, font);
         }
-        characters[count++] = font_character(cell);
-        width += cell.pixel_width;
+        if (!font)
+            return;
+        if (cell.kind == rune_kind::letter)
+            drawn_string.add_letter(letter_text(cell), cell.pixel_width);
+        else
+            drawn_string.add_character(char(cell.character.code), cell.pixel_width);
     }
-    void draw()
+    void draw(bool under_cursor = false)
     {
-        if (count > 0)
-            painter.draw_text({.characters = {characters, size_t(count)},
+        if (face_index >= 0 && font)
+            painter.draw_text({.string = drawn_string,
                                .x = x,
-                               .width = width,
-                               .face_index = face_index});
-        count = width = 0;
+                               .width = drawn_string.width(),
+                               .face_index = face_index,
+                               .under_cursor = under_cursor});
+        face_index = -1;
     }
 };
 } // namespace
@@ -430,12 +485,8 @@ void x_draw_display_block(window* w, screen_line* line, int block, int first, in
         case rune_kind::character:
         case rune_kind::letter:
             if (is_text) {
-                char character = font_character(cell);
-                painter.draw_text({.characters = {&character, 1},
-                                   .x = cell.x_pixel,
-                                   .width = cell.pixel_width,
-                                   .face_index = cell.face_index,
-                                   .under_cursor = true});
+                run.add(cell);
+                run.draw(true);
             } else {
                 painter.draw_line_end(cell);
             }

@@ -31,14 +31,17 @@ struct x_cursor_area {
     int start = 0, width = 0, height = 0;
 };
 
+class x_string;
 struct x_text {
-    std::string_view characters;
+    x_string& string;
     int x, width;       // where it is to be seen
     int face_index;     // in the window's face cache
     int offset = 0;     // pixels of its left side that are not shown
     int clip_start = 0; // nothing is drawn to the left of it
     bool under_cursor = false;
 };
+// CHARACTERS in a face of W. It is good until the next one is asked for.
+x_string& x_string_in_face(const window* w, int face_index, std::string_view characters);
 void x_draw_text(window* w, const screen_line& line, const x_text& text,
                  const x_cursor_area& cursor = {});
 void x_draw_display_block(window* w, screen_line* line, int block, int first, int end,

@@ -11,6 +11,7 @@
 #include "x11/x_headers.hpp"
 
 struct gc_cache;
+struct letter_fonts;
 
 // ---- Devices
 
@@ -24,6 +25,7 @@ struct x_font_property_atoms {
     Atom FOUNDRY, FAMILY_NAME, WEIGHT_NAME, SLANT, SETWIDTH_NAME, ADD_STYLE_NAME, PIXEL_SIZE,
         POINT_SIZE, RESOLUTION_X, RESOLUTION_Y, SPACING, AVERAGE_WIDTH, CHARSET_REGISTRY,
         CHARSET_ENCODING;
+    Atom bold[5], slanted[4]; // values of WEIGHT_NAME and SLANT
 };
 
 // What the keyboard's keys mean, and which of them the server has bound to its modifier bits.
@@ -57,8 +59,9 @@ struct x_device_data {
     bool lost;   // the connection broke; the device is about to be deleted
     Widget application_shell;
     gc_cache* gcs;
-    Pixmap gray_stipple; // made when it is first needed
-    x_shades shades;     // the last ones that were asked for
+    letter_fonts* letters; // that the fonts of faces and menus lack
+    Pixmap gray_stipple;   // made when it is first needed
+    x_shades shades;       // the last ones that were asked for
     Atom WM_PROTOCOLS, WM_DELETE_WINDOW, WM_SAVE_YOURSELF, WM_TAKE_FOCUS, WM_STATE;
     Atom UTF8_STRING, NET_SUPPORTED, NET_ACTIVE_WINDOW, NET_CURRENT_DESKTOP, NET_WM_DESKTOP,
         NET_WM_NAME, NET_WM_ICON_NAME;

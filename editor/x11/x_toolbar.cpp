@@ -141,7 +141,7 @@ static void draw_caption(window* w, Lisp_Object string, const toolbar_area& insi
     line.clipped_height = uint16_t(std::max(-spare, 0));
     const lisp_string& text = as_string(string);
     x_draw_text(w, line,
-                {.characters = {text.data, size_t(text.size)},
+                {.string = x_string_in_face(w, default_face_index, {text.data, size_t(text.size)}),
                  .x = inside.x,
                  .width = inside.width,
                  .face_index = default_face_index});

@@ -1,0 +1,70 @@
+#!/usr/bin/env python3
+"""How long an X display takes for texts whose letters the editor's own fonts have, and for others.
+
+Run by hand: editor/bench/letters.py [BIN-FOLDER]. Each line tells the time for a page of a frame with 50 lines
+and 100 columns, until the server has drawn it, and how many times that of the first text it is.
+"""
+
+import os
+import subprocess
+import sys
+import tempfile
+
+sys.path.insert(0, os.path.join(os.path.dirname(os.path.abspath(__file__)), "../../testing"))
+from virtual_display import VirtualDisplay  # noqa: E402
+
+BIN = sys.argv[1] if len(sys.argv) > 1 else "build/bin"
+
+TEXTS = {
+    "English": "It was a bright cold day in April, and the clocks were striking thirteen. ",
+    "Polish": "Zażółć gęślą jaźń, a potem idź do domu i śpij spokojnie; jutro będzie dzień. ",
+    "Russian": "Был холодный ясный апрельский день, и часы пробили тринадцать раз подряд. ",
+    "Japanese": "四月の晴れた寒い日だった。時計が十三時を打っている。",
+}
+
+LISP = r"""
+(defun measure (action)
+  (sit-for 0) (list-fonts "-") ; the server answers once it has drawn
+  (let ((start (current-time)) (i 0))
+    (while (< i 100)
+      (funcall action)
+      (sit-for 0) (list-fonts "-")
+      (setq i (1+ i)))
+    (let ((end (current-time)))
+      (princ (format "%d " (+ (* 1000000 (- (nth 1 end) (nth 1 start))) (- (nth 2 end) (nth 2 start))))
+             'external-debugging-output))))
+(setq truncate-lines t)
+(while command-line-args-left
+  (erase-buffer)
+  (insert-file-contents (car command-line-args-left))
+  (setq command-line-args-left (cdr command-line-args-left))
+  (goto-char 1)
+  (measure '(lambda () (redraw-frame nil t)))
+  (measure '(lambda () (scroll-up nil))))
+(kill-quill 0)
+"""
+
+
+def run(folder, display):
+    files = []
+    for name, text in TEXTS.items():
+        files.append(os.path.join(folder, name))
+        with open(files[-1], "w", encoding="utf-8") as file:
+            for i in range(6000):
+                file.write((text[i % 20:] + text + text)[:99] + "\n")
+    script = os.path.join(folder, "work.el")
+    with open(script, "w", encoding="utf-8") as file:
+        file.write(LISP)
+    return subprocess.run([os.path.join(BIN, "tessel"), "-q", "-geometry", "100x50", "-l", script, *files],
+                          env={**os.environ, "DISPLAY": display.name, "LC_ALL": "C.UTF-8", "HOME": folder},
+                          stderr=subprocess.PIPE, check=True).stderr.split()
+
+
+display = VirtualDisplay("1400x1100x24")
+with tempfile.TemporaryDirectory() as folder:
+    times = [int(word) / 100 for word in run(folder, display)]
+display.close()
+for i, name in enumerate(TEXTS):
+    drawing, scrolling = times[2 * i:2 * i + 2]
+    print(f"{name:10} drawing everything {drawing:6.0f} us {drawing / times[0]:5.2f}"
+          f"   scrolling by a page {scrolling:6.0f} us {scrolling / times[1]:5.2f}")
