@@ -73,7 +73,8 @@ class Menus(Widgets):
             return self.screen.pixels(self.screen.top_level(self.window()), 0, 0, 100, 20)
 
         # One byte alone is a damaged letter, which the font shows as its own.
-        self.assertEqual(bar(r"caf\303\251 \342\202\254"), bar(r"caf\351 ?"))
+        self.assertEqual(bar(r"caf\303\251"), bar(r"caf\351"))
+        self.assertNotEqual(bar(r"\342\202\254"), bar("?"))  # a euro sign
         self.assertNotEqual(bar(r"caf\351 ?"), bar("cafe ?"))
 
     def test_menus_that_pop_up(self):

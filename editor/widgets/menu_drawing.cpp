@@ -2,14 +2,26 @@
 
 #include "widgets/menu_record.hpp"
 
+#include "x11/x_color.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_letters.hpp"
+
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
 
-static int text_width(const menu_state& state, std::string_view text)
+// Good until the next one is asked for.
+static x_string& string_in_menu(Widget w, std::string_view text)
 {
-    return state.font ? XTextWidth(state.font, text.data(), int(text.size()))
-                      : XmbTextEscapement(state.font_set, text.data(), int(text.size()));
+    static constinit x_string string{};
+    string.begin(x_device_from_display(XtDisplay(w)), state_of(w).font, 0);
+    string.add(text);
+    return string;
+}
+
+static int text_width(Widget w, std::string_view text)
+{
+    return string_in_menu(w, text).width();
 }
 
 // ---- Fonts and contexts
@@ -20,7 +32,6 @@ void measure_menu_fonts(Widget w)
     menu_state& state = *part.state;
     part.font_ascent = part.font_descent = 0;
     state.font = nullptr;
-    state.font_set = nullptr;
     auto add = [&](const XFontStruct* font) {
         part.font_ascent = std::max(part.font_ascent, Dimension(font->ascent));
         part.font_descent = std::max(part.font_descent, Dimension(font->descent));
@@ -31,19 +42,19 @@ void measure_menu_fonts(Widget w)
     while (XmFontListEntry entry = XmFontListNextEntry(context)) {
         XmFontType type;
         XtPointer font = XmFontListEntryGetFont(entry, &type);
-        bool is_first = !state.font && !state.font_set;
+        XFontStruct* first = nullptr;
         if (type == XmFONT_IS_FONT && font) {
             add(static_cast<XFontStruct*>(font));
-            if (is_first)
-                state.font = static_cast<XFontStruct*>(font);
+            first = static_cast<XFontStruct*>(font);
         } else if (type == XmFONT_IS_FONTSET && font) {
             XFontStruct** fonts;
             char** names;
             int count = XFontsOfFontSet(static_cast<XFontSet>(font), &fonts, &names);
             std::for_each(fonts, fonts + count, add);
-            if (is_first)
-                state.font_set = static_cast<XFontSet>(font);
+            first = fonts[0]; // in use: the editor has no locale, and for that a set has just one
         }
+        if (!state.font)
+            state.font = first;
     }
     XmFontListFreeFontContext(context);
     if (part.font_ascent + part.font_descent == 0)
@@ -78,8 +89,15 @@ void make_menu_gcs(Widget w)
     make(button_gc, part.button_foreground, background, None, FillSolid);
     make(background_gc, background, part.foreground, None, FillSolid);
     make(select_gc, select, background, None, FillSolid);
-    make(inactive_gc, part.foreground, background, state.gray_stipple, FillStippled);
-    make(inactive_button_gc, part.button_foreground, background, state.gray_stipple, FillStippled);
+    make(veil_gc, background, part.foreground, state.gray_stipple, FillStippled);
+    auto color_of = [w](Pixel pixel) {
+        XColor color{};
+        color.pixel = pixel;
+        x_query_color(XtDisplay(w), DefaultColormapOfScreen(XtScreen(w)), &color);
+        return color;
+    };
+    state.foreground = color_of(part.foreground);
+    state.button_foreground = color_of(part.button_foreground);
 
     auto make_shadow = [&](menu_gc which, Pixel pixel, Pixmap pixmap) {
         if (pixel == background && !pixmap) {
@@ -215,7 +233,7 @@ static item_size size_of_item(Widget w, wlib_value* item, bool in_bar)
     if (item->type == SEPARATOR_TYPE)
         return {0, 1, 0, height_of(style_of(item), shadow)};
     int side = part.horizontal_spacing + shadow;
-    item_size size{side, text_width(state_of(w), label_of_item(w, item)), side,
+    item_size size{side, text_width(w, label_of_item(w, item)), side,
                    font_height(part) + 2 * part.vertical_spacing + 2 * shadow};
     if (has_indicator(item))
         size.left += indicator_size(part) + part.arrow_spacing;
@@ -224,7 +242,7 @@ static item_size size_of_item(Widget w, wlib_value* item, bool in_bar)
     if (is_submenu(item))
         size.right += arrow_size(part) + part.arrow_spacing;
     else if (!item->key.empty() && item->type != TEXT_TYPE)
-        size.right += text_width(state_of(w), item->key.c_str()) + part.arrow_spacing;
+        size.right += text_width(w, item->key) + part.arrow_spacing;
     return size;
 }
 
@@ -301,7 +319,6 @@ struct item_painter {
     shadow_gcs raised() const { return {gc(top_shadow_gc), gc(bottom_shadow_gc)}; }
     int text_top() const { return area.y + shadow + part.vertical_spacing; }
 
-    GC text_gc() const;
     void draw_text(std::string_view text, int x) const;
     void draw_square(int x, int y, int size) const;
     void draw_diamond(int x, int y, int size) const;
@@ -316,27 +333,21 @@ XPoint point_at(double x, double y)
 }
 } // namespace
 
-GC item_painter::text_gc() const
-{
-    if (is_submenu(item) || item->type == TEXT_TYPE)
-        return gc(foreground_gc);
-    if (in_bar && item->type == BUTTON_TYPE)
-        return gc(item->enabled ? button_gc : inactive_button_gc);
-    return gc(item->enabled ? foreground_gc : inactive_gc);
-}
-
 // Motif's own drawing of texts asks the server about the font each time, and crashes when the
 // display is lost at that moment.
 void item_painter::draw_text(std::string_view text, int x) const
 {
-    int baseline = text_top() + part.font_ascent;
-    if (state.font) {
-        XSetFont(display, text_gc(), state.font->fid);
-        XDrawString(display, p.window, text_gc(), x, baseline, text.data(), int(text.size()));
-    } else {
-        XmbDrawString(display, p.window, state.font_set, text_gc(), x, baseline, text.data(),
-                      int(text.size()));
-    }
+    bool is_button = in_bar && item->type == BUTTON_TYPE;
+    GC text_gc = gc(is_button ? button_gc : foreground_gc);
+    XSetFont(display, text_gc, state.font->fid);
+    x_string& string = string_in_menu(w, text);
+    string.draw(
+        p.window, text_gc, is_button ? state.button_foreground : state.foreground, x,
+        text_top() + part.font_ascent, false,
+        {short(area.x), short(area.y), (unsigned short)area.width, (unsigned short)area.height});
+    if (!item->enabled && !is_submenu(item) && item->type != TEXT_TYPE)
+        XFillRectangle(display, p.window, gc(veil_gc), x, text_top(), unsigned(string.width()),
+                       unsigned(font_height(part)));
 }
 
 void item_painter::draw_square(int x, int y, int size) const
@@ -421,8 +432,7 @@ void item_painter::draw() const
         label_x = area.x + p.left_column;
     else if (has_indicator(item))
         label_x += indicator + part.arrow_spacing;
-    int behind_label =
-        in_bar ? label_x + text_width(state, label) + shadow : label_x + p.label_column;
+    int behind_label = in_bar ? label_x + text_width(w, label) + shadow : label_x + p.label_column;
     behind_label += part.arrow_spacing;
 
     draw_text(label, label_x);
@@ -433,7 +443,7 @@ void item_painter::draw() const
     if (is_submenu(item) && item->contents && !in_bar)
         draw_arrow(behind_label, text_top() + (height - arrow_size(part)) / 2, arrow_size(part));
     else if (!item->key.empty() && !in_bar && !is_submenu(item) && item->type != TEXT_TYPE)
-        draw_text(item->key.c_str(), behind_label);
+        draw_text(item->key, behind_label);
     if (item->type != TEXT_TYPE)
         draw_frame();
 }

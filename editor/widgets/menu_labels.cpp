@@ -2,7 +2,6 @@
 
 #include "widgets/menu_record.hpp"
 
-#include "text/letters.hpp"
 #include "widgets/xzw_backend.hpp"
 
 #include <algorithm>
@@ -83,7 +82,7 @@ const char* label_of_item(Widget w, wlib_value* item)
         if (found)
             text = found;
     }
-    item->label = text_in_latin_1(menu_label(text, item->value));
+    item->label = menu_label(text, item->value);
     std::replace(item->label->begin(), item->label->end(), '\n', ' ');
     return item->label->c_str();
 }

@@ -19,8 +19,7 @@ enum menu_gc {
     foreground_gc,
     button_gc,
     background_gc,
-    inactive_gc,
-    inactive_button_gc,
+    veil_gc, // takes every other pixel away from what cannot be chosen
     top_shadow_gc,
     bottom_shadow_gc,
     select_gc,
@@ -33,9 +32,8 @@ struct menu_state {
     std::vector<wlib_value*> chain;
     std::vector<menu_pane> panes; // kept once they are made; the first is the widget's own window
     GC gcs[menu_gc_count];
-    // What texts are drawn with: one of the two.
     XFontStruct* font;
-    XFontSet font_set;
+    XColor foreground, button_foreground;
     Pixmap gray_stipple;
     bool popped_up, grabbed;
     bool next_release_exits; // when nothing can be chosen under it
