@@ -134,6 +134,24 @@ class Menus(Widgets):
             self.expect(answer)
         self.check("(popup-up-p)", "nil")
 
+    def test_letters_in_dialog_boxes(self):
+        self.start(LC_ALL="C.UTF-8")
+        self.screen.label_key(200, "eacute")
+
+        def box(question):
+            self.eval(f"""(popup-dialog-box '("{question}" ["x" note :style text] ["Yes" (note 'yes) t]))""")
+            self.wait_until_idle()
+            window = self.screen.window("Prompt")
+            picture = self.screen.pixels(window, 0, 0, 100, 50)
+            self.screen.focus(window)
+            for event in 1, 0:
+                self.screen.XTestFakeKeyEvent(self.screen.display, 200, event, 0)
+            self.screen.key("Return")
+            self.expect('"\u00e9"'.encode().decode("latin-1"), "yes")
+            return picture
+
+        self.assertNotEqual(box(r"\305\201"), box("?"))
+
 
 class Bars(Widgets):
     def test_scrollbar(self):

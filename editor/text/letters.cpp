@@ -77,6 +77,19 @@ std::string text_in_latin_1(std::string_view text)
     return result;
 }
 
+std::string text_from_latin_1(std::string_view text)
+{
+    std::string result;
+    for (char c : text) {
+        auto code = (unsigned char)c;
+        if (letters && code >= 128)
+            result.append({char(0xc0 | code >> 6), char(0x80 | (code & 0x3f))});
+        else
+            result += c;
+    }
+    return result;
+}
+
 // ---- In buffers
 
 bool shows_letters(const buffer* b)

@@ -34,3 +34,4 @@ inline int latin_1_code(std::string_view letter)
 
 // TEXT for a font of Latin-1; a question mark stands for each letter that it lacks.
 std::string text_in_latin_1(std::string_view text);
+std::string text_from_latin_1(std::string_view text);

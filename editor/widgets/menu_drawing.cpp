@@ -1,5 +1,6 @@
 // How menus look: the sizes of items and panes, and drawing them.
 
+#include "widgets/font_list.hpp"
 #include "widgets/menu_record.hpp"
 
 #include "x11/x_color.hpp"
@@ -29,36 +30,15 @@ static int text_width(Widget w, std::string_view text)
 void measure_menu_fonts(Widget w)
 {
     xzw_menu_part& part = menu_part(w);
-    menu_state& state = *part.state;
     part.font_ascent = part.font_descent = 0;
-    state.font = nullptr;
-    auto add = [&](const XFontStruct* font) {
+    std::vector<XFontStruct*> fonts = fonts_in(fonts_of(part));
+    for (const XFontStruct* font : fonts) {
         part.font_ascent = std::max(part.font_ascent, Dimension(font->ascent));
         part.font_descent = std::max(part.font_descent, Dimension(font->descent));
-    };
-    XmFontContext context;
-    if (!XmFontListInitFontContext(&context, fonts_of(part)))
-        std::abort();
-    while (XmFontListEntry entry = XmFontListNextEntry(context)) {
-        XmFontType type;
-        XtPointer font = XmFontListEntryGetFont(entry, &type);
-        XFontStruct* first = nullptr;
-        if (type == XmFONT_IS_FONT && font) {
-            add(static_cast<XFontStruct*>(font));
-            first = static_cast<XFontStruct*>(font);
-        } else if (type == XmFONT_IS_FONTSET && font) {
-            XFontStruct** fonts;
-            char** names;
-            int count = XFontsOfFontSet(static_cast<XFontSet>(font), &fonts, &names);
-            std::for_each(fonts, fonts + count, add);
-            first = fonts[0]; // in use: the editor has no locale, and for that a set has just one
-        }
-        if (!state.font)
-            state.font = first;
     }
-    XmFontListFreeFontContext(context);
     if (part.font_ascent + part.font_descent == 0)
         std::abort();
+    part.state->font = fonts[0];
 }
 
 void make_menu_gcs(Widget w)

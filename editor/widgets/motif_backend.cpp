@@ -5,6 +5,7 @@
 #include "widgets/motif_backend.hpp"
 
 #include "text/letters.hpp"
+#include "widgets/motif_string.hpp"
 #include "widgets/xzw_backend.hpp"
 
 #include <Xm/ArrowB.h>
@@ -34,22 +35,6 @@ void motif_set_keyboard_focus(Widget, Widget widget)
 {
     XmProcessTraversal(widget, XmTRAVERSE_CURRENT);
 }
-
-// A text as Motif has it, for as long as it is needed.
-class motif_string {
-    XmString string;
-
-public:
-    explicit motif_string(const char* text)
-        : string(XmStringCreateLtoR(text_in_latin_1(text).data(),
-                                    const_cast<char*>(XmFONTLIST_DEFAULT_TAG)))
-    {
-    }
-    ~motif_string() { XmStringFree(string); }
-    motif_string(const motif_string&) = delete;
-    motif_string& operator=(const motif_string&) = delete;
-    operator XmString() const { return string; }
-};
 
 // ---- Making a dialog
 
@@ -355,11 +340,11 @@ static void update_label(Widget widget, const wlib_value* item)
         std::string label = resource ? resource : text;
         if (!in_dialog)
             label = label + " " + item->value;
-        XtVaSetValues(widget, XmNlabelString, XmString(motif_string(label.c_str())), XmNlabelType,
+        XtVaSetValues(widget, XmNlabelString, XmString(motif_string(widget, label)), XmNlabelType,
                       XmSTRING, nullptr);
     }
     if (!item->key.empty())
-        XtVaSetValues(widget, XmNacceleratorText, XmString(motif_string(item->key.c_str())),
+        XtVaSetValues(widget, XmNacceleratorText, XmString(motif_string(widget, item->key)),
                       nullptr);
 }
 
@@ -389,12 +374,11 @@ static void update_choices(Widget box, const wlib_value* item)
     set_toggle(toggle_named(box, item->value), true);
 }
 
-static void update_text(Widget widget, const char* text)
+// Without a locale, fields for texts have Latin-1.
+static void update_text(Widget widget, const std::string& text)
 {
-    if (XmIsText(widget))
-        XmTextSetString(widget, const_cast<char*>(text));
-    else
-        XmTextFieldSetString(widget, const_cast<char*>(text));
+    (XmIsText(widget) ? XmTextSetString : XmTextFieldSetString)(widget,
+                                                                text_in_latin_1(text).data());
 }
 
 static void update_list(Widget widget, const wlib_value* item)
@@ -404,7 +388,7 @@ static void update_list(Widget widget, const wlib_value* item)
         if (child->value.empty())
             continue;
         ++position;
-        XmListAddItem(widget, motif_string(child->value.c_str()), 0);
+        XmListAddItem(widget, motif_string(widget, child->value), 0);
         if (child->selected)
             XmListSelectPos(widget, position, False);
     }
@@ -434,7 +418,7 @@ void motif_update_one_widget(wlib_instance* instance, Widget widget, wlib_value*
         replace_callbacks(widget, XmNentryCallback, activated, instance);
         update_choices(widget, item);
     } else if (XmIsText(widget) || XmIsTextField(widget)) {
-        update_text(widget, item->value.c_str());
+        update_text(widget, item->value);
         replace_callbacks(widget, XmNactivateCallback, activated, instance);
         replace_callbacks(widget, XmNvalueChangedCallback, text_changed, instance);
     } else if (XmIsList(widget)) {
@@ -447,7 +431,7 @@ void motif_update_one_widget(wlib_instance* instance, Widget widget, wlib_value*
 
 static void take_text(wlib_value* item, char* text)
 {
-    item->value = text;
+    item->value = text_from_latin_1(text);
     XtFree(text);
 }
 

@@ -57,12 +57,11 @@ static FcChar32 take_character(std::string_view* text)
 
 constexpr FcChar32 latin_1_end = 0x100;
 
-letter_size first_letter_of_fonts(std::string_view text)
+// As much of LETTER, which TEXT begins with, as fonts have. It ends before a mark that none has.
+static letter_size part_in_fonts(std::string_view text, letter_size letter)
 {
-    letter_size letter = first_letter(text);
     if (letter.bytes == 1)
         return letter;
-    // It ends before a mark that no font has.
     std::string_view rest = text.substr(0, size_t(letter.bytes));
     int shown = 0;
     while (!rest.empty()) {
@@ -73,6 +72,11 @@ letter_size first_letter_of_fonts(std::string_view text)
         shown = letter.bytes - int(rest.size());
     }
     return shown > 1 ? letter_size{shown, letter.columns} : letter_size{1, 1};
+}
+
+letter_size first_letter_of_fonts(std::string_view text)
+{
+    return part_in_fonts(text, first_letter(text));
 }
 
 // ---- Fonts of a display
@@ -233,6 +237,18 @@ static styled_letters& letters_beside(const device* d, const XFontStruct* font, 
     return *fonts.styles.back();
 }
 
+XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view letter)
+{
+    letter = letter.substr(0, size_t(first_letter_of_fonts(letter).bytes));
+    if (letter.size() == 1)
+        return nullptr;
+    FcChar32 code = take_character(&letter);
+    styled_letters& others = letters_beside(d, font, 0);
+    if (code >= latin_1_end)
+        return others.find(code, 0).font;
+    return letter.empty() ? nullptr : others.find(take_character(&letter), 0).font;
+}
+
 // ---- Texts
 
 void x_string::begin(const device* device, XFontStruct* own_font, int cell_width)
@@ -293,14 +309,16 @@ int x_string::width_of(std::string_view letter, int columns)
 void x_string::add(std::string_view text)
 {
     while (!text.empty()) {
-        letter_size size = first_letter_of_fonts(text);
-        std::string_view letter = text.substr(0, size_t(size.bytes));
-        int width = width_of(letter, size.columns);
-        if (size.bytes == 1)
+        letter_size whole = first_letter(text), shown = part_in_fonts(text, whole);
+        std::string_view letter = text.substr(0, size_t(shown.bytes));
+        if (letter.size() == 1 && whole.bytes > 1 && (unsigned char)letter[0] >= 128)
+            letter = "?"; // no font has it
+        int width = width_of(letter, shown.columns);
+        if (letter.size() == 1)
             add_character(letter[0], width);
         else
             add_letter(letter, width);
-        text.remove_prefix(letter.size());
+        text.remove_prefix(size_t(whole.bytes));
     }
 }
 

@@ -18,6 +18,9 @@ void free_letter_fonts(letter_fonts* fonts);
 // As `first_letter', for displays: what no font has is shown byte by byte.
 letter_size first_letter_of_fonts(std::string_view text);
 
+// What draws LETTER in a text of FONT; null: FONT itself, or nothing does.
+XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view letter);
+
 class styled_letters; // those that go with one font
 
 // Text on its way to a display. One in static data keeps its room for the next text.

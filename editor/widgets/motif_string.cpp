@@ -1,0 +1,70 @@
+// Texts as Motif has them (motif_string.hpp): runs of letters, each with the name of its font.
+
+#include "widgets/motif_string.hpp"
+
+#include "text/letters.hpp"
+#include "widgets/font_list.hpp"
+#include "x11/x_device.hpp"
+#include "x11/x_letters.hpp"
+
+#include <string>
+
+static XmRenderTable fonts_of(Widget widget)
+{
+    XmRenderTable fonts = nullptr;
+    XtVaGetValues(widget, XmNrenderTable, &fonts, nullptr);
+    return fonts;
+}
+
+// The name of FONT among the widget's, which it joins if it is new there.
+static std::string name_of_font(Widget widget, XftFont* font)
+{
+    std::string name = "letters" + std::to_string(reinterpret_cast<uintptr_t>(font));
+    XmRenderTable fonts = fonts_of(widget);
+    if (XmRendition known = XmRenderTableGetRendition(fonts, name.data())) {
+        XmRenditionFree(known);
+        return name;
+    }
+    // Its last widget closes the font.
+    Arg values[2];
+    XtSetArg(values[0], const_cast<char*>(XmNfontType), XmFONT_IS_XFT);
+    XtSetArg(values[1], const_cast<char*>(XmNxftFont), XftFontCopy(XtDisplay(widget), font));
+    XmRendition rendition = XmRenditionCreate(widget, name.data(), values, 2);
+    fonts = XmRenderTableAddRenditions(XmRenderTableCopy(fonts, nullptr, 0), &rendition, 1,
+                                       XmMERGE_REPLACE);
+    XtVaSetValues(widget, XmNrenderTable, fonts, nullptr);
+    XmRenderTableFree(fonts);
+    XmRenditionFree(rendition);
+    return name;
+}
+
+// FONT is null for text in the widget's own font.
+void motif_string::add(Widget widget, XftFont* font, const std::string& text)
+{
+    XmString run = font ? XmStringGenerate(const_cast<char*>(text.data()), nullptr, XmCHARSET_TEXT,
+                                           name_of_font(widget, font).data())
+                        : XmStringCreateLtoR(text_in_latin_1(text).data(),
+                                             const_cast<char*>(XmFONTLIST_DEFAULT_TAG));
+    string = string ? XmStringConcatAndFree(string, run) : run;
+}
+
+motif_string::motif_string(Widget widget, std::string_view text)
+{
+    const device* d = x_device_from_display(XtDisplay(widget));
+    std::vector<XFontStruct*> own =
+        fonts_in(fonts_of(widget)); // empty: the user wants no fonts of the server
+    XftFont* font = nullptr;
+    std::string run;
+    while (!text.empty()) {
+        std::string_view letter = text.substr(0, size_t(first_letter(text).bytes));
+        XftFont* next = own.empty() ? nullptr : x_font_of_letter(d, own[0], letter);
+        if (next != font && !run.empty()) {
+            add(widget, font, run);
+            run.clear();
+        }
+        font = next;
+        run += letter;
+        text.remove_prefix(letter.size());
+    }
+    add(widget, font, run);
+}
