@@ -369,7 +369,8 @@ class Displays(OnDisplay):
         self.check(f"""(find-device "{name}.1" 'x)""", "nil")
 
     def test_one_of_two_vanishes(self):
-        self.start()
+        self.start(LC_ALL="C.UTF-8")
+        self.eval(r'(insert "\305\201")')  # its font goes with the display
         other = self.display()
         self.eval(f"""(progn (setq device (make-device 'x "{other.name}")) (make-frame nil device))""")
         self.check("(eq (default-x-device) device)", "nil")

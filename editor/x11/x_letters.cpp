@@ -1,5 +1,5 @@
 // Letters that fonts of texts lack (x_letters.hpp). Fontconfig knows which installed font has a letter,
-// and Xft draws it. Neither is asked for anything before the first such letter is to be shown.
+// and Xft draws it. Fonts are looked for when the first such letter is to be shown.
 
 #include "x11/x_letters.hpp"
 
@@ -160,12 +160,14 @@ XftFont* styled_letters::open(int number, int size)
     for (const opened_font& entry : opened)
         if (entry.number == number && entry.size == size)
             return entry.font;
-    FcPattern* wanted = FcFontRenderPrepare(nullptr, pattern, fonts->fonts[number]);
+    FcPattern* wanted = FcPatternDuplicate(pattern);
     FcPatternDel(wanted, FC_PIXEL_SIZE);
     FcPatternAddDouble(wanted, FC_PIXEL_SIZE, size);
-    XftFont* font = XftFontOpenPattern(display, wanted);
+    FcPattern* found = FcFontRenderPrepare(nullptr, wanted, fonts->fonts[number]);
+    FcPatternDestroy(wanted);
+    XftFont* font = XftFontOpenPattern(display, found);
     if (!font)
-        FcPatternDestroy(wanted);
+        FcPatternDestroy(found);
     opened.push_back({number, size, font});
     return font;
 }
