@@ -508,9 +508,9 @@ void display_rel_file(bfd* object, bfd* archive)
     unsigned size;
     const long count = bfd_read_minisymbols(object, dynamic, &compact, &size);
     const allocated<void> owner(compact, std::free);
-    if (count < 0)
+    if (count < 0 && bfd_get_error() != bfd_error_no_symbols)
         bfd_fatal(name);
-    if (count == 0) {
+    if (count <= 0) {
         std::fflush(stdout);
         std::fprintf(stderr, "%s: no symbols\n", name);
         return;
@@ -767,6 +767,7 @@ int main(int argc, char** argv)
     filename_per_file = files.size() > 1;
     const auto failures =
         std::ranges::count_if(files, [](char* name) { return !display_file(name); });
+    std::fflush(stdout);
     if (show_stats)
         std::fprintf(stderr, "%s: data size %ld\n", program_name,
                      static_cast<long>(mallinfo2().uordblks));

@@ -1,5 +1,6 @@
 import os
 import pty
+import re
 import struct
 import subprocess
 import tempfile
@@ -144,6 +145,8 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist(), (1, "", f"a.out: {missing}"))
         self.assertEqual(self.symlist("-u", "none", "text", "x.o"),
                          (2, "\nx.o:\nmissing\n", f"none: {missing}text: {unknown}"))
+        # A file without dynamic symbols is no reason to leave out the next one.
+        self.assertEqual(self.symlist("-Du", "x.o", "lines.so"), (0, "\nx.o:\n\nlines.so:\nother\n", "x.o: no symbols\n"))
         self.assertEqual(self.symlist("-u", "damaged.a"), (1, "\nx.o:\nmissing\n", "damaged.a: malformed archive\n"))
         self.assertEqual(self.symlist("-u", "--target=none", "x.o"), (1, "", "x.o: invalid bfd target\n"))
         self.assertEqual(self.symlist(*["none"] * 256)[0], 255)
@@ -151,7 +154,9 @@ class Symlist(unittest.TestCase):
     def test_options(self):
         self.assertEqual(self.symlist("-f", "x"), (1, "", "x: invalid output format\n"))
         self.assertEqual(self.symlist("-t", "h"), (1, "", "h: invalid radix\n"))
-        self.assertRegex(self.symlist("--stats", "x.o")[2], r"^data size \d+\n$")
+        log = subprocess.run([program("symlist"), "--stats", "x.o"], cwd=self.folder, stdout=subprocess.PIPE,
+                             stderr=subprocess.STDOUT, check=True).stdout.decode()
+        self.assertRegex(log, re.escape(PLAIN) + r".*: data size \d+\n$")
         status, output, _ = self.symlist("-V", "none")
         self.assertEqual((status, output.splitlines()[0]), (0, "Norvik symlist 2.8.1"))
         status, output, messages = self.symlist("--help")
