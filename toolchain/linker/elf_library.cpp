@@ -39,5 +39,5 @@ void setup_elf_link()
             reinterpret_cast<setup_function>(record[n + 1])(&link_info);
             return;
         }
-    check(false);
+    fatal("%P%F: can not link for target %s\n", state.output_bfd->xvec->name);
 }

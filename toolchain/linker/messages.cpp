@@ -8,6 +8,7 @@
 #include <cstring>
 #include <libiberty/demangle.h>
 #include <library_messages.hpp>
+#include <utility>
 
 namespace {
 
@@ -129,6 +130,21 @@ private:
             add(" (%s)", which->filename);
     }
 
+    // The library looks for the place by its address in the output, where members of an overlay lie on
+    // top of each other. Without output sections it keeps those of an object apart.
+    static bool find_nearest_line(bfd* file, asection* section, asymbol** symbols, addressT offset,
+                                  const char** source, const char** function, unsigned* line)
+    {
+        std::vector<std::pair<asection*, asection*>> outputs;
+        if (!(file->flags & (DYNAMIC | EXEC_P)))
+            for (asection* s = file->sections; s; s = s->next)
+                outputs.emplace_back(s, std::exchange(s->output_section, nullptr));
+        bool found = bfd_find_nearest_line(file, section, symbols, offset, source, function, line);
+        for (auto [s, output] : outputs)
+            s->output_section = output;
+        return found;
+    }
+
     void source_position(char letter)
     {
         bfd* where = pointer<bfd*>();
@@ -138,7 +154,7 @@ private:
         const char* source = nullptr;
         const char* function = nullptr;
         unsigned line = 0;
-        if (!bfd_find_nearest_line(where, section, symbols, offset, &source, &function, &line)) {
+        if (!find_nearest_line(where, section, symbols, offset, &source, &function, &line)) {
             add("%B(%s+0x%v)", where, section->name, offset);
             last.file = nullptr;
             return;

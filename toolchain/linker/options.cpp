@@ -134,10 +134,10 @@ void defsym(const char* text)
 void set_section_start(const char* section, const char* text)
 {
     char* end;
-    auto address = addressT(strtoul(text, &end, 16));
-    if (*end)
+    unsigned long address = strtoul(text, &end, 16);
+    if (*end || end == text || address > 0xffffffff)
         fatal("%P%F: invalid hex number `%s'\n", text);
-    lang_section_start(section, exp_intop(address));
+    lang_section_start(section, exp_intop(addressT(address)));
 }
 
 void print_version(const char*)

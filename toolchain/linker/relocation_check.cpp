@@ -52,7 +52,9 @@ static void check_section(bfd* file, asection* section)
 
 void check_relocation_places(bfd* file)
 {
-    if (!is_elf(file) || file->flags & DYNAMIC)
+    // Files for other processors have entries of another form; lang_check tells of them.
+    if (!is_elf(file) || file->flags & DYNAMIC ||
+        !bfd_arch_get_compatible(file, state.output_bfd, false))
         return;
     for (asection* section = file->sections; section; section = section->next)
         if (section->flags & SEC_RELOC && section->reloc_count)

@@ -211,9 +211,15 @@ struct number {
     addressT value = 0;
 };
 
+// What is larger than the last address stands for it: LENGTH = 4096M is all memory.
+addressT within_addresses(unsigned long value)
+{
+    return addressT(std::min(value, 0xfffffffful));
+}
+
 addressT value_of(const char* digits, size_t length, int base)
 {
-    return addressT(strtoul(std::string(digits, length).c_str(), nullptr, base));
+    return within_addresses(strtoul(std::string(digits, length).c_str(), nullptr, base));
 }
 
 // Digits and the letter of their base: 1fh, 101b, 17o, 9d.
@@ -244,7 +250,7 @@ number plain_number(const char* text)
     char after = text[result.length];
     if (after && strchr("KkMm", after)) {
         ++result.length;
-        result.value *= strchr("Kk", after) ? 1024 : 1048576;
+        result.value = within_addresses(result.value * (strchr("Kk", after) ? 1024ul : 1048576ul));
     }
     return result;
 }

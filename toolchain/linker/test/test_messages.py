@@ -38,6 +38,8 @@ ARGUMENTS = [
     (["-(", "-("], "tether: may not nest groups (--help for usage)\n"),
     (["-)"], "tether: group ended before it began (--help for usage)\n"),
     (["-Ttext", "10g"], "tether: invalid hex number `10g'\n"),
+    (["-Tdata", ""], "tether: invalid hex number `'\n"),
+    (["-Tbss", "108048000"], "tether: invalid hex number `108048000'\n"),
     (["-G", "8x"], "tether: invalid number `8x'\n"),
     (["-a", "x"], "tether: unrecognized -a option `x'\n"),
     (["-assert", "x"], "tether: unrecognized -assert option `x'\n"),
@@ -46,6 +48,7 @@ ARGUMENTS = [
     (["--foo"], "tether: unrecognized option '--foo'\n"),
     (["--defsym", "a=1 ", "-v"], "tether:--defsym a=1 : ignoring invalid character ` ' in expression\n"),
     (["--oformat", "foo", "a.o"], "tether: target foo not found\n"),
+    (["--oformat", "elf32-big", "a.o"], "tether: can not link for target elf32-big\n"),
     (["-b", "foo", "a.o"], "tether: invalid BFD target `foo'\n"),
 ]
 
@@ -87,6 +90,15 @@ class Messages(Project):
         self.assertEqual(self.tether("a.o", "b.o")[::2], (
             1, "tether: a.o: a relocation of section .text lies outside of it, at 0xff0012\n"))
 
+    def test_places_in_overlays(self):
+        functions = "".join("\n__attribute__((section(\"%s\"))) void %s(void) { %s(); }" % row
+                            for row in [(".one", "first", "u"), (".two", "second", "v")])
+        self.compile("-xc", "-g", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void u(void), v(void);" + functions)
+        self.write("x.ld", "SECTIONS { OVERLAY 0x600000 : { .one { *(.one) } .two { *(.two) } } }")
+        self.assertEqual(self.tether("-T", "x.ld", "-defsym", "_start=0", "a.o")[2],
+                         "a.o: In function `first':\n{0}:2: undefined reference to `u'\n"
+                         "a.o: In function `second':\n{0}:3: undefined reference to `v'\n".format(self.path("a.s")))
+
     def test_listings_that_are_lost(self):
         self.compile(a=".globl _start\n_start: nop")
         self.assertEqual(self.tether("a.o", "-Map", "/dev/full")[::2],
@@ -107,7 +119,9 @@ class Messages(Project):
 
     def test_objects_of_other_machines(self):
         self.compile(a=".globl _start\n_start: nop")
-        self.compile("-m64", b="nop")
+        # Its relocations look like damaged ones to those who take them for i386.
+        names = "".join(".globl f%d\nf%d: nop\n" % (n, n) for n in range(100))
+        self.compile("-m64", b=names + ".data\n.quad f98, f99")
         self.link("a.o", "b.o", messages="tether: warning: i386:x86-64 architecture of input file `b.o' "
                   "is incompatible with i386 output\n")
 
