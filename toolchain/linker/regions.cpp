@@ -1,12 +1,14 @@
 // Memory regions and program headers.
 #include "messages.hpp"
 #include "script_commands.hpp"
+#include "segments.hpp"
 
 #include <cctype>
 #include <cstring>
 
 std::vector<memory_region*> memory_regions;
 static std::vector<lang_phdr> program_headers;
+static constexpr addressT loaded = 1; // the type of headers for what the program needs in memory
 
 memory_region* lang_memory_region_lookup(const char* name)
 {
@@ -48,9 +50,24 @@ void reset_load_addresses()
         region->load_distance = 0;
 }
 
+// Where the memory of HEADER starts: with the file's headers, if it has them, at the same place of a
+// page as the file.
+static addressT start_of(const lang_phdr& header)
+{
+    auto start = addressT(header.first->vma);
+    if (!header.filehdr && !header.phdrs)
+        return start;
+    start -= headers_size();
+    return start - start % addressT(link_info.maxpagesize);
+}
+
 void set_load_address(output_section_statement* os, lang_phase_type phase)
 {
     asection* section = os->bfd_section;
+    if (const lang_phdr* header = os->loaded_by) {
+        section->lma = header->load_address + section_address(os) - start_of(*header);
+        return;
+    }
     addressT& distance = region_of(os)->load_distance;
     if (os->load_base) {
         etree_value_type value = exp_fold_tree(os->load_base, abs_output_section, phase, 0);
@@ -102,7 +119,6 @@ static std::vector<output_section_statement*> sections_in_order()
 static std::vector<asection*> sections_in(const lang_phdr& header,
                                           const std::vector<output_section_statement*>& plan)
 {
-    constexpr addressT loaded = 1;
     std::vector<asection*> sections;
     std::vector<phdr_name>* names = nullptr;
     for (output_section_statement* os : plan) {
@@ -122,12 +138,22 @@ static std::vector<asection*> sections_in(const lang_phdr& header,
     return sections;
 }
 
+// Loaders copy what HEADER holds to one place, whatever its sections say.
+static void load_together(lang_phdr& header, addressT address,
+                          const std::vector<asection*>& sections)
+{
+    header.load_address = address;
+    header.first = sections.front();
+    for (asection* section : sections)
+        static_cast<output_section_statement*>(section->userdata)->loaded_by = &header;
+}
+
 void lang_record_phdrs()
 {
     std::vector<output_section_statement*> plan;
     if (!program_headers.empty())
         plan = sections_in_order();
-    for (const lang_phdr& header : program_headers) {
+    for (lang_phdr& header : program_headers) {
         std::vector<asection*> sections = sections_in(header, plan);
         addressT flags = exp_get_vma(header.flags, 0, "phdr flags", lang_final_phase_enum);
         addressT at = exp_get_vma(header.at, 0, "phdr load address", lang_final_phase_enum);
@@ -135,6 +161,8 @@ void lang_record_phdrs()
                              header.filehdr, header.phdrs, unsigned(sections.size()),
                              sections.data()))
             fatal("%F%P: bfd_record_phdr failed: %E\n");
+        if (header.at && header.type == loaded && !sections.empty())
+            load_together(header, at, sections);
     }
     link_info.user_phdrs = !program_headers.empty();
 

@@ -33,6 +33,10 @@ struct lang_phdr {
     bool phdrs;
     etree_type* at;
     etree_type* flags;
+
+    // Known when the headers are recorded, of those that have "at".
+    addressT load_address;
+    const asection* first;
 };
 
 void lang_new_phdr(lang_phdr header);

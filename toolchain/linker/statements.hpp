@@ -8,6 +8,7 @@
 #include <functional>
 
 struct input_statement;
+struct lang_phdr;
 struct memory_region;
 
 enum statement_enum {
@@ -91,6 +92,7 @@ struct output_section_statement : statement {
     int subsection_alignment = -1; // powers of two; -1: none
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
+    const lang_phdr* loaded_by;   // null unless a program header tells its load address
 };
 
 struct assignment_statement : statement {

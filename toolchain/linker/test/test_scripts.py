@@ -116,10 +116,13 @@ SCRIPTS = [
     " .data : AT (ADDR(.data) - 0x40000000) { *(.data) } .bss : AT (ADDR(.bss) - 0x40000000) { *(.bss) } }",
     "PHDRS { text PT_LOAD; data PT_LOAD; } SECTIONS { .text 0x500000 : { *(.text) } :text"
     " .data 0x40000000 : { *(.data) } :data .room : { . = . + 16; } .bss : { *(.bss) } }",
+    "PHDRS { text PT_LOAD AT (0x100000); data PT_LOAD AT (0x600000); } SECTIONS { .text 0x500000 : { *(.text) } :text"
+    " .data 0x40000000 : { *(.data) } :data }",
     "MEMORY { rom : ORIGIN = 0x500000, LENGTH = 1M ram : ORIGIN = 0x40000000, LENGTH = 1M }"
     " SECTIONS { .text : { *(.text) } > rom .data : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) } > ram"
     " .bss : { *(.bss) *(COMMON) } > ram }",
     "MEMORY { all : ORIGIN = 0x500000, LENGTH = 1M } SECTIONS { .text : { *(.text) } > all }",
+    "MEMORY { all : ORIGIN = 0, LENGTH = 4096M } SECTIONS { .text 0x500000 : { *(.text) } > all }",
 ]
 
 
@@ -143,6 +146,18 @@ class Layout(Project):
         # A section without one follows the section before, unless it has an address of its own.
         self.assertEqual([(h[2], h[3], h[5]) for h in headers],
                          [(0x500000, 0x1000, 5), (0x600000, 0x8000, 8), (0x700000, 0x700000, 4)])
+
+    def test_load_addresses_of_program_headers(self):
+        self.compile(a=".globl _start\n_start: nop\n.data\n.long 1\n.section .more,\"aw\"\n.long 2")
+        self.write("x.ld", "PHDRS { text PT_LOAD FILEHDR PHDRS AT (0x100000); data PT_LOAD AT (0x8000); rest PT_LOAD; }"
+                   " SECTIONS { .text 0x500200 : { *(.text) } :text .data 0x600000 : { *(.data) } :data .more : { *(.more) }"
+                   " .at 0x700000 : { LONG(LOADADDR(.text)) LONG(LOADADDR(.more)) } :rest }")
+        self.link("-T", "x.ld", "a.o")
+        image = self.read("a.out")
+        headers = [struct.unpack_from("<8I", image, 52 + 32 * n) for n in range(3)]
+        # The file's headers come first, from the start of the page.
+        self.assertEqual([(h[2], h[3], h[4]) for h in headers], [(0x500000, 0x100000, 0x201), (0x600000, 0x8000, 8), (0x700000, 0x700000, 8)])
+        self.assertIn(struct.pack("<II", 0x100200, 0x8004), image)
 
     def test_images_of_memory_lose_nothing(self):
         self.compile(a="nop\n.data\n.long 1\n.section .more,\"a\"\n.long 2")
