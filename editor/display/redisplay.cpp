@@ -35,7 +35,8 @@ static constinit struct {
         redisplay_end_trigger_functions{"redisplay-end-trigger-functions"},
         window_scroll_functions{"window-scroll-functions"},
         window_size_change_functions{"window-size-change-functions"},
-        synchronize_minibuffers{"synchronize-minibuffers"};
+        synchronize_minibuffers{"synchronize-minibuffers"},
+        truncate_partial_width_windows{"truncate-partial-width-windows"};
 } symbols;
 
 // ---- What windows ask about themselves
@@ -67,6 +68,11 @@ bool minibuffers_are_synchronized(buffer* b)
 {
     Lisp_Object value = symbol_value_seen_from_buffer(symbols.synchronize_minibuffers, to_lisp(b));
     return value != nil && value != unbound_marker;
+}
+
+bool truncates_in_narrow_windows(Lisp_Object buffer)
+{
+    return symbol_value_seen_from_buffer(symbols.truncate_partial_width_windows, buffer) != nil;
 }
 
 bool echo_area_shows_text()

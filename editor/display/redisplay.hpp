@@ -25,7 +25,7 @@ void refresh_minibuffer_display(frame* f);
 
 extern int redisplay_no_preempt_depth; // explicit requests, which do not give way to input
 extern bool redisplay_is_running;      // for the profiler
-extern bool cursor_in_echo_area, no_redraw_on_reenter, visible_bell, truncate_partial_width_windows;
+extern bool cursor_in_echo_area, no_redraw_on_reenter, visible_bell;
 extern Lisp_Object bar_cursor, window_system, initial_window_system;
 
 Lisp_Object redraw_frame(Lisp_Object frame, Lisp_Object no_preempt); // cleared first
@@ -38,6 +38,7 @@ bool is_selected_on_device(window* w); // of the selected frame of its device
 bool asks_for_other_frame(window* w);
 bool is_inactive_minibuffer(window* w);       // shows nothing: it is another frame's
 bool minibuffers_are_synchronized(buffer* b); // inactive ones show their text too
+bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
 int window_middle_pixel(window* w); // of its text area
 // The line there. Of MOTION_LINES: as if the window began at START; else START and POINT do not

@@ -94,10 +94,11 @@ bool window_truncates_lines(window* w)
 {
     if (w->hscroll_cols != 0)
         return true;
-    if (truncate_partial_width_windows &&
-        !(window_touches_left_edge(w) && window_touches_right_edge(w)))
-        return true;
-    return is<buffer>(w->shown_buffer) && as<buffer>(w->shown_buffer)->truncate_lines != nil;
+    if (!is<buffer>(w->shown_buffer))
+        return false;
+    bool narrow = !(window_touches_left_edge(w) && window_touches_right_edge(w));
+    return (narrow && truncates_in_narrow_windows(w->shown_buffer)) ||
+           as<buffer>(w->shown_buffer)->truncate_lines != nil;
 }
 
 int window_vscrollbar_pixel_width(window* w)

@@ -461,6 +461,8 @@ static void run_show_hook(Lisp_Object window)
 void display_temp_output_buffer(Lisp_Object buffer, Lisp_Object same_frame)
 {
     ::buffer* b = as<::buffer>(buffer);
+    if (!b->live())
+        return; // killed by what should have filled it
     b->text->save_count = b->text->modify_count;
     widen_buffer(b);
     move_buffer_point(b, 1);

@@ -47,6 +47,8 @@
        (let* (got (collect '(lambda (c) (setq got (concat got (list c))))))
          (list (progn (prin1 "ab" collect) got)
                (progn (setq got "") (let ((standard-output collect)) (prin1 "ab")) got))))
+(check "a buffer of temporary output may be killed meanwhile" 'value
+       (with-output-to-temp-buffer "*output*" (kill-buffer "*output*") 'value))
 (check "buffers and markers get it at their place"
        "x(1)y"
        (progn (set-buffer (get-buffer-create "print target"))

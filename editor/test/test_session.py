@@ -121,6 +121,8 @@ class Session(SessionTest):
         self.type(b"\x181", "0123456789" * 7)  # wrapped
         self.type(b"\x183", "9end ")
         self.type(b"\x10", "Beginning of buffer", "012345678$|0123")
+        self.type(b"""\x1b:(set (make-local-variable 'truncate-partial-width-windows) nil)\r""", "345678\\|0123")
+        self.type(b"\x18o\x18bother\r", "- other ", "345678\\|")  # the buffer shown counts, not the current one
 
     def test_long_answers_are_scrolled(self):
         self.start()
