@@ -218,12 +218,18 @@ static Lisp_Object type_of(Lisp_Object x)
 
 // ---- Conses
 
+Lisp_Object replacement_for_non_list(Lisp_Object x)
+{
+    while (!is_list(x))
+        x = signal_wrong_type_continuable(predicates.listp, x);
+    return x;
+}
+
 // (car LIST)
 // Return the first element of LIST; nil for nil.
 Lisp_Object car_of_non_cons(Lisp_Object x)
 {
-    while (!is_list(x))
-        x = signal_wrong_type_continuable(predicates.listp, x);
+    x = checked_list(x);
     return x == nil ? nil : car_of(x);
 }
 
@@ -231,8 +237,7 @@ Lisp_Object car_of_non_cons(Lisp_Object x)
 // Return LIST without its first element; nil for nil.
 Lisp_Object cdr_of_non_cons(Lisp_Object x)
 {
-    while (!is_list(x))
-        x = signal_wrong_type_continuable(predicates.listp, x);
+    x = checked_list(x);
     return x == nil ? nil : cdr_of(x);
 }
 

@@ -3,6 +3,11 @@
 
 #include "core/errors.hpp"
 
+Lisp_Object replacement_for_non_list(Lisp_Object x); // the error, and the list that continues it
+inline Lisp_Object checked_list(Lisp_Object x)
+{
+    return is_list(x) ? x : replacement_for_non_list(x);
+}
 Lisp_Object
 car_of_non_cons(Lisp_Object x); // nil for nil; else the error, and the car of what it gives
 Lisp_Object cdr_of_non_cons(Lisp_Object x);

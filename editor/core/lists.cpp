@@ -270,7 +270,7 @@ static Lisp_Object join_strings(int count, Lisp_Object* arguments, int total)
     }
     at = 0;
     for (int i = 0; i < count; ++i) {
-        int size = element_count(arguments[i]);
+        int size = std::min(element_count(arguments[i]), total - at);
         if (is_string(arguments[i]))
             copy_substring_extents(result, arguments[i], at, 0, size);
         at += size;
@@ -294,12 +294,14 @@ static Lisp_Object join_into_list(int count, Lisp_Object* arguments, Lisp_Object
     return head;
 }
 
-template <class Store> static void store_elements(int count, Lisp_Object* arguments, Store store)
+// TOTAL elements were counted: a handler may have changed a list since.
+template <class Store>
+static void store_elements(int count, Lisp_Object* arguments, int total, Store store)
 {
     int at = 0;
     for (int i = 0; i < count; ++i) {
         sequence_reader reader(arguments[i]);
-        for (int j = element_count(arguments[i]); j > 0; --j)
+        for (int j = element_count(arguments[i]); j > 0 && at < total; --j)
             store(at++, reader.next());
     }
 }
@@ -326,7 +328,7 @@ Lisp_Object concat_into(int count, Lisp_Object* arguments, sequence_kind kind, b
     case sequence_kind::vector: {
         Lisp_Object result = new_vector_filled(int(total), nil);
         gc_protect result_guard(result);
-        store_elements(count, arguments, [&](int i, Lisp_Object element) {
+        store_elements(count, arguments, int(total), [&](int i, Lisp_Object element) {
             as_vector(result).contents[i] = element;
         });
         return result;
@@ -334,7 +336,7 @@ Lisp_Object concat_into(int count, Lisp_Object* arguments, sequence_kind kind, b
     case sequence_kind::bit_vector: {
         Lisp_Object result = new_bit_vector_filled(int(total), 0);
         gc_protect result_guard(result);
-        store_elements(count, arguments, [&](int i, Lisp_Object element) {
+        store_elements(count, arguments, int(total), [&](int i, Lisp_Object element) {
             if (element != box_int(0) && element != box_int(1))
                 signal_wrong_type(predicates.bitp, element);
             as<lisp_bit_vector>(result)->set(i, unbox_int(element));
@@ -525,6 +527,7 @@ Lisp_Object subseq(Lisp_Object sequence, Lisp_Object start, Lisp_Object end)
         return result;
     }
     Lisp_Object tail = nthcdr(box_int(from), sequence), result = nil;
+    gc_protect list_guard(tail, result);
     for (int i = from; i < to; ++i, tail = cdr(tail))
         result = cons(car(tail), result);
     return nreverse(result);
@@ -618,9 +621,10 @@ Lisp_Object rassq(Lisp_Object value, Lisp_Object alist)
 template <class Matches> static Lisp_Object delete_if(Lisp_Object list, Matches matches)
 {
     Lisp_Object kept = nil;
+    list = checked_list(list);
     gc_protect guard(list);
-    for (Lisp_Object tail = list; tail != nil; tail = cdr(tail)) {
-        if (!matches(car(tail)))
+    for (Lisp_Object tail = list; tail != nil; tail = checked_list(cdr_of(tail))) {
+        if (!matches(car_of(tail)))
             kept = tail;
         else if (kept == nil)
             list = cdr_of(tail);
@@ -778,10 +782,11 @@ Lisp_Object remassoc_quit_inhibited(Lisp_Object key, Lisp_Object alist)
 Lisp_Object nreverse(Lisp_Object list)
 {
     Lisp_Object reversed = nil;
+    list = checked_list(list);
     gc_protect guard(reversed, list);
     while (list != nil) {
         quit_check();
-        Lisp_Object next = cdr(list);
+        Lisp_Object next = checked_list(cdr_of(list));
         setcdr(list, reversed);
         reversed = list;
         list = next;
@@ -813,8 +818,8 @@ Lisp_Object nconc(int count, Lisp_Object* arguments)
         Lisp_Object next = arguments[i];
         if (next == nil && i < count - 1)
             continue;
-        while (i < count - 1 && !is_list(next))
-            next = signal_wrong_type_continuable(predicates.listp, next);
+        if (i < count - 1)
+            next = checked_list(next);
         if (last != nil)
             setcdr(last, next);
         else

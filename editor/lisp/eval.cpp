@@ -222,7 +222,8 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
                                   backtrace_record& call)
 {
     if (record.max_args == special_form_arguments) {
-        *value_stack_take(1) = list; // kept while the special form runs, whatever becomes of its form
+        *value_stack_take(1) =
+            list; // kept while the special form runs, whatever becomes of its form
         return record.function.f1(list);
     }
     Lisp_Object* args = eval_arguments(list, count);
@@ -393,14 +394,14 @@ Lisp_Object apply(int nargs, Lisp_Object* args)
     if (spread == 0)
         return funcall_core(nargs - 1, args);
     if (spread == 1) {
-        args[nargs - 1] = car_of(last);
+        args[nargs - 1] = car(last);
         return funcall_core(nargs, args);
     }
     Lisp_Object* all = value_stack_take(nargs - 1 + spread);
     for (int i = 0; i < nargs - 1; ++i)
         all[i] = args[i];
-    for (int i = nargs - 1; i < nargs - 1 + spread; ++i, last = cdr_of(last))
-        all[i] = car_of(last);
+    for (int i = nargs - 1; i < nargs - 1 + spread; ++i, last = cdr(last))
+        all[i] = car(last); // checked again: a debugger may have gone on after `length'
     Lisp_Object value = funcall_core(nargs - 1 + spread, all);
     value_stack_top = all;
     return value;

@@ -203,6 +203,20 @@
               (debugger '(lambda (&rest args) (setq reason args) '(1 2)))
               (value (let ((debug-on-signal t)) (car 5))))
          (list reason value)))
+(defun answered (form &rest answers)
+  "The value of FORM when the debugger gives ANSWERS, the last one again and again."
+  (let* ((debug-on-signal t)
+         (debugger '(lambda (&rest reason)
+                      (garbage-collect)
+                      (prog1 (copy-sequence (car answers)) (if (cdr answers) (setq answers (cdr answers)))))))
+    (eval form)))
+(check "it stands for the end of a dotted list, and may be longer when it is asked for again"
+       '((1 . 5) (1 3) (1 . 5) (3 1) (1 nil) (1 2 3) [1 2] "\1\2")
+       (list (answered '(delq nil (cons 1 5)) nil) (answered '(delete 2 (cons 1 5)) '(2 3))
+             (answered '(remassq 2 (cons 1 5)) nil) (answered '(nreverse (cons 1 5)) '(3))
+             (answered '(apply 'list (cons 1 5)) nil) (answered '(apply 'list (cons 1 5)) '(2 3))
+             (answered '(vconcat (cons 1 5)) '(2) (make-list 1000 2))
+             (answered '(concat (cons 1 5)) '(2) (make-list 1000 2))))
 (check "the debugger can be entered for the next call, and at its exit"
        '((exit 3) (t))
        (let* (reasons (debugger '(lambda (&rest args) (setq reasons (cons args reasons)) nil)))
