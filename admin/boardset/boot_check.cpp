@@ -28,34 +28,41 @@ struct missing_board {
     bool is_solved = false;
 };
 
+// The keys are looked at twice when boards are missing; what is odd about them is told once.
+struct findings {
+    std::vector<missing_board> missing;
+    word_list notices;
+};
+
 struct recorded_value {
     const char *parameter, *name;
     std::string value;
 };
 
 // What a backup key recorded; false when it lacks something, which is noticed.
-static bool read_record(int key, std::vector<recorded_value>& record)
+static bool read_record(int key, std::vector<recorded_value>& record, findings& found)
 {
     for (recorded_value& row : record) {
         row.value = value_at(self, key, row.parameter);
         if (is_set(row.value))
             continue;
-        notice("CheckResmgrAndDevs: %s not set at backup key %d", row.name, key);
+        found.notices.push_back(
+            text("CheckResmgrAndDevs: %s not set at backup key %d", row.name, key));
         return false;
     }
     return true;
 }
 
-static void check_backup_key(int key, std::vector<missing_board>& missing)
+static void check_backup_key(int key, findings& found)
 {
     const std::string real = value_at(self, key, "REALKEY,s");
     const int real_key = leading_number(real).value_or(0);
     if (!is_set(real)) {
-        notice("CheckResmgrAndDevs: REALKEY not set at resmgr key %d", key);
+        found.notices.push_back(text("CheckResmgrAndDevs: REALKEY not set at resmgr key %d", key));
         return;
     }
     if (!real_key) {
-        notice("invalid REALKEY=%s at resmgr key %d", real.c_str(), key);
+        found.notices.push_back(text("invalid REALKEY=%s at resmgr key %d", real.c_str(), key));
         return;
     }
     if (value_at(self, key, "BRDBUSTYPE") == std::to_string(ISA))
@@ -64,17 +71,17 @@ static void check_backup_key(int key, std::vector<missing_board>& missing)
                                           {"LINKSET_ELEMENT,s", "LSET_ELEMENT", ""},
                                           {"NIC_CARD_NAME,s", "NIC_CARD_NAME", ""},
                                           {"BACKUPMODNAME,s", "BACKUPMODNAME", ""}};
-    if (!read_record(key, record))
+    if (!read_record(key, record, found))
         return;
     if (value_at(self, real_key, "BRDID") == record[0].value &&
         value_at(self, real_key, "LINKSET_ELEMENT,s") == record[1].value &&
         value_at(self, real_key, "MODNAME") == record[3].value)
         return;
     constexpr size_t most_problems = 50;
-    if (missing.size() < most_problems)
-        missing.push_back({key, record[0].value, record[1].value, record[2].value});
+    if (found.missing.size() < most_problems)
+        found.missing.push_back({key, record[0].value, record[1].value, record[2].value});
     else
-        notice("ignoring problems with resmgr backup key %d", key);
+        found.notices.push_back(text("ignoring problems with resmgr backup key %d", key));
 }
 
 static std::vector<int> keys_of(key_kind kind)
@@ -191,25 +198,36 @@ static bool report_missing_boards(const std::vector<missing_board>& missing)
     return false;
 }
 
-static bool find_missing_boards(std::vector<missing_board>& missing)
+static findings find_missing_boards()
 {
     const resmgr_session session(self, for_reading);
-    missing.clear();
+    findings found;
     if (session)
         for (int key : keys_of(key_kind::backup))
-            check_backup_key(key, missing);
-    return session && !OpGotError;
+            check_backup_key(key, found);
+    return found;
+}
+
+static void tell(const findings& found)
+{
+    for (const std::string& text : found.notices)
+        notice("%s", text.c_str());
 }
 
 // The disk may still be read-only: it is written only when a board has moved.
 static bool check_backup_keys(std::vector<missing_board>& missing)
 {
-    if (!find_missing_boards(missing) || missing.empty())
+    findings found = find_missing_boards();
+    if (OpGotError || found.missing.empty()) {
+        tell(found);
         return !OpGotError;
+    }
     resmgr_session session(self, for_both);
-    // Somebody may have changed the boards since.
-    if (session && find_missing_boards(missing) && find_moved_boards(missing) &&
-        relink_elements(missing))
+    if (session)
+        found = find_missing_boards(); // somebody may have changed the boards since
+    tell(found);
+    missing = std::move(found.missing);
+    if (!OpGotError && find_moved_boards(missing) && relink_elements(missing))
         return !session.close();
     session.give_up();
     return false;

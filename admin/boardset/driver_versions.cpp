@@ -8,6 +8,7 @@
 #include "platform/files.hpp"
 #include "reply.hpp"
 #include "settings.hpp"
+#include "text_files.hpp"
 #include "values.hpp"
 
 #include <algorithm>
@@ -19,7 +20,6 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <libelf.h>
 #include <memory>
 #include <optional>
@@ -77,20 +77,20 @@ public:
         return nullptr;
     }
 
-    // The symbol's text from its section's data; an empty one when it is no static array.
-    std::optional<std::string> find_symbol_text(const std::string& name, Elf_Scn* symbols,
-                                                Elf_Scn* strings)
+    // 1 with the symbol's text, 0 when there is no such symbol, -1 when it is no static array.
+    int find_symbol_text(const std::string& name, Elf_Scn* symbols, Elf_Scn* strings,
+                         std::string& text)
     {
         const Elf_Data* table = elf_getdata(symbols, nullptr);
         if (!table)
-            return {};
+            return 0;
         const auto* symbol = static_cast<const Elf32_Sym*>(table->d_buf);
         for (size_t left = table->d_size / sizeof *symbol; left-- > 0; ++symbol) {
             const char* found = elf_strptr(elf, elf_ndxscn(strings), symbol->st_name);
             if (found && name == found)
-                return symbol_text(*symbol);
+                return read_symbol_text(*symbol, text) ? 1 : -1;
         }
-        return {};
+        return 0;
     }
 
     // Makes room for a note.
@@ -169,7 +169,10 @@ private:
             library_error("elf_begin");
             return false;
         }
-        return elf_kind(elf) == ELF_K_ELF && open_names();
+        if (elf_kind(elf) == ELF_K_ELF)
+            return open_names();
+        notice("%s isn't a single stampable ELF file", why.object.c_str());
+        return false;
     }
 
     bool open_names()
@@ -186,11 +189,10 @@ private:
             error(why.reasons, "empty string table in .shstrtab!");
         else
             return true;
-        notice("%s isn't a single stampable ELF file", why.object.c_str());
         return false;
     }
 
-    std::string symbol_text(const Elf32_Sym& symbol)
+    bool read_symbol_text(const Elf32_Sym& symbol, std::string& text)
     {
         const bool is_static_array = ELF32_ST_BIND(symbol.st_info) == STB_LOCAL &&
                                      ELF32_ST_TYPE(symbol.st_info) == STT_OBJECT && symbol.st_size;
@@ -199,10 +201,14 @@ private:
                 ? elf_getscn(elf, symbol.st_shndx)
                 : nullptr;
         const Elf_Data* data = section ? elf_getdata(section, nullptr) : nullptr;
-        if (!data || !data->d_buf || symbol.st_value >= data->d_size)
-            return "";
+        if (!data || symbol.st_value >= data->d_size)
+            return false;
+        text.clear();
+        if (!data->d_buf) // compilers put an empty text where sections have no data
+            return true;
         const char* start = static_cast<const char*>(data->d_buf) + symbol.st_value;
-        return {start, strnlen(start, std::min(data->d_size - symbol.st_value, longest_text))};
+        text.assign(start, strnlen(start, std::min(data->d_size - symbol.st_value, longest_text)));
+        return true;
     }
 
     const purpose& why;
@@ -293,14 +299,6 @@ static bool stamp_object(const std::string& copy, const std::string& path, const
     return object.write();
 }
 
-static std::optional<std::string> read_file(const std::string& path)
-{
-    std::ifstream file(path, std::ios::binary);
-    if (!file)
-        return {};
-    return std::string{std::istreambuf_iterator<char>(file), {}};
-}
-
 // The object with its note; nothing when it cannot have one. The library wants a file to work on, but
 // the object's own one stays as it is until all is done.
 static std::optional<std::string> stamped(const std::string& object, const std::string& path,
@@ -309,7 +307,7 @@ static std::optional<std::string> stamped(const std::string& object, const std::
     const int copy = memfd_create("object", MFD_CLOEXEC);
     const std::string name = "/proc/self/fd/" + std::to_string(copy);
     std::ofstream(name, std::ios::binary) << object;
-    const auto result = stamp_object(name, path, text) ? read_file(name) : std::nullopt;
+    const auto result = stamp_object(name, path, text) ? read_text(name) : std::nullopt;
     close(copy);
     return result;
 }
@@ -321,7 +319,7 @@ int stamp(const std::string& path, const std::string& version)
                       static_cast<int>(longest_text));
     if (!path.starts_with('/'))
         return failed("stamp: must give absolute path to file %s", path.c_str());
-    const auto object = read_file(path);
+    const auto object = read_text(path);
     if (!object)
         return failed("elfop: problem opening file %s errno=%d", path.c_str(), errno);
     const auto result = stamped(*object, path, version);
@@ -359,17 +357,13 @@ static int read_symbol(driver_object& object, const purpose& why, std::string& v
         notice("couldn't find .symtab or .strtab section in .o file");
         return 0;
     }
-    const auto found = object.find_symbol_text(name, symbols, strings);
-    if (!found)
-        return 0;
-    if (found->empty()) {
+    const int found = object.find_symbol_text(name, symbols, strings, version);
+    if (found < 0) {
         error(why.reasons, "getsymbol: %s not defined as static char %s[]=\"1.2.3.4\";",
               name.c_str(), name.c_str());
         error(why.reasons, "getstamp: getsymbol returned -1");
-        return -1;
     }
-    version = *found;
-    return 1;
+    return found;
 }
 
 // 1 when there is a version, 0 when there is none, -1 for a failure.

@@ -114,7 +114,7 @@ int ResmgrDumpAll()
 
 int ResmgrDumpOne(const std::string& text)
 {
-    const int key = text == "RM_KEY" ? system_key : leading_number(text).value_or(0);
+    const int key = key_number(text);
     if (key == 0)
         return failed("ResmgrDumpOne: %d is not a valid key", key);
     start_key_list();

@@ -6,10 +6,9 @@
 #include "parser.hpp"
 #include "scanner.hpp"
 #include "settings.hpp"
+#include "text_files.hpp"
 
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <set>
 
 namespace fs = std::filesystem;
@@ -29,9 +28,8 @@ static void accept_or_reject()
     ++bcfgfileindex;
 }
 
-static void load(const std::string& path, std::istream& file)
+static void load(const std::string& path, const std::string& text)
 {
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
     bcfgfiles[bcfgfileindex] = {};
     bcfgfiles[bcfgfileindex].path = path;
     file_being_loaded = path;
@@ -58,10 +56,10 @@ void read1bcfg(const std::string& path)
         failed("read1bcfg: can't find bcfg file %s", path.c_str());
     else if (!fs::is_regular_file(status))
         failed("read1bcfg: bcfg file %s is not a regular file", path.c_str());
-    else if (std::ifstream file(path); !file)
+    else if (const auto text = read_text(path); !text)
         failed("read1bcfg: could not open file %s", path.c_str());
     else
-        load(path, file);
+        load(path, *text);
 }
 
 static std::set<fs::path> entries_of(const fs::path& folder, std::error_code& problem)

@@ -126,9 +126,12 @@ private:
 static void check_line_lengths(const std::string& text)
 {
     constexpr size_t limit = 5120;
-    for (size_t start = 0; start < text.size();) {
+    int line = 1;
+    for (size_t start = 0; start < text.size(); ++line) {
         const size_t end = std::min(text.find('\n', start), text.size());
         if (end - start >= limit) {
+            Pstderr("boardset: error in %s: line %d is too long\n", file_being_loaded.c_str(),
+                    line);
             Pstdout("Input string too long, limit %d\n", static_cast<int>(limit));
             std::exit(1);
         }

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <unistd.h>
 
 static std::vector<column> MyList;
 static std::string ListBuffer;
@@ -77,7 +78,7 @@ static void add_tcl_row(const std::vector<std::string>& values)
 static void print_row(const std::vector<std::string>& values)
 {
     Pstdout("%s\n", (aflag ? join(values, "\t") : padded(values)).c_str());
-    if (!candomore || !moremode)
+    if (!candomore || !moremode || !isatty(STDOUT_FILENO))
         return;
     ++currentline;
     const int page = terminal_lines() - 1;
@@ -92,8 +93,12 @@ void AddToList(std::vector<std::string> values)
     if (OpGotError)
         return;
     // A number that is read as text ends with its first zero byte; the list does not.
-    for (std::string& value : values)
+    for (std::string& value : values) {
         value.resize(std::strlen(value.c_str()));
+        // A row is one line, whatever the version of a driver object holds.
+        std::replace_if(
+            value.begin(), value.end(), [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    }
     if (tclmode)
         add_tcl_row(values);
     else
@@ -114,6 +119,8 @@ void EndList()
         std::replace_if(
             message.begin(), message.end(),
             [](char c) { return std::string("\"[]{}\r\n").find(c) != std::string::npos; }, ' ');
+        if (message.ends_with('\\')) // it would belong to the brace
+            message.back() = ' ';
         Pstdout("{BOARDSET: %s}\n", message.c_str());
     } else if (tclmode && !ListBuffer.empty()) {
         Pstdout("NOERROR %s\n", ListBuffer.c_str());

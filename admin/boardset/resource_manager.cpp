@@ -115,9 +115,14 @@ int mdi_printcfg(int level)
     return status;
 }
 
+int key_number(const std::string& text)
+{
+    return text == "RM_KEY" ? system_key : leading_number(text).value_or(0);
+}
+
 int resget(const std::string& key, const std::string& parameter)
 {
-    const int number = leading_number(key).value_or(0);
+    const int number = key_number(key);
     const resmgr_session session("resget", for_reading);
     if (!session)
         return session.status;
@@ -179,8 +184,8 @@ int resput(const std::string& key, const std::string& assignments)
         return failed("resput: no '=' found");
     if (equals + 1 == assignments.size())
         return failed("resput: no value in '%s' found", assignments.c_str());
-    const int number = key == "RM_KEY" ? system_key : leading_number(key).value_or(0);
-    if (number == 0 || (number < 0 && key != "RM_KEY"))
+    const int number = key_number(key);
+    if (number == 0)
         return failed("resput: invalid key %s", key.c_str());
     const int status = write_with_backup(number, assignments.substr(0, equals),
                                          assignments.substr(equals + 1), delim);

@@ -54,6 +54,9 @@ int getbustypes();
 // The kernel's print level for network drivers.
 int mdi_printcfg(int level);
 
+// The key that a command names: a number, or RM_KEY for the system key; 0 for anything else.
+int key_number(const std::string& text);
+
 // The commands resget and resput. ASSIGNMENTS are parameters, =, and values.
 int resget(const std::string& key, const std::string& parameter);
 int resput(const std::string& key, const std::string& assignments);

@@ -87,10 +87,10 @@ std::string scanner::take_while(bool (*belongs)(char))
     return input.substr(begin, position - begin);
 }
 
-token scanner::take_token(token kind, std::string text)
+token scanner::take_token(token kind, std::string text, const char* name)
 {
     latest = std::move(text);
-    trace(0x8, "%s", token_names[static_cast<int>(kind)]);
+    trace(0x8, "%s", name ? name : token_names[static_cast<int>(kind)]);
     return kind;
 }
 
@@ -102,8 +102,7 @@ token scanner::next()
         if (current() == '\n') {
             found = end_line();
         } else if (current() == '#' && !(expected == state::statement && is_line_start())) {
-            trace(0x1, "see '#'\n");
-            position = std::min(input.find('\n', position), input.size());
+            skip_comment();
         } else {
             switch (expected) {
             case state::statement:
@@ -130,6 +129,12 @@ token scanner::next()
     return token::end;
 }
 
+void scanner::skip_comment()
+{
+    trace(0x1, "see '#'\n");
+    position = std::min(input.find('\n', position), input.size());
+}
+
 token scanner::unexpected_character()
 {
     error(syntax, "Unexpected character '%s' in line %d", visible({input[position++]}).c_str(),
@@ -152,7 +157,7 @@ token scanner::end_line()
               line);
     }
     if (quote)
-        return take_token(token::word, "\n");
+        return take_token(token::word, "\n", "return_NL_as_WORD ");
     expected = state::statement;
     return is_cut_short ? take_token(token::junk, "\n") : no_token;
 }
@@ -190,7 +195,7 @@ token scanner::statement_token()
             return take_token(token::version, "#$version");
         }
         if (!take_marker())
-            position = std::min(input.find('\n', position), input.size());
+            skip_comment();
         return no_token;
     }
     if (!take_while(is_blank).empty()) {
@@ -241,7 +246,7 @@ token scanner::quote_token(char mark)
     }
     take(text);
     if (quote && quote != mark)
-        return take_token(token::word, text);
+        return take_token(token::word, text, is_double ? "DQUOTE_AS_WORD " : "SQUOTE_AS_WORD ");
     quote = quote ? 0 : mark;
     return take_token(is_double ? token::dquote : token::squote, text);
 }
@@ -260,5 +265,7 @@ token scanner::value_token()
         return take_token(token::whitespace, blanks);
     }
     const std::string word = take_while(is_value_character);
-    return word.empty() ? unexpected_character() : take_token(token::word, word);
+    if (word.empty())
+        return unexpected_character();
+    return take_token(token::word, word, word == "," ? "COMMA_AS_WORD " : nullptr);
 }

@@ -47,8 +47,9 @@ private:
     bool is_line_end() const { return position == input.size() || input[position] == '\n'; }
     bool take(const std::string& literal);
     std::string take_while(bool (*belongs)(char));
-    token take_token(token kind, std::string text);
+    token take_token(token kind, std::string text, const char* name = nullptr);
 
+    void skip_comment();
     bool take_marker();
     token end_line();
     token statement_token();

@@ -55,27 +55,29 @@ void ClearTheScreen()
     put_capability("clear");
 }
 
-// Reads one key, unseen. Keys that send a signal do so when the terminal is as it was before.
+// Reads one key, unseen. Keys that send a signal do so when the terminal is as it was before. The
+// standard input may be a file of commands.
 static char read_key()
 {
     termios before;
-    const bool is_terminal = !tcgetattr(STDIN_FILENO, &before);
+    const int terminal = open("/dev/tty", O_RDONLY | O_CLOEXEC);
+    const bool is_terminal = !tcgetattr(terminal, &before);
     if (is_terminal) {
         termios now = before;
         now.c_lflag &= ~(ICANON | ECHO | ISIG);
         now.c_cc[VMIN] = 1;
         now.c_cc[VTIME] = 0;
-        tcsetattr(STDIN_FILENO, TCSADRAIN, &now);
+        tcsetattr(terminal, TCSADRAIN, &now);
     }
     char key = 0;
-    const int terminal = open("/dev/tty", O_RDONLY | O_CLOEXEC);
     if (terminal >= 0 && read(terminal, &key, 1) < 0)
         key = 0;
+    if (is_terminal)
+        tcsetattr(terminal, TCSADRAIN, &before);
     if (terminal >= 0)
         close(terminal);
     if (!is_terminal)
         return key;
-    tcsetattr(STDIN_FILENO, TCSADRAIN, &before);
     constexpr struct {
         int place, signal;
     } signal_keys[] = {{VINTR, SIGINT}, {VQUIT, SIGQUIT}, {VSUSP, SIGTSTP}};

@@ -4,6 +4,19 @@
 
 #include <fstream>
 
+std::optional<std::string> read_text(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    std::string text;
+    for (char block[65536]; file;) {
+        file.read(block, sizeof block);
+        text.append(block, static_cast<size_t>(file.gcount()));
+    }
+    if (!file.is_open() || file.bad())
+        return {};
+    return text;
+}
+
 std::optional<text_lines> read_lines(const std::string& path)
 {
     std::ifstream file(path);

@@ -9,6 +9,9 @@
 
 using text_lines = std::vector<std::string>;
 
+// The whole file; nothing when it cannot be read, as with directories.
+std::optional<std::string> read_text(const std::string& path);
+
 // Without their newlines; nothing when the file cannot be read.
 std::optional<text_lines> read_lines(const std::string& path);
 

@@ -27,6 +27,11 @@ class Replies(unittest.TestCase):
             ("count %", "NOERROR  { {BCFGCOUNT {1}} } "),
             ("showindex e3B;", "{BOARDSET: the showindex command has failed - "
                                "Unexpected character ';' in line 9}"),
+            ("showcustomnum 7\\", "{BOARDSET: the showcustomnum command has failed - invalid number 7 }"),
+            ("stamp /tmp 1.2", "{BOARDSET: the stamp command has failed - "
+                               "elfop: problem opening file /tmp errno=21 - error in stamp}"),
+            ("loadfile /proc/self/mem", "{BOARDSET: the loadfile command which loads a bcfg file has failed - "
+                                        "read1bcfg: could not open file /proc/self/mem}"),
             ("! echo 'a  b' >&2; echo c", "c"),
             ("showindex e3B", "NOERROR  { {BCFGINDEX {0}} } "),
             (" resshowunclaimed", "NOERROR { }"),
@@ -68,27 +73,36 @@ class Replies(unittest.TestCase):
     def test_pages(self):
         with Machine() as machine:
             machine.add_driver("e3B", ISA_FILE)
-            terminal, other_end = pty.openpty()
-            child = subprocess.Popen(
-                [program("boardset"), "-m"], stdin=other_end, stdout=other_end, stderr=other_end,
-                start_new_session=True, preexec_fn=lambda: os.close(os.open(os.ttyname(0), os.O_RDWR)),
-                env={**os.environ, "TERM": "vt100", "LINES": "5", "__BOARDSET_ROOT": machine.root})
-            os.write(terminal, b"showlines 0 CUSTOM[1]\n")
-            shown = b""
-            while b"--More--" not in shown:
-                shown += os.read(terminal, 1000)
-            self.assertEqual(shown.count(b"\n4 "), 1)
-            self.assertNotIn(b"\n5 ", shown)
-            os.write(terminal, b" ")
-            while shown.count(b"--More--") < 2:
-                shown += os.read(terminal, 1000)
-            self.assertIn(b"\r        \r5 ", shown)
-            # No key ends a listing: people press Ctrl-C.
-            os.write(terminal, b"\3")
-            self.assertEqual(child.wait(PATIENCE), -signal.SIGINT)
-            self.assertTrue(termios.tcgetattr(other_end)[3] & termios.ECHO)
-            os.close(other_end)
-            os.close(terminal)
+            line = "showlines 0 CUSTOM[1]\n"
+            for is_typed in (True, False):
+                with self.subTest(is_typed=is_typed), open(machine.write("commands", line), encoding="utf-8") as file:
+                    self.check_pages(machine, line if is_typed else "", file)
+            # Nobody presses a key for a file.
+            result = machine.run("-m", commands=[line], LINES="5")
+            self.assertNotIn("--More--", result.stdout)
+
+    def check_pages(self, machine, typed, file):
+        terminal, other_end = pty.openpty()
+        child = subprocess.Popen(
+            [program("boardset"), "-m"], stdin=other_end if typed else file, stdout=other_end, stderr=other_end,
+            start_new_session=True, preexec_fn=lambda: os.close(os.open(os.ttyname(1), os.O_RDWR)),
+            env={**os.environ, "TERM": "vt100", "LINES": "5", "__BOARDSET_ROOT": machine.root})
+        os.write(terminal, typed.encode())
+        shown = b""
+        while b"--More--" not in shown:
+            shown += os.read(terminal, 1000)
+        self.assertEqual(shown.count(b"\n4 "), 1)
+        self.assertNotIn(b"\n5 ", shown)
+        os.write(terminal, b" ")
+        while shown.count(b"--More--") < 2:
+            shown += os.read(terminal, 1000)
+        self.assertIn(b"\r        \r5 ", shown)
+        # No key ends a listing: people press Ctrl-C.
+        os.write(terminal, b"\3")
+        self.assertEqual(child.wait(PATIENCE), -signal.SIGINT)
+        self.assertTrue(termios.tcgetattr(other_end)[3] & termios.ECHO)
+        os.close(other_end)
+        os.close(terminal)
 
     def test_the_log_has_input_and_output(self):
         with Machine() as machine:

@@ -4,7 +4,7 @@ import os
 import subprocess
 import unittest
 
-from machine import ISA_FILE, PCI_FILE, Machine, rows
+from machine import ISA_FILE, PCI_FILE, Machine, driver_object, rows
 
 
 def changed(text, *changes):
@@ -88,6 +88,13 @@ class RejectedFiles(unittest.TestCase):
             os.remove(machine.path("etc/inst/nics/drivers/e3B/Driver.o"))
             self.assertIn("No DSP available for this driver", machine.run("-f", path).stderr)
 
+    def test_a_line_without_an_end(self):
+        with Machine() as machine:
+            path = machine.add_driver("e3B", "#$version 1\nNAME=" + "x" * 5120)
+            result = machine.run("-f", path)
+            self.assertEqual((result.returncode, result.stdout), (1, "Input string too long, limit 5120\n"))
+            self.assertIn(f"{path}: line 2 is too long", result.stderr)
+
     def test_an_unfinished_file_leaves_the_next_one_alone(self):
         with Machine() as machine:
             machine.add_driver("a", ISA_FILE + "UNIT=")
@@ -110,6 +117,8 @@ class AcceptedFiles(unittest.TestCase):
             name, lines, depend, numbers, unknown, unset, index = machine.ask(
                 "showvariable 0 NAME", "showlines 0 RM_ON_FAILURE", "showvariable 0 DEPEND",
                 "showvariable 0 PORT", "showvariable 0 port", "showvariable 0 UNIT", "showbus 1")
+            trace = machine.run("-D", "8", "-f", machine.path("etc/inst/nics/drivers/e3B/e3B.bcfg")).stderr
+        self.assertIn("VARIABLE EQUAL SQUOTE WORD WHITESPACE DQUOTE_AS_WORD WORD DQUOTE_AS_WORD ", trace)
         self.assertEqual(name, 'NOERROR  { {NAME {the"new"board}} } ')
         self.assertEqual([row["CONTENTS"] for row in rows(lines)], ["/a", "/b /c", ""])
         self.assertEqual(rows(depend), [{"DEPEND": '""'}])
@@ -127,11 +136,17 @@ class AcceptedFiles(unittest.TestCase):
                      "HELPFILE": "nobook nohelp"}
             replies = machine.ask(*(f"showvariable 0 {name}" for name in names),
                                   "showvariable 0 FILES", "version")
+            # Whatever stands in the object, the reply is one line.
+            versions = []
+            for text in ("2.0\\n", ""):
+                machine.write("etc/inst/nics/drivers/old/Driver.o", driver_object(text))
+                versions += [rows(reply)[0]["DRIVERVERSION"] for reply in machine.ask("version")]
         self.assertEqual([rows(reply)[0] for reply in replies[:-2]],
                          [{name: value} for name, value in names.items()])
         self.assertEqual(sorted(rows(replies[-2])[0]["FILES"].split()),
                          ["Driver.o", "Master", "System", "help/page", "old.bcfg"])
         self.assertEqual(rows(replies[-1])[0]["DRIVERVERSION"], " (ODI - version 1.2.3)")
+        self.assertEqual(versions, [" (ODI - version 2.0 )", " (ODI - version )"])
 
     def test_letters_have_the_same_case_in_every_locale(self):
         with Machine() as machine:

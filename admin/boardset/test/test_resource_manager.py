@@ -37,6 +37,8 @@ class ResourceManager(unittest.TestCase):
                 ("resget 2 BAR", "add , nsr  after BAR"),
                 ("resput RM_KEY BAR,s=x", "success"),
                 ("resget -1 BAR,s", "{VALUE {x}}"),
+                ("resput -1 BAR,s=y", "success"),
+                ("resget RM_KEY BAR,s", "{VALUE {y}}"),
                 ("resdump 1", "keys start at 2"),
             ]
             for (line, expected), reply in zip(cases, machine.ask(*(line for line, _ in cases))):
