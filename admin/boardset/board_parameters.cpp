@@ -24,7 +24,7 @@ static void gather_isa_resources(installation& install)
         if (resource.is_range)
             install.record(resource.argument, as_bounds(strtolower(*value)));
         else
-            install.record(resource.argument, resource.slot == INT && *value == "2" ? "9" : *value);
+            install.record(resource.argument, stored_number(resource.slot, *value));
     }
 }
 
@@ -74,15 +74,16 @@ static void gather_custom_parameters(installation& install)
 
 static void gather_description(installation& install)
 {
-    const auto record_variable = [&](const char* parameter, int slot, const char* end) {
+    const auto record_variable = [&](const char* parameter, int slot) {
         const std::string value = install.value(slot);
         if (!value.empty())
-            install.record_text(parameter, value + end);
+            install.record_text(parameter, value);
     };
-    record_variable("NIC_CARD_NAME", NAME, "");
-    record_variable("TOPOLOGY", TOPOLOGY, "");
+    record_variable("NIC_CARD_NAME", NAME);
+    record_variable("TOPOLOGY", TOPOLOGY);
     // A dependency is looked for with the blank after it.
-    record_variable("NIC_DEPEND", DEPEND, " ");
+    if (const word_list modules = all_words(install.index, DEPEND); !modules.empty())
+        install.record_text("NIC_DEPEND", join(modules) + " ");
     install.record_text("BCFGPATH", bcfgfiles[install.index].path);
     install.record("ENTRYTYPE", "2");
     if (has_word(install.index, TYPE, "ODI") && has_word(install.index, ODIMEM, "true"))

@@ -8,6 +8,9 @@
 
 static bool GoInstallDriver(const std::string& driver, const std::string& file)
 {
+    const std::string package = file.substr(0, file.rfind('/'));
+    if (access(package.c_str(), X_OK))
+        return refuse("GoInstallDriver: couldn't chdir to %s", package.c_str());
     const staging_directory staging;
     if (!staging || !copy_package(file, staging.path))
         return false;

@@ -1,6 +1,5 @@
 // The table of commands: their names, arguments, help and what they call. Work that takes more than a
-// few lines is in files of its own. The command loop and the one-command mode both run what they read
-// through this table; a command's reply is collected and printed by it, not by the command.
+// few lines is in files of its own. The command loop runs what it reads through this table.
 
 #include "commands.hpp"
 
@@ -209,7 +208,8 @@ static const command commands[] = {
      "the bcfghasverify routine has a bcfgindex parameter",
      "bcfghasverify indexnumber - show whether the driver can look for its boards\n"
      "A driver looks with the program /etc/conf/verify.d/DRIVER_NAME: it gets the parameters\n"
-     "of a resmgr key as arguments NAME=value, and prints what it finds in the same form."},
+     "of a resmgr key as arguments NAME=value, and prints what it finds in the same form.\n"
+     "It ends with status 0 when it has found a board, and with another one when not."},
     {"isaautodetect ISAautodetect", 0, words, 1, any_number, 24,
      "the isaautodetect command has failed", isaautodetect, "isaautodetect failed",
      "ISAautodetect has at least 2 args",

@@ -1,9 +1,12 @@
 #include "custom_parameters.hpp"
 
 #include "diagnostics.hpp"
+#include "isa_resources.hpp"
 #include "queries.hpp"
 #include "reply.hpp"
 #include "values.hpp"
+
+#include <algorithm>
 
 using namespace slot;
 
@@ -38,6 +41,36 @@ std::string custom_name(const char* operation, int index, int x, int count)
     else
         return value.substr(0, blank);
     return "";
+}
+
+std::optional<word_list> custom_names(int index)
+{
+    const int count = showcustomnum(index);
+    if (count < 0)
+        return {};
+    word_list names;
+    for (int x = 1; x <= count; ++x)
+        names.push_back(StringListWordX(index, CUSTOM + x - 1, 1).value_or(""));
+    return names;
+}
+
+bool check_names(const char* command, const word_list& settings, int index)
+{
+    const auto custom = custom_names(index);
+    if (!custom)
+        return false;
+    word_list known;
+    for (const isa_resource& resource : isa_resources)
+        known.insert(known.end(), {resource.argument, resource.old_argument});
+    for (const std::string& name : *custom)
+        known.insert(known.end(), {name, name + "_"});
+    for (const std::string& setting : settings) {
+        const size_t end = setting.find('=');
+        if (end == std::string::npos ||
+            std::find(known.begin(), known.end(), setting.substr(0, end)) == known.end())
+            return refuse("%s: unknown argument '%s'", command, setting.c_str());
+    }
+    return true;
 }
 
 static std::string custom_scope(int index, int x)

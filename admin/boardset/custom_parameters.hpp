@@ -13,6 +13,13 @@ int showcustomnum(int index);
 // The name of parameter X, the first word of its value; empty, with the fault told, without one.
 std::string custom_name(const char* operation, int index, int x, int count);
 
+// The names of a file's parameters; nothing, with the error, for a failure.
+std::optional<word_list> custom_names(int index);
+
+// Whether all SETTINGS, as IRQ=5, name a resource of ISA boards or a parameter of the file, with the
+// error when not. A slip like irq=5 would change nothing, and be told as a success.
+bool check_names(const char* command, const word_list& settings, int index);
+
 // What a user has chosen for a parameter: its value and the text that was shown for it.
 struct custom_choice {
     std::string name, value, choice;

@@ -251,10 +251,8 @@ static std::string module_list(const word_list& modules)
 
 static bool run_configuration_commands(const installation& install)
 {
-    const int lines = StringListNumLines(install.index, CONFIG_CMDS);
-    for (int line = 1; line <= lines; ++line) {
-        const std::string command = *StringListLineX(install.index, CONFIG_CMDS, line);
-        const int status = command.empty() ? 0 : runcommand(command);
+    for (const std::string& command : all_lines(install.index, CONFIG_CMDS)) {
+        const int status = runcommand(command);
         if (status < 0)
             return refuse("couldn't execute CONFIG_CMDS %s", command.c_str());
         if (status)
@@ -352,14 +350,12 @@ static void reply(const installation& install)
 // Not those of a driver that has boards in service.
 static void remove_listed_files(const installation& install)
 {
-    const int lines = StringListNumLines(install.index, RM_ON_FAILURE);
-    if (lines > 0 && ResmgrGetNumBoards(install.driver()) != 0)
+    const word_list lines = all_lines(install.index, RM_ON_FAILURE);
+    if (lines.empty() || ResmgrGetNumBoards(install.driver()) != 0)
         return;
-    if (lines > 0)
-        notice("removing RM_ON_FAILURE files...");
-    for (int line = 1; line <= lines; ++line)
-        for (const std::string& path :
-             split_words(*StringListLineX(install.index, RM_ON_FAILURE, line)))
+    notice("removing RM_ON_FAILURE files...");
+    for (const std::string& line : lines)
+        for (const std::string& path : split_words(line))
             if (runcommand(command_line({"/bin/rm", "-rf", "--", path})))
                 notice("problem removing file/directory %s - not there?", path.c_str());
 }

@@ -57,14 +57,14 @@ static found_value read_answer(const verified_driver& driver, int key, const cha
     if (!is_set(value))
         return {};
     std::replace(value.begin(), value.end(), ' ', '-');
-    const word_list words = all_words(driver.index, slot);
-    if (std::find(words.begin(), words.end(), value) == words.end())
+    if (!offers(driver.index, slot, value))
         notice("isaautodetect: ignoring %s %s as not in bcfg %d", name, value.c_str(),
                driver.index);
     return {value, IsParam(slot, value, key) == 1 ? "N" : "Y"};
 }
 
-static bool verify(const verified_driver& driver, int key)
+// As run_verify_routine, with what went wrong told.
+static int verify(const verified_driver& driver, int key)
 {
     const int status = run_verify_routine(driver.name, key);
     if (status == EPERM)
@@ -73,7 +73,10 @@ static bool verify(const verified_driver& driver, int key)
         notice("isaautodetect: driver doesn't have a verify routine");
     else if (status == ENOENT)
         notice("isaautodetect: modadm failed with ENOENT");
-    return !status;
+    else if (status == EINVAL)
+        notice("isaautodetect: the verify routine of %s printed a value that cannot be",
+               driver.name.c_str());
+    return status;
 }
 
 static found_isa_board read_board(const verified_driver& driver, int key, const std::string& ports)
@@ -111,7 +114,7 @@ static bool probe(const verified_driver& driver, const std::string& ports,
     if (const int status = ResmgrNextKey(key))
         return refuse("isaautodetect: couldn't create new key:%d", status);
     if (may_probe(ports, key) && set_request(key, "ISAVERIFYMODE", "1") &&
-        set_request(key, "IOADDR", as_bounds(ports)) && verify(driver, key)) {
+        set_request(key, "IOADDR", as_bounds(ports)) && !verify(driver, key)) {
         if (boards.size() < most_boards)
             boards.push_back(read_board(driver, key, ports));
         else
@@ -177,8 +180,9 @@ static bool change_settings(const verified_driver& driver, const word_list& argu
     }
     is_good = is_good && set_request(probe_key, "ISAVERIFYMODE", "2") &&
               set_request(probe_key, "PUTCONFKEY", std::to_string(board_key));
-    if (is_good)
-        verify(driver, probe_key);
+    const int status = is_good ? verify(driver, probe_key) : 0;
+    if (status && status != ENOSYS && status != ENOENT)
+        is_good = refuse("isaautodetect: the verify routine of %s failed", driver.name.c_str());
     for (const char* name : {"_IOADDR", "_MEMADDR", "_DMA", "_IRQ", "ISAVERIFYMODE", "PUTCONFKEY"})
         RMdelvals(probe_key, name);
     return is_good;
@@ -258,10 +262,9 @@ static bool read_driver(int index, verified_driver& driver)
         notice("isaautodetect: bcfgindex %d indicates no verify routine", index);
     if (driver.name.empty())
         return refuse("isaautodetect: DRIVER_NAME for bcfgindex %d is NULL", index);
-    const int count = showcustomnum(index);
-    for (int x = 1; x <= count; ++x)
-        driver.custom.push_back(StringListWordX(index, CUSTOM + x - 1, 1).value_or(""));
-    return count >= 0;
+    const auto custom = custom_names(index);
+    driver.custom = custom.value_or(word_list());
+    return custom.has_value();
 }
 
 // Whether there is anything that a verify routine could do.
@@ -271,7 +274,7 @@ static bool is_verifiable(int index)
         notice("isaautodetect: PORT= not defined for bcfg file - faking success");
         return false;
     }
-    if (StringListNumWords(index, DEPEND) > 0) {
+    if (!all_words(index, DEPEND).empty()) {
         notice("isaautodetect: DEPEND= not supported; faking success");
         return false;
     }
@@ -318,7 +321,7 @@ static int set_command(const std::string& element, const word_list& settings)
     verified_driver driver;
     if (index < 0)
         return failed("isaautodetect: no bcfgindex for element %s", element.c_str());
-    if (!read_driver(index, driver))
+    if (!read_driver(index, driver) || !check_names("isaautodetect", settings, index))
         return -1;
     if (is_verifiable(index)) {
         const borrowed_modules modules(driver.name, bcfgfiles[driver.index].path);

@@ -16,5 +16,12 @@ constexpr isa_resource isa_resources[] = {{slot::INT, "INT", "IRQ", "OLDIRQ", fa
                                           {slot::PORT, "PORT", "IOADDR", "OLDIOADDR", true},
                                           {slot::MEM, "MEM", "MEMADDR", "OLDMEMADDR", true}};
 
-// Whether a file offers a value; an error when it does not.
+// A number as the resource manager keeps it, for which 05 is 5. Interrupt 2 of the first controller is
+// the second one, whose own is 9.
+std::string stored_number(int slot, const std::string& text);
+
+// Whether a file offers a value, in lower case; it may write a 5 as 05.
+bool offers(int index, int slot, const std::string& value);
+
+// The same for what a user has typed, with an error when it does not.
 bool is_offered(int index, int slot, const char* argument, const std::string& value);

@@ -2,6 +2,7 @@
 
 #include "board_files.hpp"
 #include "diagnostics.hpp"
+#include "isa_resources.hpp"
 #include "resource_manager.hpp"
 #include "values.hpp"
 
@@ -152,9 +153,8 @@ int IsParam(int slot, const std::string& text, int own_key)
         return failed("IsParam: Unknown paramtype %d", slot);
     if (text.empty())
         return failed("IsParam: strlen of value is 0");
-    // Interrupt 2 of the first controller is the second one, whose own is 9.
-    const std::string value = slot == slot::INT && text == "2" ? "9" : strtolower(text);
     const bool is_range = slot == slot::MEM || slot == slot::PORT;
+    const std::string value = is_range ? strtolower(text) : stored_number(slot, text);
     range wanted{};
     if (is_range && !read_wanted_range(value, wanted))
         return -1;

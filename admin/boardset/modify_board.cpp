@@ -90,7 +90,7 @@ static bool read_change(const modification& change, const isa_resource& resource
     if (!value)
         return true;
     const std::string typed = strtolower(*value);
-    value = resource.slot == INT && typed == "2" ? "9" : typed;
+    value = resource.is_range ? typed : stored_number(resource.slot, typed);
     if (*value != current)
         return is_offered(change.index, resource.slot, resource.argument, typed);
     value.reset();
@@ -175,6 +175,8 @@ int idmodify(const word_list& arguments)
     const int index = elementtoindex(element);
     if (index < 0)
         return failed("idmodify: elementtoindex failed");
+    if (!check_names("idmodify", {arguments.begin() + 1, arguments.end()}, index))
+        return -1;
     const int key = resshowkey(element, key_kind::configured),
               backup = resshowkey(element, key_kind::backup);
     if (backup < 0)

@@ -98,11 +98,8 @@ static bool remove_driver(const removal& board)
         notice("idremove: skipping POST_SCRIPT since no bcfgindex available");
         return true;
     }
-    const int lines = StringListNumLines(board.index, slot::POST_SCRIPT);
-    for (int line = 1; line <= lines; ++line)
-        if (const std::string name = *StringListLineX(board.index, slot::POST_SCRIPT, line);
-            !name.empty())
-            run_script("POST_SCRIPT", name);
+    for (const std::string& name : all_lines(board.index, slot::POST_SCRIPT))
+        run_script("POST_SCRIPT", name);
     return true;
 }
 

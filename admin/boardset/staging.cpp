@@ -163,10 +163,19 @@ static bool install_staged(const staging_directory& staging, const std::string& 
     return true;
 }
 
+static bool has_package(const char* name)
+{
+    const std::string folder = nd_folder(name);
+    std::error_code missing;
+    return fs::is_directory(folder, missing) ||
+           refuse("couldn't chdir into %s for %s driver", folder.c_str(), name);
+}
+
 bool add_dlpi_module(word_list& modules)
 {
     const staging_directory staging;
-    return staging && copy_files(module_files, nd_folder("dlpi"), staging.path) &&
+    return staging && has_package("dlpi") &&
+           copy_files(module_files, nd_folder("dlpi"), staging.path) &&
            install_staged(staging, "dlpi", modules);
 }
 
@@ -181,19 +190,18 @@ bool add_net_instance(int number, word_list& modules)
 {
     const std::string module = "net" + std::to_string(number);
     const staging_directory staging;
-    if (!staging || !copy_files(module_files, nd_folder("netX"), staging.path) ||
+    if (!staging || !has_package("netX") ||
+        !copy_files(module_files, nd_folder("netX"), staging.path) ||
         !copy_files({"Space.c", "Node"}, nd_folder("netX"), staging.path))
         return false;
     for (const char* name : {"Master", "System", "Space.c", "Node"}) {
         const std::string path = staging.path + "/" + name;
-        auto lines = read_lines(path);
-        if (!lines)
-            return refuse("AddDLPIToLinkKit: trouble mangling %s", name);
-        for (std::string& line : *lines) {
+        auto lines = read_lines(path).value_or(text_lines()); // empty ones are not copied
+        for (std::string& line : lines) {
             replace_all(line, "XXXX", module);
             replace_all(line, "YYYY", upper_case(module));
         }
-        if (write_lines(path, *lines))
+        if (write_lines(path, lines, 0600))
             return refuse("AddDLPIToLinkKit: trouble mangling %s", name);
     }
     return install_staged(staging, module, modules);
@@ -216,6 +224,9 @@ void run_script(const char* variable, const std::string& name)
 static bool stage_driver(installation& install, const staging_directory& staging)
 {
     const std::string driver = install.driver();
+    std::error_code missing;
+    if (!fs::exists(bcfgfiles[install.index].path, missing))
+        return refuse("copyfile: %s doesn't exist", bcfgfiles[install.index].path.c_str());
     if (!copy_package(bcfgfiles[install.index].path, staging.path))
         return false;
     if (ReadSystemFile(install.entry, staging.path + "/System"))
@@ -235,15 +246,13 @@ bool DoDSPStuff(installation& install)
     const fs::path package = fs::path(bcfgfiles[install.index].path).parent_path();
     if (!access(help.c_str(), F_OK) && chdir(package.c_str()))
         notice("couldn't chdir to %s", package.c_str());
-    const int lines = StringListNumLines(install.index, PRE_SCRIPT);
-    if (lines > 0) {
+    const word_list scripts = all_lines(install.index, PRE_SCRIPT);
+    if (!scripts.empty()) {
         notice("setting fullrelink to 1 because PRE_SCRIPT is defined");
         install.fullrelink = true;
     }
-    for (int line = 1; line <= lines; ++line)
-        if (const std::string name = *StringListLineX(install.index, PRE_SCRIPT, line);
-            !name.empty())
-            run_script("PRE_SCRIPT", name);
+    for (const std::string& name : scripts)
+        run_script("PRE_SCRIPT", name);
     return true;
 }
 

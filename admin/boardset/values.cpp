@@ -114,14 +114,28 @@ std::optional<std::string> StringListWordX(int index, int slot, int x)
     return result;
 }
 
+// What a file says for nothing, as in DEPEND="".
+static const char* const empty_value = "\"\"";
+
 word_list all_words(int index, int slot)
 {
     word_list words;
     const int count = StringListNumWords(index, slot);
     for (int x = 1; x <= count; ++x)
-        if (const auto word = StringListWordX(index, slot, x))
+        if (const auto word = StringListWordX(index, slot, x); word && *word != empty_value)
             words.push_back(*word);
     return words;
+}
+
+word_list all_lines(int index, int slot)
+{
+    word_list lines;
+    const int count = StringListNumLines(index, slot);
+    for (int x = 1; x <= count; ++x)
+        if (const auto line = *StringListLineX(index, slot, x);
+            !line.empty() && line != empty_value)
+            lines.push_back(line);
+    return lines;
 }
 
 std::optional<std::string> FindStringListText(const word_list& arguments, const std::string& prefix)

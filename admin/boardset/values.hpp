@@ -22,6 +22,9 @@ std::optional<std::string> StringListWordX(int index, int slot, int x);
 // Every word, as StringListWordX tells them.
 word_list all_words(int index, int slot);
 
+// All lines that hold something.
+word_list all_lines(int index, int slot);
+
 // What follows the prefix in the first argument that begins with it.
 std::optional<std::string> FindStringListText(const word_list& arguments,
                                               const std::string& prefix);

@@ -50,5 +50,6 @@ int run_verify_routine(const std::string& driver, int key)
         if (const int failure = put_answer(key, line))
             problem = failure;
     });
-    return status < 0 ? EIO : status > 0 ? status : problem;
+    // Its status is no error number: most programs say with 1 that there is no board.
+    return status ? EIO : problem;
 }

@@ -6,6 +6,7 @@
 
 #include <string>
 
-// The resource manager has to be open for writing. The result is 0, EPERM, ENOENT when the driver
-// is no module of the link kit, ENOSYS when it has no verify routine, or the routine's status.
+// The resource manager has to be open for writing. The result is 0, ENOENT when the driver is no
+// module of the link kit, ENOSYS when it has no verify routine, EPERM when that is no program, EIO when
+// it ended with another status than 0, or what the resource manager says of an answer.
 int run_verify_routine(const std::string& driver, int key);

@@ -1,6 +1,7 @@
 """Boards are put into service, changed, looked for at system start, and removed."""
 
 import os
+import shutil
 import subprocess
 import unittest
 
@@ -53,11 +54,11 @@ class IsaBoards(unittest.TestCase):
             self.assertIn('[ "$5" = "Y" ] && /bin/echo idremove e3B_0 0 | ',
                           machine.read("usr/lib/linkset/remove/e3B_0"))
 
-            free, taken, changed, current, choice, known, again, unoffered = machine.ask(
+            free, taken, changed, current, choice, known, again, unoffered, misspelt, other = machine.ask(
                 "getisaparams 0", "idinstall 0 0 0 1 IRQ=9 IOADDR=300-31f MEDIA=1 MEDIA_=1",
                 "idmodify e3B_0 IRQ=5 IOADDR=300-31F MEDIA=0 MEDIA_=Copper", "showisacurrent e3B_0",
                 "showcustomcurrent e3B_0", "getallisaparams e3B_0", "idmodify e3B_0 IRQ=6 MEDIA=1",
-                "idmodify e3B_0 IOADDR=1-2")
+                "idmodify e3B_0 IOADDR=1-2", "idmodify e3B_0 irq=10", "isaautodetect set e3B_0 IRQ 10")
             self.assertEqual(rows(free)[0]["IRQ"], "5 10")
             self.assertIn("IRQ=9 value not valid for bcfg file range", taken)
             self.assertTrue(changed.startswith(SUCCESS + "{FULLRELINKREQUIRED {Y}}"), changed)
@@ -67,6 +68,8 @@ class IsaBoards(unittest.TestCase):
             self.assertEqual(rows(known)[0]["IOADDR"], "300-31F 320-33F")
             self.assertIn("required argument 'MEDIA_=' not supplied", again)
             self.assertIn("IOADDR=1-2 value not valid for bcfg file range", unoffered)
+            self.assertIn("idmodify: unknown argument 'irq=10'", misspelt)
+            self.assertIn("isaautodetect: unknown argument 'IRQ'", other)
 
             # The second board needs no driver; its number stays when the first one goes.
             machine.calls()
@@ -87,6 +90,27 @@ class IsaBoards(unittest.TestCase):
                 self.assertIn(f"idinstall -P nics -d {module}", calls)
             self.assertIn(SUCCESS, machine.ask("idremove e3B_1 0")[0])
             self.assertEqual(machine.calls(), [])
+
+    def test_numbers_are_the_same_with_a_zero_in_front(self):
+        with machine_with_drivers() as machine:
+            machine.add_driver("e3B", ISA_FILE.replace('"2 5 10"', '"05 10"'))
+            first = INSTALL_ISA.replace("IRQ=2", "IRQ=05")
+            replies = machine.ask(first, "getisaparams 0", first.replace("320-33F", "300-31F"),
+                                  "idmodify e3B_0 IRQ=5", "showisacurrent e3B_0")
+            self.assertIn(SUCCESS, replies[0])
+            self.assertEqual(rows(replies[1])[0]["IRQ"], "10")
+            self.assertIn("IRQ 05 already taken", replies[2])
+            self.assertIn(SUCCESS, replies[3])
+            self.assertEqual(rows(replies[4])[0]["IRQ"], "5")
+
+    def test_empty_values_mean_nothing(self):
+        with machine_with_drivers() as machine:
+            lines = "".join(f'\n{name}=""' for name in ("CONFIG_CMDS", "PRE_SCRIPT", "POST_SCRIPT"))
+            machine.add_driver("e3B", ISA_FILE.replace('FILES="Driver.o Master System"', 'FILES=""' + lines)
+                               .replace("TYPE=ODI", 'TYPE=DLPI\nDEPEND=""\nRM_ON_FAILURE=""'))
+            result = machine.run("-b", commands=[INSTALL_ISA, "idremove e3B_0 0"])
+            self.assertEqual(result.stdout.count("success"), 2, result.stderr)
+            self.assertNotIn("PRE_SCRIPT", result.stderr)
 
     def test_kernel_variables_that_cannot_be_written_stop_nothing(self):
         with machine_with_drivers() as machine:
@@ -154,10 +178,12 @@ class IsaBoards(unittest.TestCase):
         self.assertIn("working set:\n", result.stdout)
 
     def test_boards_are_found_by_verify_routines(self):
+        # They say with status 1 that there is no board, or that it refuses its settings.
         routine = f"""#!/bin/sh
 {DAEMON}
 echo "verify $*" >> "$__BOARDSET_ROOT/calls"
-case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1\\n' ;; *) exit 6 ;; esac
+case "$*" in *_IRQ=10*) exit 1 ;;
+*"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1\\n' ;; *) exit 1 ;; esac
 """
         with machine_with_drivers() as machine:
             machine.add_driver("e3B", ISA_FILE.replace("TYPE=ODI", 'TYPE=MDI\nISAVERIFY="WRITEIRQ"'))
@@ -165,6 +191,10 @@ case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1
             idinstall = machine.read("etc/conf/bin/idinstall")
             machine.write("etc/conf/bin/idinstall",
                           idinstall + '\ncase "$*" in *" -a "*e3B) ls e3B.bcfg ;; esac', 0o755)
+            shutil.move(machine.path("etc/inst/nd/dlpi"), machine.path("dlpi"))
+            self.assertRegex(machine.ask("isaautodetect get 0")[0],
+                             "GoInstallDriver: couldn't chdir to .*/etc/inst/nd/dlpi")
+            shutil.move(machine.path("dlpi"), machine.path("etc/inst/nd/dlpi"))
             found, = machine.ask("isaautodetect get 0")
             self.assertEqual(len(rows(found)), 1)
             self.assertLessEqual(
@@ -178,12 +208,17 @@ case "$*" in *"IOADDR=300 31f"*) printf '_IRQ=5\\n_MEMADDR=d0000 d3fff\\nMEDIA=1
             machine.ask(INSTALL_ISA.replace("IOADDR", "OLDIOADDR=300-31f IOADDR"))
             self.assertIn("verify IOADDR=300 31f ISAVERIFYMODE=2 MEDIA=1 PUTCONFKEY=4 "
                           "_IOADDR=320 33f _IRQ=2", machine.calls())
+            refused, key = machine.ask(INSTALL_ISA.replace("IRQ=2", "IRQ=10").replace("320-33F", "300-31F"),
+                                       "resshowkey e3B_1")
+            self.assertIn("idinstall: isaautodetect returned error", refused)
+            self.assertEqual(key, "NOERROR { }")
 
 
 class PciBoards(unittest.TestCase):
     def test_the_life_of_a_board(self):
         with machine_with_drivers() as machine:
             machine.write("etc/inst/nd/dlpimdi", "net7:x0:N:0::N\n")
+            machine.write("etc/inst/nd/netX/Space.c", "")  # empty files are not copied
             result = machine.run("-t", "-b", commands=["idinstall 1 0 0 1 KEY=3"])
             self.assertIn(SUCCESS + "{YOU_RUN_IDBUILD {N}}", result.stdout)
             calls = machine.calls()
@@ -256,6 +291,17 @@ class PciBoards(unittest.TestCase):
             machine.write("etc/conf/bin/idinstall", idinstall + '\n[ "$module" != net0 ]', 0o755)
             self.assertIn("trouble installing mangled net0", machine.ask("idinstall 1 0 0 1 KEY=3")[0])
             self.assertNotIn("net0", os.listdir(machine.path("etc/conf/mdevice.d")))
+
+    def test_missing_packages_are_named(self):
+        for package in ("netX", "dlpi"):
+            with self.subTest(package), machine_with_drivers() as machine:
+                shutil.rmtree(machine.path(f"etc/inst/nd/{package}"))
+                self.assertRegex(machine.ask("idinstall 1 0 0 1 KEY=3")[0],
+                                 f"couldn't chdir into .*/etc/inst/nd/{package} for {package} driver")
+        with machine_with_drivers() as machine:
+            file = machine.path("etc/inst/nics/drivers/p100/p100.bcfg")
+            self.assertIn(f"copyfile: {file} doesn't exist",
+                          machine.ask(f"! rm {file}", "idinstall 1 0 0 1 KEY=3")[0])
 
     def test_the_check_at_system_start(self):
         with machine_with_drivers() as machine:
