@@ -29,6 +29,7 @@ struct input_save {
     const char* physical_input_file = nullptr;
     const char* logical_input_file = nullptr;
     unsigned physical_input_line = 0;
+    unsigned reading = 0;        // tells apart the times that one file was opened
     int logical_input_line = -1; // -1: none
 
     int sb_index = -1; // how much of from_sb was read; -1 for a file
@@ -71,6 +72,7 @@ static void push(char* position)
     input_save next;
     next.physical_input_file = now.physical_input_file;
     next.physical_input_line = now.physical_input_line;
+    next.reading = now.reading;
     suspended.push_back(std::exchange(now, std::move(next)));
 }
 
@@ -91,6 +93,8 @@ char* input_scrub_new_file(const char* name)
     input_file_open(name, !flag_no_comments);
     now.physical_input_file = *name ? notes.copy(name) : "{standard input}";
     now.physical_input_line = 0;
+    static unsigned readings;
+    now.reading = ++readings;
     now.logical_input_file = nullptr;
     now.logical_input_line = -1;
     now.partial_size = 0;
@@ -208,6 +212,11 @@ void new_logical_line(const char* name, int line)
         now.logical_input_line = line;
     else if (line == -2 && now.logical_input_line > 0)
         --now.logical_input_line;
+}
+
+unsigned present_reading()
+{
+    return now.reading;
 }
 
 void koda_where(const char** name, unsigned* line)

@@ -28,3 +28,4 @@ void bump_line_counters(); // at each end of a line
 // stays too, -2 goes one back.
 void new_logical_line(const char* name, int line);
 void koda_where(const char** name, unsigned* line); // no name before the first file
+unsigned present_reading(); // another number each time that a file is opened, even the same one

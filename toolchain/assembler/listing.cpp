@@ -10,16 +10,23 @@
 
 #include <algorithm>
 #include <iterator>
-#include <list>
 #include <map>
 #include <string>
 #include <utility>
 
-// A source file, as far as the listing has read it.
+struct file_info_struct;
+
+struct open_source {
+    FILE* file;
+    const file_info_struct* reader = nullptr; // whose position the file is at
+};
+
+// A source file, as far as the listing has read it. One that is included again is listed again.
 struct file_info_struct {
-    std::string filename;
+    const char* filename;
+    open_source* stream;
     unsigned linenum = 0;
-    FILE* file = nullptr;
+    long position = 0; // where the next line begins
     bool at_end = false;
 };
 
@@ -54,7 +61,8 @@ struct list_info_struct {
 
 list_info_struct* listing_tail;
 static list_info_struct* head;
-static std::list<file_info_struct> files;
+static std::map<std::string_view, open_source> sources;
+static std::map<std::pair<unsigned, std::string_view>, file_info_struct> files; // by reading
 
 static unsigned paper_width = 200;
 static unsigned paper_height = 60; // 0: no pages
@@ -70,11 +78,15 @@ static FILE* list_file;
 
 static file_info_struct* file_info(const char* name)
 {
-    for (file_info_struct& info : files)
-        if (info.filename == name)
-            return &info;
-    files.push_back({name, 0, fopen(name, "r"), false});
-    return &files.back();
+    auto [info, added] = files.try_emplace({present_reading(), name});
+    if (added) {
+        auto [source, opened] = sources.try_emplace(name);
+        if (opened)
+            source->second.file = fopen(name, "r");
+        info->second.filename = name;
+        info->second.stream = &source->second;
+    }
+    return &info->second;
 }
 
 // Whatever follows gets a fragment of its own.
@@ -259,12 +271,19 @@ static void count_line(const list_info_struct* entry)
 static std::string buffer_line(file_info_struct* info, unsigned width)
 {
     std::string line;
-    if (!info->file || info->at_end)
+    FILE* file = info->stream->file;
+    if (!file || info->at_end)
         return line;
+    if (std::exchange(info->stream->reader, info) != info)
+        fseek(file, info->position, SEEK_SET);
     int c;
-    while ((c = getc(info->file)) != EOF && c != '\n')
+    while ((c = getc(file)) != EOF) {
+        ++info->position;
+        if (c == '\n')
+            break;
         if (line.size() + 1 < width)
             line += char(c);
+    }
     if (c == EOF) {
         line += "...";
         info->at_end = true;
@@ -346,11 +365,10 @@ static void print_lines(const list_info_struct* entry, unsigned line, const std:
 
 static void print_source(file_info_struct* source, const list_info_struct* entry, unsigned width)
 {
-    while (source->file && !source->at_end && source->linenum < entry->hll_line) {
+    while (source->stream->file && !source->at_end && source->linenum < entry->hll_line) {
         std::string text = buffer_line(source, width);
         count_line(entry);
-        fprintf(list_file, "%4u:%-13s **** %s\n", source->linenum, source->filename.c_str(),
-                text.c_str());
+        fprintf(list_file, "%4u:%-13s **** %s\n", source->linenum, source->filename, text.c_str());
     }
 }
 
@@ -358,7 +376,7 @@ static void print_source(file_info_struct* source, const list_info_struct* entry
 static void print_entry(const list_info_struct* entry, unsigned width)
 {
     file_info_struct* file = entry->file;
-    if (!file->file)
+    if (!file->stream->file)
         file->linenum = std::max(file->linenum, entry->line ? entry->line - 1 : 0);
     while (file->linenum < entry->line && !file->at_end) {
         unsigned line = file->linenum + 1;
@@ -408,7 +426,8 @@ static void listing_listing()
             if (entry->edict == EDICT_EJECT)
                 eject = true;
         } else {
-            while (entry->file->linenum < entry->line && entry->file->file && !entry->file->at_end)
+            while (entry->file->linenum < entry->line && entry->file->stream->file &&
+                   !entry->file->at_end)
                 buffer_line(entry->file, width);
         }
         if (entry->edict == EDICT_NOLIST_NEXT)
@@ -431,8 +450,8 @@ static void list_symbol_table()
         if (!std::exchange(any, true))
             heading("DEFINED SYMBOLS");
         count_line(nullptr);
-        fprintf(list_file, "%20s:%-5d  %s:%08lx %s\n", line->file->filename.c_str(),
-                int(line->line), S_GET_SEGMENT(symbol)->name,
+        fprintf(list_file, "%20s:%-5d  %s:%08lx %s\n", line->file->filename, int(line->line),
+                S_GET_SEGMENT(symbol)->name,
                 static_cast<unsigned long>(addressT(S_GET_VALUE(symbol))), S_GET_NAME(symbol));
     }
     if (!any)
@@ -475,8 +494,8 @@ bool listing_print(const char* name)
         koda_perror("error closing list file: %s",
                     list_file == stdout ? "{standard output}" : name);
     }
-    for (file_info_struct& info : files)
-        if (info.file)
-            fclose(info.file);
+    for (auto& [name, source] : sources)
+        if (source.file)
+            fclose(source.file);
     return written;
 }

@@ -5,6 +5,7 @@
 #include "elf_directives.hpp"
 #include "i386/target.hpp"
 #include "input_stack.hpp"
+#include "listing.hpp"
 
 #include <macro.hpp>
 
@@ -25,6 +26,12 @@ static void read_expansion(const sb& text)
 {
     input_scrub_include_sb(text, input_line_pointer);
     read_next_buffer();
+}
+
+// A body makes no entries in the listing, which goes as far as the last one.
+static void list_body()
+{
+    listing_newline("");
 }
 
 static bool is_directive(const char* name)
@@ -50,6 +57,7 @@ void s_macro(int)
         place.report(error);
         return;
     }
+    list_body();
     if (line_label) {
         // It was the macro's name, not a place.
         S_SET_SEGMENT(line_label, undefined_section);
@@ -95,6 +103,7 @@ void s_rept(int)
         place.report("rept without endr");
         return;
     }
+    list_body();
     sb text;
     for (; count > 0; --count)
         sb_add_sb(text, body);
@@ -110,5 +119,6 @@ void s_irp(int irpc)
         place.report(error);
         return;
     }
+    list_body();
     read_expansion(text);
 }

@@ -87,6 +87,21 @@ ext
 ****  Warning:Value 0x190 truncated to 0x90.
 """)
 
+    def test_every_line_of_every_reading(self):
+        source = ' .include "x"\n .include "x"\n .macro m\n .endm\n'
+        self.assertEqual(assemble(source, "-aln", files={"x": " nop\n .rept 0\n .endr\n"}).output, """\
+   1              \t .include "x"
+   1 0000 90       \t nop
+   2              \t .rept 0
+   3              \t .endr
+   2              \t .include "x"
+   1 0001 90       \t nop
+   2              \t .rept 0
+   3              \t .endr
+   3              \t .macro m
+   4              \t .endm
+""")
+
     def test_a_listing_that_is_lost_is_an_error(self):
         for place in "", "=/dev/full":
             with open("/dev/full", "w") as full:
