@@ -90,9 +90,11 @@ static bool must_keep_symbol(const fixS* fixup, segT segment)
 {
     const symbolS* symbol = fixup->fx_addsy;
     segT home = S_GET_SEGMENT(symbol);
+    // Against a section, the library wants the place of a short distance to fit into its field.
+    bool is_short = fixup->fx_pcrel && fixup->fx_size < 4;
     return !S_IS_DEFINED(symbol) || S_IS_COMMON(symbol) ||
-           (home != segment && is_link_once(home)) || (symbol->bsym->flags & BSF_SECTION_SYM) ||
-           !tc_i386_fix_adjustable(fixup);
+           (home != segment && (is_short || is_link_once(home))) ||
+           (symbol->bsym->flags & BSF_SECTION_SYM) || !tc_i386_fix_adjustable(fixup);
 }
 
 void adjust_reloc_syms(segT segment)
@@ -151,7 +153,7 @@ static void subtract_symbol(fixS* fixup, offsetT* number)
             fixup->fx_subsy = nullptr;
         } else {
             koda_bad_where(fixup->fx_file, fixup->fx_line, "Negative of non-absolute symbol %s",
-                           S_GET_NAME(sub));
+                           readable_name(sub));
         }
     } else if (S_GET_SEGMENT(add) == sub_segment && is_normal_section(sub_segment)) {
         *number = wrapping_add(*number, wrapping_subtract(S_GET_VALUE(add), S_GET_VALUE(sub)));
@@ -162,7 +164,7 @@ static void subtract_symbol(fixS* fixup, offsetT* number)
     } else {
         koda_bad_where(fixup->fx_file, fixup->fx_line,
                        "Can't emit reloc {- %s-seg symbol \"%s\"} @ file address %lu.",
-                       sub_segment->name, S_GET_NAME(sub), long(file_address(fixup)));
+                       sub_segment->name, readable_name(sub), long(file_address(fixup)));
     }
 }
 
@@ -207,12 +209,14 @@ static void fixup_segment(segT segment)
                 fixup->fx_addsy = nullptr;
             }
         }
+        offsetT in_field = number;
         if (fixup->fx_pcrel) {
+            in_field = wrapping_subtract(number, fixup->fx_size); // the linker adds the distance
             number = wrapping_subtract(number, offsetT(md_pcrel_from(fixup)));
             if (!fixup->fx_addsy)
                 fixup->fx_addsy = &abs_symbol;
         }
-        check_overflow(fixup, number, in_code);
+        check_overflow(fixup, in_field, in_code);
         if (!fixup->fx_done) {
             md_apply_fix3(fixup, number);
             fixup->fx_done = !fixup->fx_addsy && !fixup->fx_pcrel;

@@ -149,13 +149,17 @@ static void size_seg(segT segment)
 {
     segment_info_type* info = seg_info(segment);
     addressT size = 0;
+    int64_t bytes = 0; // addresses start again behind 4 GB
     const fragS* filled = nullptr;
     for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
         cvt_frag_to_fill(fragment);
         size = fragment->fr_address + addressT(fragment->fr_fix);
+        bytes += fragment->fr_fix + int64_t(fragment->fr_offset) * fragment->fr_var;
         if (info->bss && !filled && !holds_only_zeros(fragment))
             filled = fragment;
     }
+    if (bytes > UINT32_MAX)
+        koda_fatal("section `%s' is larger than 4 GB", segment->name);
     if (info->bss && (filled || info->fix_root))
         koda_bad_where(info->fix_root ? info->fix_root->fx_file : filled->fr_file,
                        info->fix_root ? info->fix_root->fx_line : filled->fr_line,

@@ -67,7 +67,7 @@ static void give_jumps(fragS* table, const std::vector<broken_word*>& words)
     for (broken_word* word : words) {
         if (flag_warn_displacement)
             koda_warn_where(word->file, word->line, ".word %s-%s+%d didn't fit",
-                            S_GET_NAME(word->add), S_GET_NAME(word->sub), word->addnum);
+                            readable_name(word->add), readable_name(word->sub), word->addnum);
         auto [jump, added] = jumps.emplace(target(word), word);
         word->added = added ? 1 : 2;
         word->use_jump = added ? nullptr : jump->second;

@@ -213,9 +213,17 @@ symbolS* symbol_for_setting(symbolS* symbol)
     return successor;
 }
 
+static bool is_generated_name(const char* name)
+{
+    constexpr char separators[] = {dollar_separator, fb_separator, 0};
+    return strpbrk(name, separators);
+}
+
 symbolS* colon(const char* name)
 {
-    if (!dollar_labels.empty() && !bfd_is_local_label_name(stdoutput, name))
+    // The library does not know the names of all numbered labels as local ones.
+    if (!dollar_labels.empty() && !is_generated_name(name) &&
+        !bfd_is_local_label_name(stdoutput, name))
         ++dollar_scope;
     reserve_broken_words();
 
@@ -303,6 +311,12 @@ const char* decode_local_label_name(const char* name)
     return notes.copy(text);
 }
 
+const char* readable_name(const symbolS* symbol)
+{
+    const char* name = S_GET_NAME(symbol);
+    return strcmp(name, nameless) == 0 ? "(unnamed)" : decode_local_label_name(name);
+}
+
 // The parts of an operator's value do not fit together.
 static void report_operation(const symbolS* symbol, const symbolS* left, const symbolS* right)
 {
@@ -314,11 +328,13 @@ static void report_operation(const symbolS* symbol, const symbolS* left, const s
         if (S_IS_DEFINED(operand))
             continue;
         undefined = true;
+        while (is_equated_to_undefined(operand))
+            operand = operand->sy_value.X_add_symbol;
+        const char* name = readable_name(operand);
         if (placed)
-            koda_bad_where(file, line, "undefined symbol %s in operation", S_GET_NAME(operand));
+            koda_bad_where(file, line, "undefined symbol %s in operation", name);
         else
-            koda_bad("undefined symbol %s in operation setting %s", S_GET_NAME(operand),
-                     S_GET_NAME(symbol));
+            koda_bad("undefined symbol %s in operation setting %s", name, S_GET_NAME(symbol));
     }
     if (undefined)
         return;
@@ -571,8 +587,7 @@ bool S_IS_LOCAL(const symbolS* symbol)
         return true;
     if (!name || S_IS_DEBUG(symbol))
         return false;
-    constexpr char separators[] = {dollar_separator, fb_separator, 0};
-    if (strpbrk(name, separators))
+    if (is_generated_name(name))
         return true;
     return !flag_keep_locals && (bfd_is_local_label(stdoutput, symbol->bsym) ||
                                  (flag_mri && name[0] == '?' && name[1] == '?'));

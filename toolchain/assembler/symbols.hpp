@@ -76,7 +76,10 @@ const char* fb_label_name(int label, int augend); // augend 0: the last one defi
 void define_dollar_label(int label);
 bool dollar_label_defined(int label);
 const char* dollar_label_name(int label, int augend);
-const char* decode_local_label_name(const char* name); // for messages
+
+// For messages: the names of numbered labels as people know them, and what else a symbol is called.
+const char* decode_local_label_name(const char* name);
+const char* readable_name(const symbolS* symbol);
 
 // Whether the distance between two labels is certain already, however the code between grows.
 bool known_distance(const symbolS* to, const symbolS* from, offsetT* distance);

@@ -115,7 +115,9 @@ static bool size_immediate(uint32_t wanted, uint32_t* type)
         koda_bad("no opcode suffix given; can't determine immediate size");
         return false;
     }
-    insn.suffix = 'l';
+    // Where data may have several sizes, that of the memory operand has to be told.
+    if (!(insn.tm->opcode_modifier & om_w))
+        insn.suffix = 'l';
     return true;
 }
 

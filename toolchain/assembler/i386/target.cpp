@@ -272,7 +272,7 @@ void md_apply_fix3(fixS* fixup, offsetT value)
                 value = wrapping_add(value, place);
             break;
         case BFD_RELOC_386_PLT32:
-            value = -4;
+            value = wrapping_subtract(fixup->fx_offset, fixup->fx_size);
             break;
         case BFD_RELOC_386_GOT32:
             value = 0;

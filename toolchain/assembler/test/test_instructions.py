@@ -48,6 +48,7 @@ ERRORS = [
     ("movb $1,%si", "register does not match opcode suffix"),
     ("push $1000", "no opcode suffix given; can't determine immediate size"),
     ("inc (%eax)", "no opcode suffix given and no register operands; can't size instruction"),
+    ("mov $foo,(%eax)", "no opcode suffix given and no register operands; can't size instruction"),
     ("cbwl", "extraneous opcode suffix given"),
     ("ljmp *%eax", "operands given don't match any known 386 instruction"),
     ("rep addl %eax,%ebx", "expecting string instruction after rep/repne"),
@@ -144,7 +145,7 @@ class Instructions(unittest.TestCase):
         self.assertEqual(len(text), 2 * (5 + count * 130 + 130))
 
     def test_relocations(self):
-        result = assemble("\tcall f\n\tjmp f\n\tcall f@PLT\n\tmovl f@GOT(%ebx),%eax\n"
+        result = assemble("\tcall f\n\tjmp f\n\tjmp f+1\n\tcall f+4@PLT\n\tmovl f@GOT(%ebx),%eax\n"
                           "\tleal x@GOTOFF(%ebx),%eax\n\taddl $_GLOBAL_OFFSET_TABLE_,%eax\n"
                           "\taddl $_GLOBAL_OFFSET_TABLE_,%ebx\n\t.weak w\nw:\tcall w\n"
                           "\t.data\n\t.long 0\nx:\t.long x@GOTOFF\n")
@@ -154,14 +155,14 @@ class Instructions(unittest.TestCase):
         found = [(kind, symbol, int.from_bytes(text[at:at + 4], "little", signed=True))
                  for at, kind, symbol in result.object.relocations[".text"]]
         self.assertCountEqual(found, [
-            (R_386_PC32, "f", -4), (R_386_PLT32, "f", -4), (R_386_PLT32, "f", -4),
+            (R_386_PC32, "f", -4), (R_386_PLT32, "f", -4), (R_386_PLT32, "f", -3), (R_386_PLT32, "f", 0),
             (R_386_GOT32, "f", 0), (R_386_GOTOFF, ".data", 4), (R_386_GOTPC, table, 1),
             (R_386_GOTPC, table, 2), (R_386_PC32, "w", -4)])
         self.assertEqual(result.object.relocations[".data"], [(4, R_386_GOTOFF, ".data")])
-        # A distance counts from the end of its field.
-        short = assemble('\tnop\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
-        self.assertEqual((short.text.hex(), short.relocations[".text"]),
-                         ("90e2ffe200", [(2, R_386_PC8, "f"), (4, R_386_PC8, "s")]))
+        # A distance counts from the end of its field, wherever that is.
+        short = assemble('\t.fill 200\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
+        self.assertEqual((short.text[200:].hex(), short.relocations[".text"]),
+                         ("e2ffe2ff", [(201, R_386_PC8, "f"), (203, R_386_PC8, "x")]))
 
     def test_compiled_program_runs(self):
         options = "-m32 -march=i386 -fno-pic -fno-merge-constants -fno-asynchronous-unwind-tables".split()

@@ -10,6 +10,7 @@ LABELS = [
     ("0: .byte 1\n.byte .-0b\n.byte 0f-.\n0:", "010101"),
     # 1$ lasts until the next ordinary label.
     ("1$: .byte 1$-.\nb: .byte 1$-.\n1$:", "0001"),
+    ("10$: .byte 1\n5$: .byte 10$-.\n12$: 1: .byte .-10$, .-5$\nb: .byte 10$-.\n10$:", "01ff020201"),
     ("x = 5\n.byte x\nx = x+1\n.byte x\n.set x,9\n.byte x\ny==x\n.byte y", "05060909"),
     (".byte y-1\ny = x+2\nx = 5", "06"),
     (". = 2\n.byte 1\n.set .,5\n.byte 2", "0000010000" "02"),
