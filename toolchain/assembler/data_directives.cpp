@@ -11,6 +11,22 @@
 #include <bit>
 #include <climits>
 
+// A value to be stored in SIZE bytes. Distances are numbers as soon as they are known, and lengths
+// up to 65535 stay so; but one to a place that is out of reach of a word has to lead to a jump.
+static void data_expression(expressionS* value, int size)
+{
+    char* start = input_line_pointer;
+    expression(value);
+    bool fits = value->X_add_number >= -32768 && value->X_add_number <= 65535;
+    if (size != 2 || value->X_op != O_constant || fits)
+        return;
+    input_line_pointer = start;
+    expressionS distance;
+    expression_of_distances(&distance);
+    if (distance.X_op == O_subtract)
+        *value = distance;
+}
+
 static void cons_worker(int size, bool rva)
 {
     if (is_it_end_of_statement()) {
@@ -20,7 +36,7 @@ static void cons_worker(int size, bool rva)
     int count = 0;
     do {
         expressionS value;
-        expression(&value);
+        data_expression(&value, size);
         md_data_specifier(&value);
         if (rva) {
             if (value.X_op != O_symbol)
@@ -438,7 +454,7 @@ void s_space(int size)
     expressionS count, fill;
     expression(&count);
     if (skip_comma())
-        expression(&fill);
+        data_expression(&fill, size);
     else
         set_constant(&fill, 0);
 
@@ -471,7 +487,8 @@ void s_fill(int)
     offsetT size = 1;
     offsetT value = 0;
     if (skip_comma()) {
-        size = get_absolute_expression();
+        if (*input_line_pointer != ',')
+            size = get_absolute_expression();
         if (skip_comma())
             value = get_absolute_expression();
     }

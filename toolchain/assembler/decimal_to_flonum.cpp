@@ -172,6 +172,9 @@ int atof_generic(const char** text, FLONUM_TYPE* result)
     *text = p;
     if (number.digits.empty())
         return 0;
+    // 2.50 is 25/10: only powers above 1 are exact, so the fewer of the others the better.
+    for (; number.exponent < 0 && number.digits.back() == 0; ++number.exponent)
+        number.digits.pop_back();
 
     static const powers_of_ten positive(false), negative(true);
     const powers_of_ten& table = number.exponent < 0 ? negative : positive;

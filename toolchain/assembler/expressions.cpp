@@ -186,19 +186,6 @@ static void floating_constant(expressionS* result)
     result->X_add_number = -kind;
 }
 
-// Whether 0f is the next label 0 and not the start of a floating number.
-static bool is_forward_reference()
-{
-    const char* text = input_line_pointer + 1;
-    const char* digits = text + strspn(text, "+-.");
-    bool number = (*digits >= '0' && *digits <= '9') || strncasecmp(digits, "inf", 3) == 0 ||
-                  strncasecmp(digits, "nan", 3) == 0;
-    if (!number || is_end_of_line(*text))
-        return true;
-    atof_generic(&text, &generic_floating_point_number);
-    return *text == 'f' || *text == 'b';
-}
-
 // What a leading 0 means is told by the byte behind it.
 static void number_with_zero(expressionS* result)
 {
@@ -219,12 +206,10 @@ static void number_with_zero(expressionS* result)
         input_line_pointer += 2;
         integer_constant(2, result);
         return;
-    case 'f':
-        if (is_forward_reference()) {
-            integer_constant(10, result);
-            return;
-        }
-        [[fallthrough]];
+    case 'f': // the next label 0
+    case '$':
+        integer_constant(10, result);
+        return;
     case 'd':
     case 'D':
     case 'e':
@@ -235,9 +220,6 @@ static void number_with_zero(expressionS* result)
     case 'r':
         ++input_line_pointer;
         floating_constant(result);
-        return;
-    case '$':
-        integer_constant(10, result);
         return;
     }
     ++input_line_pointer;
@@ -557,12 +539,14 @@ static void add_number(expressionS* e, const expressionS* number, bool subtract)
         (subtract ? wrapping_subtract : wrapping_add)(e->X_add_number, number->X_add_number);
 }
 
+static bool keep_distances;
+
 static void combine(expressionS* result, operatorT op, expressionS* right, segT* segment,
                     segT right_segment)
 {
     offsetT distance;
     if (op == O_subtract && result->X_op == O_symbol && right->X_op == O_symbol &&
-        known_distance(result->X_add_symbol, right->X_add_symbol, &distance)) {
+        !keep_distances && known_distance(result->X_add_symbol, right->X_add_symbol, &distance)) {
         set_constant(result, wrapping_add(distance, wrapping_subtract(result->X_add_number,
                                                                       right->X_add_number)));
         result->X_add_symbol = nullptr;
@@ -619,11 +603,18 @@ segT expr(int rank, expressionS* result)
     return result->X_op == O_constant ? absolute_section : segment;
 }
 
+void expression_of_distances(expressionS* result)
+{
+    keep_distances = true;
+    expression(result);
+    keep_distances = false;
+}
+
 offsetT get_single_number()
 {
     expressionS number;
     operand(&number);
-    return number.X_add_number;
+    return absolute_value(number);
 }
 
 char get_symbol_end()

@@ -66,6 +66,8 @@ inline segT expression(expressionS* result)
 {
     return expr(0, result);
 }
+// The same, but the distance between two labels stays a difference even where it is known.
+void expression_of_distances(expressionS* result);
 
 // The value continues with its sign when it is stored in more than 32 bits.
 void set_constant(expressionS* result, int64_t value);

@@ -15,6 +15,7 @@ DATA = [
     ("x=-1; .quad x; .long -2147483648%-1", "ffffffffffffffff00000000"),
     # Floating numbers, the last digits rounded; small ones lose bits at the end.
     (".float 1.5, 0.1, -0, inf", "0000c03fcdcccc3d000000800000807f"),
+    (".float 16777219, 16777219.0, 20.0", "0200804b" * 2 + "0000a041"),
     (".float 0f:3fc00000, 1e-45, 1.17549421e-38", "0000c03f01000000ffff7f00"),
     (".double 1.5, 0.1; .tfloat 1.5", "000000000000f83f9a9999999999b93f00000000000000c0ff3f"),
     (".double 4.9406564584124654e-324", "0100000000000000"),
@@ -25,7 +26,7 @@ DATA = [
     ('.ascii "ab\\\ncd"', "61620a6364"),
     # Space.
     (".space 3, 7; .skip 1; .zero 2", "070707000000"),
-    (".fill 2, 8, 258; .fill 1, 2, -1", "0201000000000000" * 2 + "ffff"),
+    (".fill 2, 8, 258; .fill 1, 2, -1; .fill 2,,7", "0201000000000000" * 2 + "ffff" "0707"),
     (".space b-a; a: .byte 1; b: .org 5; .byte 2", "00010000" "0002"),
     ("a: jmp 1f; 1: hlt; .fill 5-(.-a),1,7; .fill 1+b-a,2; b=a+1; .byte 2", "eb00f4" "0707" "00000000" "02"),
     (".byte 1; .p2align 2,0,3; .byte 2; .p2align 2,0,2; .byte 3", "01000000" "0203"),
@@ -51,6 +52,7 @@ ERRORS = [
     (".balign 3", "Alignment not a power of 2"),
     (".p2align 16", "Alignment too large: 15 assumed"),
     (".float 1e39", "cannot create floating-point number"),
+    ('.ascii "a", <n>\nn = 1', "bad or irreducible absolute expression; zero assumed"),
     (".space x", ".space specifies non-absolute value"),
     (".org 4\n.org 2", "attempt to .org backwards ignored"),
     (".bss\n.long 1", "attempt to store a value in section `.bss', which has no contents"),
@@ -87,6 +89,9 @@ class Data(unittest.TestCase):
         # Behind the data: a jump over the table, and one jump for both words.
         self.assertEqual(result.object.text[:4].hex(), "469c469c")
         self.assertEqual(result.object.text[40004:].hex(), "eb05e90000000001")
+        # Behind it, a distance can't be a length.
+        text = text_of(self, "a: .space 40000\nb: .word b-a, a-b+1\nc: .byte 1\n")
+        self.assertEqual(text[80000:], "409c" "0600" "eb05" "e9b663ffff" "01")
 
 
 if __name__ == "__main__":
