@@ -141,21 +141,12 @@ void s_ifc(int negate)
     open_frame((first == second) != bool(negate));
 }
 
-// nullptr after a complaint: then the statement is over.
-static const char* get_string()
-{
-    int length;
-    const char* text = demand_copy_C_string(&length);
-    if (!text && !is_end_of_line(input_line_pointer[-1]))
-        s_ignore(0);
-    return text;
-}
-
 void s_ifeqs(int negate)
 {
     if (skipped())
         return;
-    const char* first = get_string();
+    int length;
+    const char* first = demand_copy_C_string(&length);
     if (!first)
         return;
     skip_blank();
@@ -165,7 +156,7 @@ void s_ifeqs(int negate)
         return;
     }
     ++input_line_pointer;
-    if (const char* second = get_string()) {
+    if (const char* second = demand_copy_C_string(&length)) {
         open_frame((strcmp(first, second) == 0) != bool(negate));
         demand_empty_rest_of_line();
     }

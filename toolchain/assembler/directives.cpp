@@ -338,9 +338,10 @@ static void s_fail(int)
 static void s_print(int)
 {
     int length;
-    if (const char* text = demand_copy_C_string(&length))
+    if (const char* text = demand_copy_C_string(&length)) {
         printf("%s\n", text);
-    demand_empty_rest_of_line();
+        demand_empty_rest_of_line();
+    }
 }
 
 void s_end(int)

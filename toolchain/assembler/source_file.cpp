@@ -50,6 +50,7 @@ static void read_first_line()
 void input_file_open(const char* name, bool preprocess)
 {
     koda_check(name != nullptr);
+    app_pop({}); // the file before may have had more text behind its .end
     current.lines = 0;
     current.in_line = false;
     current.preprocess = preprocess;

@@ -54,10 +54,8 @@ static void s_stab_generic(int kind, const char* stab_section, const char* strin
     if (kind == 's') {
         int length;
         text = demand_copy_C_string(&length);
-        if (!text) {
-            s_ignore(0);
+        if (!text)
             return;
-        }
         if (!skip_comma()) {
             koda_warn(".stabs: Missing comma");
             s_ignore(0);
@@ -107,10 +105,8 @@ void s_xstab(int kind)
 {
     int length;
     const char* name = demand_copy_C_string(&length);
-    if (!name) {
-        s_ignore(0);
+    if (!name)
         return;
-    }
     if (!skip_comma()) {
         koda_bad("comma missing in .xstabs");
         s_ignore(0);

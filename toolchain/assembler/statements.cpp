@@ -47,6 +47,8 @@ void read_begin()
         lex_type[c] = LEX_NAME | LEX_BEGIN_NAME;
     if (flag_mri)
         lex_type['?'] = LEX_NAME | LEX_BEGIN_NAME;
+    for (unsigned char c : {'\0', '\n', ';', '"', '\\'})
+        lex_type[c] = LEX_MAY_END;
 }
 
 void read_print_statistics(FILE* stream)
@@ -111,11 +113,25 @@ static bool read_directive(const char* name, char after_name)
     return row->poc_handler != s_end;
 }
 
+// Where the statement at P ends: a ';' in a string does not end it.
+static char* end_of_statement(char* p)
+{
+    for (bool quoted = false;; ++p) {
+        while (!(lex_type[static_cast<unsigned char>(*p)] & LEX_MAY_END))
+            ++p;
+        if (*p == '\n' || (*p == ';' && !quoted) || p >= buffer_limit)
+            return p;
+        if (*p == '"')
+            quoted = !quoted;
+        else if (*p == '\\' && quoted && p[1] != '\n')
+            ++p;
+    }
+}
+
 static void read_instruction(char* statement, char after_name)
 {
     *input_line_pointer = after_name;
-    while (!is_end_of_line(*input_line_pointer) && input_line_pointer < buffer_limit)
-        ++input_line_pointer;
+    input_line_pointer = end_of_statement(input_line_pointer);
     char end = std::exchange(*input_line_pointer, '\0');
     if (macro_defined) {
         sb expansion;
@@ -316,7 +332,7 @@ segT get_known_segmented_expression(expressionS* result)
         return segment;
     const symbolS* symbol = result->X_add_symbol;
     if (symbol && S_GET_SEGMENT(symbol) != expr_section)
-        koda_warn("symbol \"%s\" undefined; zero assumed", S_GET_NAME(symbol));
+        koda_warn("symbol \"%s\" undefined; zero assumed", readable_name(symbol));
     else
         koda_warn("some symbol undefined; zero assumed");
     *result = {};
@@ -346,6 +362,7 @@ char* demand_copy_C_string(int* length)
     char* text = demand_copy_string(length);
     if (text && memchr(text, '\0', size_t(*length))) {
         koda_bad("This string may not contain '\\0'");
+        s_ignore(0);
         *length = 0;
         return nullptr;
     }
@@ -424,13 +441,7 @@ bool get_line_sb(sb& line)
             return false;
     }
     char* start = input_line_pointer;
-    char* p = start;
-    for (bool quoted = false; *p != '\n' && p < buffer_limit && (quoted || *p != ';'); ++p) {
-        if (*p == '"')
-            quoted = !quoted;
-        else if (*p == '\\' && quoted && p[1] != '\n')
-            ++p;
-    }
+    char* p = end_of_statement(start);
     sb_add_buffer(line, start, int(p - start));
     if (*p == ';')
         ++p;

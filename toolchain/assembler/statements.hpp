@@ -23,8 +23,8 @@ extern char* buffer_limit;     // end of the whole lines that are there; holds a
 extern symbolS* line_label;    // the label on this line
 extern bool mri_pending_align; // the next statement has to start at an even address
 
-// Which bytes names are made of.
-enum { LEX_NAME = 1, LEX_BEGIN_NAME = 2 };
+// Which bytes names are made of, and which ones tell where a statement ends.
+enum { LEX_NAME = 1, LEX_BEGIN_NAME = 2, LEX_MAY_END = 4 };
 extern std::array<unsigned char, 256> lex_type;
 inline bool is_part_of_name(char c)
 {
@@ -62,7 +62,8 @@ offsetT absolute_value(const expressionS& value); // 0 after a complaint
 offsetT get_absolute_expression();
 segT get_known_segmented_expression(expressionS* result);
 
-// A string in quotes, decoded; it lives for the whole run. nullptr after a complaint.
+// A string in quotes, decoded; it lives for the whole run. nullptr after a complaint, which ends
+// the statement.
 char* demand_copy_string(int* length);
 char* demand_copy_C_string(int* length); // without a NUL inside
 

@@ -64,14 +64,16 @@ ERRORS = [
     ("x: .byte x+y-x\ny=300", "Value of 300 too large for field of 1 bytes at 0"),
     ("loop 1f; .space 200; 1:", "Value of 200 too large for field of 1 bytes at 1"),
     (".symver f,f@@V", "invalid attempt to declare external version name as default in symbol `f@@V'"),
+    (".long (ext+4)*2", "undefined symbol ext in operation"),
     (".previous", ".previous without corresponding .section; ignored"),
+    (".bss" + "\n.space 2000000000" * 3, None),
     ("1$: nop\n1$: nop", None),
     ('.include "a.s"\n.include "a.s"', None),
     (".long " + "(" * 5000, None),
     ("x: nop\nx: nop", None),
     (".abort", None),
 ]
-FATAL = {-5: 'label "1$" redefined', -4: "files included too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
+FATAL = {-6: "section `.bss' is larger than 4 GB", -5: 'label "1$" redefined', -4: "files included too deeply", -3: "expression nested too deeply", -2: "Symbol x already defined.",
          -1: ".abort detected.  Abandoning ship."}
 
 
@@ -84,6 +86,12 @@ class Errors(unittest.TestCase):
                 self.assertEqual(result.messages[0], "a.s: Assembler messages:")
                 self.assertEqual([m.split(": ", 1)[1] for m in result.messages[1:]], [message])
                 self.assertEqual((result.status, result.object), (1, None))
+
+    def test_a_refused_string_ends_its_own_line(self):
+        for start in ".stabs", ".xstabs", ".print", '.print "a\\0"', '.section "a\\0"':
+            with self.subTest(start):
+                self.assertEqual(assemble(start + "\n.foo\n").messages[2:],
+                                 ["a.s:2: Error: Unknown pseudo-op:  `.foo'"])
 
     def test_the_object_stays_when_asked_for(self):
         result = assemble(".byte 1\n.foo\n", "-Z")
@@ -140,7 +148,7 @@ class Options(unittest.TestCase):
         with tempfile.TemporaryDirectory() as folder:
             for name in "12":
                 with open(os.path.join(folder, name), "w") as file:
-                    file.write(".byte %s\n" % name)
+                    file.write(".byte %s\n.end\n%s" % (name, ".byte 7\n" * 9999))
             for options in [], ["--"]:
                 run("koda", *options, "1", "-", "2", cwd=folder, input=b".byte 9\n")
                 with open(os.path.join(folder, "a.out"), "rb") as file:

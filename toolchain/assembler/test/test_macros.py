@@ -29,6 +29,7 @@ class Macros(FolderTest):
         for source, expected in [
                 (".macro m a, b=7\n.byte \\a, \\b\n.endm\nM 1\nm 1 2\nm b=4, a=3", "010701020304"),
                 (".macro m\n.ascii \";\"\n.endm\nm", "3b"),
+                (".macro m a\n.ascii \"\\a\"\n.endm\nm \"x;\"; .byte 1", "783b01"),
                 (".macro m a\n.byte \\a&6, 1 & 3\n.endm\nm 7", "0601"),
                 (".macro m a\n.byte \\@\n.ascii \"\\a\"\n.endm\nm \"x, y\"\nm z", "00782c2079017a"),
                 (".macro to n\n.byte \\n\n.if \\n\nto \"(\\n-1)\"\n.endif\n.endm\nto 3", "03020100"),
