@@ -27,7 +27,7 @@ const hs* hash_lookup(const hash_table& table, std::string_view key)
 void do_assign(sb& operands, int again)
 {
     exp_t value;
-    exp_parse(0, operands, value);
+    check_end(exp_parse(0, operands, value), operands);
     sb text;
     exp_string(value, text);
     hash_add_to_string_table(assign_hash_table, label.text(), text.text(), again);
@@ -36,7 +36,8 @@ void do_assign(sb& operands, int again)
 void do_assigna(sb& operands, int)
 {
     int value = 0;
-    exp_get_abs(".ASSIGNA needs constant expression argument.\n", 0, operands, value);
+    check_end(exp_get_abs(".ASSIGNA needs constant expression argument.\n", 0, operands, value),
+              operands);
     if (label.len)
         hash_add_to_int_table(vars, label.text(), value);
     else

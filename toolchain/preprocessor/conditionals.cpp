@@ -8,6 +8,7 @@ namespace {
 struct conditional_level {
     bool on;
     bool hadelse;
+    std::string place = {}; // where it was opened
 };
 
 } // namespace
@@ -30,6 +31,12 @@ void close_conditionals(int still_open)
     ifi = std::min(ifi, still_open);
 }
 
+void report_open_conditionals()
+{
+    for (int i = 1; i <= ifi; ++i)
+        report_error("%sAIF without AENDI.\n", ifstack[i].place.c_str());
+}
+
 static void check_depth(const char* message)
 {
     if (ifi == std::size(ifstack) - 1)
@@ -39,7 +46,7 @@ static void check_depth(const char* message)
 static void open_level(bool condition)
 {
     bool on = condass_on() && condition;
-    ifstack[++ifi] = {on, false};
+    ifstack[++ifi] = {on, false, input_place()};
 }
 
 static bool compare(int difference, int comparison)
@@ -102,7 +109,7 @@ bool istrue(sb& condition)
         report_warning("String compared against expression.\n");
         return false;
     }
-    exp_parse(index, condition, right);
+    check_end(exp_parse(index, condition, right), condition);
     if (!left.is_absolute() || !right.is_absolute()) {
         report_error("Conditional operator must have absolute operands.\n");
         return false;
@@ -121,7 +128,9 @@ void do_if(sb& operands, int comparison)
     check_depth("IF nesting unreasonable.\n");
     int value = 0;
     if (condass_on())
-        exp_get_abs("Conditional operator must have absolute operands.\n", 0, operands, value);
+        check_end(
+            exp_get_abs("Conditional operator must have absolute operands.\n", 0, operands, value),
+            operands);
     open_level(compare(value, comparison));
 }
 
@@ -167,7 +176,7 @@ void do_aelse(sb&, int)
     else if (level.hadelse)
         report_error("Multiple AELSEs in AIF.\n");
     else
-        level = {!level.on && ifstack[ifi - 1].on, true};
+        level = {!level.on && ifstack[ifi - 1].on, true, std::move(level.place)};
 }
 
 void do_aendi(sb&, int)

@@ -78,7 +78,9 @@ void do_datab(sb& operands, int)
     int size, repeat = 0, value = 0;
     int index = get_opsize(0, operands, size);
     index = exp_get_abs("datab repeat must be constant.\n", index, operands, repeat);
-    exp_get_abs("datab data must be absolute.\n", sb_skip_comma(index, operands), operands, value);
+    index = exp_get_abs("datab data must be absolute.\n", sb_skip_comma(index, operands), operands,
+                        value);
+    check_end(index, operands);
     fprintf(outfile, ".fill\t%d,%d,%d\n", repeat, size, value);
 }
 
@@ -131,7 +133,8 @@ void do_sdatab(sb& operands, int)
         repeat = 1;
     }
     sb text;
-    getstring(sb_skip_comma(index, operands), operands, text);
+    index = getstring(sb_skip_comma(index, operands), operands, text);
+    check_end(sb_skip_white(index, operands), operands);
     for (int i = 0; i < repeat; ++i) {
         fputs(i ? "\t.byte\t" : ".byte\t", outfile);
         sb_print(outfile, text);
@@ -155,6 +158,8 @@ void do_res(sb& operands, int kind)
         }
         fprintf(outfile, "%s.space\t%d\n", start, int(bytes));
         start = "\t";
+        if (operands_end(index, operands))
+            break;
         index = sb_skip_comma(index, operands);
     } while (!at_end(operands, index));
 }
@@ -166,11 +171,12 @@ void do_align(sb& operands, int)
     if (alignment != 1 && alignment != 2 && alignment != 4)
         report_warning("alignment must be one of 1, 2 or 4.\n");
     fprintf(outfile, ".align\t%d", alignment);
-    if (!at_end(operands, index)) {
+    if (!operands_end(index, operands)) {
         int fill = 0;
-        exp_get_abs(".align needs absolute fill value.\n", sb_skip_comma(index, operands), operands,
-                    fill);
+        index = exp_get_abs(".align needs absolute fill value.\n", sb_skip_comma(index, operands),
+                            operands, fill);
         fprintf(outfile, ",%d", fill);
+        check_end(index, operands);
     }
     putc('\n', outfile);
 }

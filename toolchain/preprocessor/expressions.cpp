@@ -1,6 +1,7 @@
 // Expressions of 32-bit numbers and at most one added and one subtracted name.
 #include "premac.hpp"
 
+#include <algorithm>
 #include <cstdint>
 
 // Take over what THEIRS names. One side can name only one thing.
@@ -56,14 +57,30 @@ static void combine(exp_t& left, char operation, const exp_t& right)
     left.value = int32_t(value);
 }
 
+// Decimal, or hexadecimal behind 0x, which stays in the text since the assembler reads it too.
+static int parse_number(int index, const sb& line, int& value)
+{
+    int base = 10;
+    if (line.ptr[index] == '0' && (at(line, index + 1) | 0x20) == 'x' &&
+        digit_value(at(line, index + 2)) < 16) {
+        base = 16;
+        index += 2;
+    }
+    constexpr uint64_t too_large = uint64_t(1) << 32;
+    uint64_t number = 0;
+    for (int digit; (digit = digit_value(at(line, index))) < base; ++index)
+        number = std::min(number * base + digit, too_large);
+    if (number == too_large)
+        report_error("number in expression does not fit into 32 bits.\n");
+    value = int32_t(number);
+    return index;
+}
+
 static int parse_primary(int index, sb& line, exp_t& result)
 {
     char c = at(line, index);
     if (is_digit(c)) {
-        uint32_t value = 0;
-        for (; is_digit(at(line, index)); ++index)
-            value = value * 10 + (line.ptr[index] - '0');
-        result.value = value;
+        index = parse_number(index, line, result.value);
     } else if (std::string_view name = dotted_name_at(line, index); !name.empty()) {
         result.add_symbol = name;
         index += name.size();
@@ -133,6 +150,22 @@ int exp_get_abs(const char* message, int index, sb& line, int& value)
         report_error("%s", message);
     value = expression.value;
     return index;
+}
+
+bool operands_end(int index, const sb& line)
+{
+    if (at_end(line, index))
+        return true;
+    // Behind a blank, MRI syntax has a comment. People also use that of the assembler.
+    char c = line.ptr[index];
+    return c == '#' || (mri && c != ',' && index > 0 && is_white(line.ptr[index - 1]));
+}
+
+void check_end(int index, const sb& line)
+{
+    if (!operands_end(index, line))
+        report_error("can't read `%s' in expression.\n",
+                     std::string(line.text().substr(size_t(index))).c_str());
 }
 
 void exp_string(const exp_t& expression, sb& out)

@@ -34,10 +34,17 @@ static int errors;
 
 // Messages ----------------------------------------------------------------------------------------
 
+std::string input_place()
+{
+    std::string place;
+    for (const include_entry& entry : include_stack)
+        place += entry.name + ':' + std::to_string(entry.line - 1) + ' ';
+    return place;
+}
+
 static void print_message(const char* format, va_list arguments)
 {
-    for (const include_entry& entry : include_stack)
-        fprintf(stderr, "%s:%d ", entry.name.c_str(), entry.line - 1);
+    fputs(input_place().c_str(), stderr);
     char* text;
     if (vasprintf(&text, format, arguments) < 0)
         return;

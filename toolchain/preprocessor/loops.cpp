@@ -6,7 +6,7 @@ void do_arepeat(sb& operands, int)
 {
     int line = linecount() - 1;
     int count = 0;
-    exp_get_abs("AREPEAT must have absolute operand.\n", 0, operands, count);
+    check_end(exp_get_abs("AREPEAT must have absolute operand.\n", 0, operands, count), operands);
     sb body;
     if (!buffer_and_nest(mri ? "REPT" : "AREPEAT", mri ? "ENDR" : "AENDR", body, get_line))
         fatal("AREPEAT without a AENDR at %d.\n", line);

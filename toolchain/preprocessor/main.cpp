@@ -32,7 +32,8 @@ static void do_define(const char* argument)
     if (end < text.size()) {
         sb expression;
         sb_add_buffer(expression, text.data() + end + 1, text.size() - end - 1);
-        exp_get_abs("Invalid expression on command line.\n", 0, expression, value);
+        check_end(exp_get_abs("Invalid expression on command line.\n", 0, expression, value),
+                  expression);
     }
     hash_add_to_int_table(vars, text.substr(0, end), value);
 }
@@ -56,7 +57,8 @@ static constexpr option_row options[] = {
     {'a', "alternate", no_argument, set<alternate>,
      "  [-a]      [--alternate]         enter alternate macro mode\n"},
     {'c', "commentchar", required_argument, [](const char* text) { comment_char = *text; },
-     "  [-c char] [--commentchar char]  change the comment character from !\n"},
+     "  [-c char] [--commentchar char]  change the comment character from !\n"
+     "                                  (-c '#' for output that koda reads)\n"},
     {'d', "debug", no_argument, set<stats>,
      "  [-d]      [--debug]             print some debugging info\n"},
     {'h', "help", no_argument, show_help, "  [-h]      [--help]              print this message\n"},
@@ -133,5 +135,6 @@ int main(int argc, char** argv)
         }
         process_file();
     }
+    report_open_conditionals();
     quit();
 }

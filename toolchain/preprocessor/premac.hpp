@@ -43,6 +43,7 @@ bool finish_output(bool complete);  // false if there is none, which has been sa
 bool starts_name(char c); // a '.' only in MRI mode
 bool continues_name(char c);
 bool is_digit(char c);
+int digit_value(char c); // in any base up to 16; 16 if it is none
 bool is_white(char c);
 
 // The byte at INDEX, or 0 behind the end.
@@ -75,6 +76,7 @@ void leave_files();
 bool in_expansion();
 int include_next_index();
 int linecount();
+std::string input_place(); // how messages begin
 
 // Append the next logical line, without its end. Returns false when there is no more input.
 bool get_line(sb& line);
@@ -117,6 +119,10 @@ struct exp_t {
 int exp_parse(int index, sb& line, exp_t& result);
 // Reports MESSAGE as it stands for a value that is not absolute, and still returns its number.
 int exp_get_abs(const char* message, int index, sb& line, int& value);
+// Whether the operands end at INDEX, which is behind an expression.
+bool operands_end(int index, const sb& line);
+// Report what follows the last expression of a statement: it would be lost.
+void check_end(int index, const sb& line);
 void exp_string(const exp_t& expression, sb& out);
 
 // Texts -------------------------------------------------------------------------------------------
@@ -143,6 +149,7 @@ bool macro_op(int index, sb& line);
 
 bool condass_on(); // the present lines count
 int open_conditionals();
+void report_open_conditionals();
 void close_conditionals(int still_open);
 
 // The keywords by topic. Each handler gets its operands; WHICH tells similar keywords apart.

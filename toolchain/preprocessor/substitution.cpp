@@ -280,7 +280,8 @@ private:
         sb operand = number_operand();
         int start = 0;
         if (is_digit(at(operand, 0)))
-            exp_get_abs(".instr needs absolute expresson.\n", 0, operand, start);
+            check_end(exp_get_abs(".instr needs absolute expresson.\n", 0, operand, start),
+                      operand);
         size_t found = start < 0 ? text.npos : text.find(wanted, start);
         add_decimal(found == text.npos ? "-1" : std::to_string(found));
     }
@@ -290,9 +291,9 @@ private:
         std::string text = get_and_process();
         sb operand = number_operand();
         int position = 0, length = 0;
-        exp_get_abs("need absolute position.\n", 0, operand, position);
+        check_end(exp_get_abs("need absolute position.\n", 0, operand, position), operand);
         operand = number_operand();
-        exp_get_abs("need absolute length.\n", 0, operand, length);
+        check_end(exp_get_abs("need absolute length.\n", 0, operand, length), operand);
         if (position < 0 || length < 0 || int64_t(position) + length > int64_t(text.size()))
             sb_add_char(out, ' ');
         else
@@ -309,7 +310,7 @@ void process_assigns(int index, sb& line, sb& out)
 
 // Numbers -----------------------------------------------------------------------------------------
 
-static int digit_value(char c)
+int digit_value(char c)
 {
     if (is_digit(c))
         return c - '0';

@@ -76,6 +76,8 @@ class Premac(FolderTest):
         self.check([
             ("size|.EQU H'10+2*3\n|.size f,size ! size\n|mov size, lsize, \"size\"",
              "|.size f,22 ! size\n|mov 22, lsize, \"size\""),
+            ("x|.EQU 0x1F # c\n|.byte x, 0x1f\n|.align 4,0x90 # c\n|.AREPEAT 0x2\n|a\n|.AENDR",
+             "|.byte 31, 0x1f\n|.align|4,144\n|a\n|a"),
             ("x|.EQU 5-a\n|.long x, 7/2*(1+2), 6&3", "|.long 5-a, 7/2*(1+2), 6&3"),
             ("size|.EQU 4\n|movl $size, $H'1f, $010, $size2\n|.RADIX H\n|push $10",
              "|movl $4, $31, $010, $size2\n|push $16"),
@@ -150,7 +152,8 @@ class Premac(FolderTest):
             |ENDC
             |same
             |ENDC
-            |DATA.W 1
+            n|EQU 1 one
+            |DATA.W n
             |END m
             """)
         self.assertEqual(self.premac(source, "--mri"), (lines(
@@ -166,6 +169,10 @@ class Premac(FolderTest):
         for source, message in [
                 ("a|.ASSIGN 1\na|.ASSIGN 2", "in.s:2 redefinition not allowed\n"),
                 ("|.DB a+b", "in.s:1 can't add two relocatable expressions\n"),
+                ("x|.EQU 4(%ebp)", "in.s:1 can't read `(%ebp)' in expression.\n"),
+                ("|.align 4,1<<4", "in.s:1 can't read `<<4' in expression.\n"),
+                ("|.DL 4294967295,4294967296", "in.s:1 number in expression does not fit into 32 bits.\n"),
+                ("|.AIF 1 EQ 1\n|.AIF 1 EQ 0\n|.AELSE\n|.AENDI", "in.s:1 AIF without AENDI.\n"),
                 ("|.DB 1/0", "in.s:1 attempt to divide by zero.\n"),
                 ("|.DB a*2", "in.s:1 the * operator cannot take non-absolute arguments.\n"),
                 ("|.byte X'1", "in.s:1 Illegal base character X.\n"),
@@ -195,7 +202,7 @@ class Premac(FolderTest):
         self.write("dir/a.inc", "\tfound\r\n")
         self.write("1.s", "x .EQU 1\n .INCLUDE \"a.inc\"\n .END\n dropped\n")
         self.write("2.s", " a\n b\n+ x\\$y\\$z\n last")
-        result = run("premac", "-Idir", "-Dy", "--define", "z=-5", "-o", "out", "1.s", "2.s",
+        result = run("premac", "-Idir", "-Dy", "--define", "z=-0x5", "-o", "out", "1.s", "2.s",
                      cwd=self.folder)
         self.assertEqual((result.stdout, result.returncode), (b"", 0))
         self.assertEqual(result.stderr, b"2.s:4 End of file not at start of line.\n"
