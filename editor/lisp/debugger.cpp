@@ -99,14 +99,19 @@ static Lisp_Object restore_debugger_active(Lisp_Object saved)
     return nil;
 }
 
+void keep_debugger_out()
+{
+    push_unwind_handler(restore_debugger_active, box_bool(debugger_active));
+    debugger_active = true;
+}
+
 Lisp_Object enter_debugger(Lisp_Object arguments)
 {
     max_lisp_eval_depth = std::max(max_lisp_eval_depth, eval_depth + 20);
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 40);
     debug_on_next_call = false;
     int depth = binding_depth();
-    push_unwind_handler(restore_debugger_active, box_bool(debugger_active));
-    debugger_active = true;
+    keep_debugger_out();
     bool threw;
     gc_protect guard(arguments);
     Lisp_Object value = call_under_catch(

@@ -18,6 +18,7 @@ struct signal_record {
 Lisp_Object debugger_decision_for_condition(signal_record& record, Lisp_Object handlers,
                                             bool only_signal_variables);
 Lisp_Object enter_debugger(Lisp_Object arguments);
+void keep_debugger_out(); // until the binding stack is unwound
 
 // (backtrace &optional STREAM DETAILED)
 Lisp_Object backtrace(Lisp_Object stream, Lisp_Object detailed);

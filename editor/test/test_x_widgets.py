@@ -61,8 +61,28 @@ class Menus(Widgets):
         self.settle()
         self.screen.drag(1, (10, 10), (10, 30), (10, 50))
         self.expect("good")
-        # Without it there is room for one more line.
-        self.check("(progn (set-specifier menubar-visible-p nil) (sit-for 0) (frame-height))", "25")
+        # Without it there is room for one more line, which is all that changes.
+        self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
+                              '(nil t nil t))""", "(25 24 25 24)")
+
+    def test_menubars_with_mistakes(self):
+        self.start()
+        self.eval("""(progn
+          (defun handles-its-error (&optional items) (condition-case nil (car 5) (error (or items t))))
+          (setq activate-menubar-hook '(handles-its-error (lambda () (note 'opened)))
+                current-menubar
+                '(("Some" :filter handles-its-error 3 ["Bad" bad] ["Good" (note 'good) (handles-its-error)])
+                  unknown nil ("Wrong" :colour t ["X" x t]) nil ("Last" ["Me" (note 'last) t]))))""")
+        self.check("(sit-for 0)", "t")  # the text is there
+        width = int(self.eval("(frame-pixel-width)"))
+        for x, answer in ((10, "good"), (width - 20, "last"), (10, "good")):
+            self.screen.drag(1, (x, 10), (x, 30))
+            self.expect("opened", answer)
+        self.check("""(let ((warnings 0))
+          (set-buffer "*Warnings*")
+          (goto-char 1)
+          (while (re-search-forward "^(" nil t) (setq warnings (1+ warnings)))
+          warnings)""", "5")  # one for each
 
     def test_letters_of_latin_1(self):
         self.start(LC_ALL="C.UTF-8")

@@ -132,7 +132,7 @@ static void change_frame_size(Widget w, frame* f)
 static void resize(Widget w)
 {
     if (frame* f = frame_of_widget(w))
-        call_from_toolkit([=] { change_frame_size(w, f); });
+        call_with_errors_as_warnings([=] { change_frame_size(w, f); });
 }
 
 // What users set in the window goes into the specifiers, unless it came from there.
@@ -165,7 +165,8 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))
         x_shell_set_iconic(own_shell(f), frame_part(w).iconic);
     if (!frame_specifier_change_depth)
-        call_from_toolkit([=] { copy_sizes_to_specifiers(frame_part(current), frame_part(w)); });
+        call_with_errors_as_warnings(
+            [=] { copy_sizes_to_specifiers(frame_part(current), frame_part(w)); });
     --frame_resource_setting_depth;
     return False;
 }

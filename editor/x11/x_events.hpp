@@ -2,21 +2,35 @@
 #pragma once
 
 #include "console/event.hpp"
-#include "lisp/suspension.hpp"
+#include "core/shared_symbols.hpp"
+#include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/debugger.hpp"
 #include "x11/x_records.hpp"
 
 #include <string>
 
 extern XtAppContext x_application_context; // every display is opened in it
 
-// For what the toolkit calls. A throw that left the toolkit's own code would keep it from ever
-// finishing what it was doing, so errors in BODY become warnings.
-template <class Body> void call_from_toolkit(Body body)
+// For what the toolkit and redisplay call: a throw, or commands in the debugger, would keep them from
+// finishing what they are doing. Returns the error that BODY did not handle, or nil.
+template <class Body> Lisp_Object error_within(Body body)
 {
-    call_suppressing_errors(nil, shared.x, errb_mode::warn, [&] {
-        body();
-        return nil;
-    });
+    int depth = binding_depth();
+    keep_debugger_out();
+    Lisp_Object error = call_with_handlers(
+        t,
+        [&] {
+            body();
+            return nil;
+        },
+        nullptr);
+    return unwind_to_depth(depth, error);
+}
+template <class Body> void call_with_errors_as_warnings(Body body)
+{
+    if (Lisp_Object error = error_within(body); error != nil)
+        queue_warning(shared.x, shared.warning, error);
 }
 
 // ---- The event source (xt_event_source.cpp)

@@ -190,12 +190,8 @@ static bool form_holds(Lisp_Object form)
 {
     if (form == nil || form == t)
         return form == t;
-    // Under the toolkit an error ends everything up to the innermost suspension.
     Lisp_Object value =
-        errors_suspended != nil
-            ? call_suppressing_errors(nil, shared.x, errb_mode::warn, [=] { return eval(form); })
-            : eval_in_buffer_trapping_errors("Error in form of menu item", current_buffer_record,
-                                             form);
+        eval_in_buffer_trapping_errors("Error in form of menu item", current_buffer_record, form);
     return value != nil && value != unbound_marker;
 }
 

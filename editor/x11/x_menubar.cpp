@@ -8,6 +8,7 @@
 #include "core/lists.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/symbols.hpp"
+#include "core/weak_lists.hpp"
 #include "display/change_flags.hpp"
 #include "display/gui_items.hpp"
 #include "lisp/bindings.hpp"
@@ -32,6 +33,8 @@ static constinit struct {
 } symbols;
 
 // ---- From Lisp descriptions to items
+
+static Lisp_Object told_mistakes; // a weak list
 
 enum class menu_kind { menubar, submenu, popup };
 
@@ -136,20 +139,41 @@ bool menu_conversion::convert_list(Lisp_Object description, wlib_value* item, in
     return !deep || item->contents != nullptr;
 }
 
+// A mistake in a menubar keeps the user from no other menu, and redisplay from no text. PART, where it
+// is, tells it from others: menubars are made again and again, but a warning of it comes once.
+template <class Body> static void convert_part_of_menubar(Lisp_Object part, Body body)
+{
+    Lisp_Object error = error_within(body);
+    Lisp_Object& told = as<weak_list>(told_mistakes)->list;
+    if (error == nil || memq_unchecked(part, told) != nil)
+        return;
+    told = cons(part, told);
+    queue_warning(shared.x, shared.warning, error);
+}
+
 void menu_conversion::convert_items(Lisp_Object items, wlib_tree* place, bool is_menubar,
                                     int depth) const
 {
     bool has_partition = false;
     for (; is_cons(items); items = cdr_of(items)) {
         Lisp_Object description = car_of(items);
-        if (is_menubar && description == nil) {
-            if (std::exchange(has_partition, true))
-                signal_error_formatted("more than one partition (nil) in menubar description");
-            place = &add_item(place, PUSHRIGHT_TYPE, "")->next;
-            continue;
-        }
-        auto item = std::make_unique<wlib_value>();
-        if (convert(description, item.get(), depth + 1)) {
+        wlib_tree item;
+        auto convert_one = [&] {
+            if (is_menubar && description == nil) {
+                if (std::exchange(has_partition, true))
+                    signal_error_formatted("more than one partition (nil) in menubar description");
+                add_item(&item, PUSHRIGHT_TYPE, "");
+                return;
+            }
+            auto converted = std::make_unique<wlib_value>();
+            if (convert(description, converted.get(), depth + 1))
+                item = std::move(converted);
+        };
+        if (kind == menu_kind::popup)
+            convert_one();
+        else
+            convert_part_of_menubar(items, convert_one);
+        if (item) {
             *place = std::move(item);
             place = &(*place)->next;
         }
@@ -216,7 +240,10 @@ static bool build_frame_menubar(frame* f, bool deep, bool is_new)
         is_new ? current_menubar
                : symbol_value_seen_from_buffer(symbols.current_menubar, w->shown_buffer);
     bool visible = w->cached[window_value::menubar_visible_p] != nil;
-    wlib_tree tree = description == nil ? nullptr : menubar_items(f, description, deep || is_new);
+    wlib_tree tree;
+    if (description != nil)
+        convert_part_of_menubar(description,
+                                [&] { tree = menubar_items(f, description, deep || is_new); });
     if (!tree || !tree->contents) { // no menus, or none that is to be shown
         tree = menubar_items(f, blank_menubar, deep || is_new);
         visible = false;
@@ -246,18 +273,6 @@ bool initialize_frame_menubar(frame* f)
     return build_frame_menubar(f, true, true);
 }
 
-static void fit_container_to_menubar(frame* f)
-{
-    const x_frame_data* x = x_data(f);
-    XtWidgetGeometry request{}, preferred{};
-    request.request_mode = CWWidth | CWHeight;
-    request.width = x->container->core.width;
-    request.height = x->container->core.height;
-    XtQueryGeometry(x->container, &request, &preferred);
-    manager_change_size(x->container, preferred.width, preferred.height);
-    shell_update_size_hints(x->shell);
-}
-
 static void x_update_frame_menubar(frame* f)
 {
     lisp_assert(is_x_frame(f));
@@ -273,7 +288,10 @@ static void x_update_frame_menubar(frame* f)
         return;
     (visible ? XtManageChild : XtUnmanageChild)(x->menubar);
     x->child_count = 1;
-    fit_container_to_menubar(f);
+    // The frame keeps its size: rounded to whole lines, it would lose one whenever the menubar has gone
+    // and come back.
+    manager_change_size(x->container, 0, 0);
+    shell_update_size_hints(x->shell);
 }
 
 static void x_free_frame_menubars(frame* f)
@@ -317,7 +335,7 @@ static void fill_incremental_item(wlib_value* item)
     lisp_assert(item->type == INCREMENTAL_TYPE);
     wlib_tree tree;
     Lisp_Object description = item_lisp_object(item->call_data);
-    call_from_toolkit([&] {
+    call_with_errors_as_warnings([&] {
         tree = menu_descriptor_to_items(description, {menu_kind::submenu, true, false});
     });
     if (!tree) {
@@ -333,11 +351,11 @@ static void menubar_pre_activate_callback(Widget widget, int, void* call_data)
     frame* f = x_frame_of_widget(x_device_from_display(XtDisplay(widget)), widget);
     if (!f)
         return;
-    call_from_toolkit([=] { call_lisp(symbols.select_frame, to_lisp(f)); });
+    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, to_lisp(f)); });
     if (call_data)
         return fill_incremental_item(static_cast<wlib_value*>(call_data));
-    call_from_toolkit([=] {
-        run_activate_menubar_hook();
+    call_with_errors_as_warnings(run_activate_menubar_hook);
+    call_with_errors_as_warnings([=] {
         if (f->live() && menubar_data(f))
             build_frame_menubar(f, true, false);
     });
@@ -446,5 +464,7 @@ void x_menubar_set_methods()
 void register_variables_x_menubar()
 {
     last_popup_selection_id = -1;
+    told_mistakes = new_weak_list(weak_list_kind::simple);
+    register_static_root(&told_mistakes);
     provide(intern_zstring("lumo-menubars"));
 }
