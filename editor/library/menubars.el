@@ -21,8 +21,8 @@
     (dolist (buffer (buffer-list))
       (let ((name (buffer-name buffer)))
         (unless (or (eq (aref name 0) ?\ ) (= (length result) buffers-menu-limit))
-          ;; Without the style, a name of dashes would be a line.
-          (push (vector (buffers-menu-label buffer) (list 'switch-to-buffer name) :style 'button)
+          ;; Without the style, a name of dashes would be a line; as a suffix it may have percent signs.
+          (push (vector "%1" (list 'switch-to-buffer name) :style 'button :suffix (buffers-menu-label buffer))
                 result))))
     (nconc (nreverse result) items)))
 

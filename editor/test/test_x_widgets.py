@@ -117,6 +117,22 @@ class Menus(Widgets):
         self.screen.click(1)
         self.expect("nothing")
 
+    def test_clicks_that_mean_no_item(self):
+        self.start("-xrm", "*multiClickTime: 100000")  # however long they take
+        self.eval("""(define-key global-map 'button3 '(lambda (e) (interactive "e")
+          (popup-menu '("Title" ["One" (note 1) t] ["Two" (note 2) t]) e)))""")
+        self.eval("(progn (set-frame-position nil 495 403) (sit-for 0))")
+        # The menu would leave the screen, and comes up with an item under the pointer.
+        self.screen.point(990, 785)
+        self.screen.press(3)
+        self.wait_for("(popup-up-p)", "t")
+        self.screen.point(989, 784)
+        self.screen.press(3, 0)
+        self.screen.click(5)  # the wheel
+        self.check("(list (popup-up-p) (list-fonts \"-\"))", "(t nil)")
+        self.screen.drag(1, (990, 785), (985, 765))
+        self.expect("1")
+
     def test_descriptions_that_are_wrong(self):
         self.start()
         for item, message in (

@@ -39,6 +39,8 @@ struct menu_state {
     bool next_release_exits; // when nothing can be chosen under it
     Time post_time, last_release_time;
     const wlib_value* last_selected; // by the pointer
+    int press_x, press_y;            // on the screen: where a button was last pressed
+    bool pointer_rests;              // it has not left that place
 };
 
 struct xzw_menu_part {

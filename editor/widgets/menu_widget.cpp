@@ -11,6 +11,7 @@
 #include "widgets/xzw_backend.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 constexpr EventMask pointer_events = ButtonPressMask | ButtonReleaseMask | ButtonMotionMask;
@@ -260,8 +261,14 @@ static Widget open_menu; // the one that has the pointer for itself
 static void grab_pointer(Widget w, Time time)
 {
     menu_state& state = state_of(w);
-    state.grabbed = XtGrabPointer(w, False, unsigned(pointer_events), GrabModeAsync, GrabModeAsync,
-                                  None, menu_part(w).cursor, time) == GrabSuccess;
+    auto grab = [=](Time when) {
+        return XtGrabPointer(w, False, unsigned(pointer_events), GrabModeAsync, GrabModeAsync, None,
+                             menu_part(w).cursor, when);
+    };
+    int result = grab(time);
+    if (result == GrabInvalidTime) // another menu came up since the user did anything
+        result = grab(CurrentTime);
+    state.grabbed = result == GrabSuccess;
     if (state.grabbed)
         open_menu = w;
 }
@@ -310,11 +317,25 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
+static bool is_wheel(const XEvent* event)
+{
+    return event->xbutton.button > Button3;
+}
+
+static void note_press(Widget w, const XEvent* event)
+{
+    menu_state& state = state_of(w);
+    state.press_x = event->xbutton.x_root;
+    state.press_y = event->xbutton.y_root;
+    state.pointer_rests = true;
+}
+
 static void start_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    if (event->type != ButtonPress)
+    if (event->type != ButtonPress || is_wheel(event))
         return;
     menu_state& state = state_of(w);
+    note_press(w, event);
     if (!state.grabbed) {
         if (!begin(w, event->xbutton.time))
             return;
@@ -327,7 +348,14 @@ static void start_action(Widget w, XEvent* event, String*, Cardinal*)
 
 static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    if (event->type == MotionNotify && state_of(w).grabbed)
+    menu_state& state = state_of(w);
+    if (event->type != MotionNotify || !state.grabbed)
+        return;
+    constexpr int near = 5; // pixels: a hand that clicks is not quite still
+    state.pointer_rests = state.pointer_rests &&
+                          std::abs(event->xmotion.x_root - state.press_x) < near &&
+                          std::abs(event->xmotion.y_root - state.press_y) < near;
+    if (!state.pointer_rests)
         follow_pointer(w, pointer_event_of(event));
 }
 
@@ -349,7 +377,7 @@ static bool release_keeps_menu(Widget w, Time time)
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
-    if (event->type != ButtonRelease || !state.grabbed ||
+    if (event->type != ButtonRelease || is_wheel(event) || !state.grabbed ||
         release_keeps_menu(w, event->xbutton.time))
         return;
     leave(w, state.chain.back(), event->xbutton.time);
@@ -375,10 +403,9 @@ void xzw_menu_popup(Widget menu, XEvent* event)
                       shell->core.border_width);
     XtPopup(shell, XtGrabExclusive);
     draw_menu_pane(menu, 0);
+    // At the edges of the screen an item may lie under the pointer: this click did not mean it.
+    note_press(menu, event);
     grab_pointer(menu, time);
-    pointer_event press = pointer_event_of(event);
-    press.is_press = true;
-    follow_pointer(menu, press);
 }
 
 // ---- Methods
