@@ -160,14 +160,21 @@ class Menus(Widgets):
         self.start()
         self.eval("(setq menu-no-selection-hook '((lambda () (note 'nothing))))")
         for answer, key in (("yes", ("Return",)), ("no", ("Tab", "space")), ("no", ("Tab", "Return")),
+                            ("yes", ("KP_Enter",)), ("no", ("Tab", "KP_Enter")), ("nothing", ("g Control_L",)),
                             ("nothing", ("Escape",)), ("nothing", ("Tab", "Escape"))):
             self.eval("""(popup-dialog-box '("Well?" ["Yes" (note 'yes) t] ["No" (note 'no) t]))""")
             self.wait_until_idle()
             width, height = (int(self.eval(f"(frame-pixel-{size})")) for size in ("width", "height"))
             self.screen.point(width // 2, height // 2)
             for name in key:
-                self.screen.key(name)
+                self.screen.key(*name.split())
             self.expect(answer)
+        for enter in "Return", "KP_Enter":
+            self.eval("""(popup-dialog-box '("Name?" ["" note :style text] ["Yes" (note 'yes) t]))""")
+            self.wait_until_idle()
+            for name in "x", enter:
+                self.screen.key(name)
+            self.expect('"x"', "yes")
         self.check("(popup-up-p)", "nil")
 
     def test_letters_in_dialog_boxes(self):

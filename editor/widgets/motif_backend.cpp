@@ -64,13 +64,14 @@ static void dismiss_dialog(Widget widget, XEvent*, String*, Cardinal*)
         XtUnmanageChild(widget);
 }
 
-// The middle button does nothing, and Escape closes the dialog, wherever the focus is.
+// The middle button does nothing, and Escape and C-g close the dialog, wherever the focus is.
 static XtTranslations translations_of_parts()
 {
     static XtTranslations table;
     if (!table)
         table = XtParseTranslationTable("<Btn2Down>: \n"
-                                        "<KeyPress>osfCancel: dismiss-dialog()\n");
+                                        "<KeyPress>osfCancel: dismiss-dialog()\n"
+                                        "Ctrl<KeyPress>g: dismiss-dialog()\n");
     return table;
 }
 
@@ -109,6 +110,7 @@ static Widget make_button(Widget row, int number)
     if (!pressed_by_return)
         pressed_by_return = XtParseTranslationTable("<KeyPress>Return: ArmAndActivate()\n"
                                                     "<KeyPress>KP_Enter: ArmAndActivate()\n"
+                                                    "<KeyPress>osfActivate: ArmAndActivate()\n"
                                                     "Ctrl<KeyPress>m: ArmAndActivate()\n");
     Widget button =
         make_part(("button" + std::to_string(number)).c_str(), xmPushButtonWidgetClass, row);
@@ -126,7 +128,9 @@ static Widget make_buttons(Widget row, int left, int right)
     if (left > 0)
         XtVaSetValues(buttons[0], XmNhighlightThickness, 1, XmNshowAsDefault, 1, nullptr);
     Widget space = make_part("separator_button", xmLabelWidgetClass, row);
-    XtVaSetValues(space, XmNmappedWhenManaged, False, nullptr);
+    // Its text would be its name, and make all buttons as wide.
+    XtVaSetValues(space, XmNmappedWhenManaged, False, XmNlabelString,
+                  XmString(motif_string(space, "")), nullptr);
     for (int i = left + 1; i <= left + right; ++i)
         buttons.push_back(make_button(row, i));
     Widget first = buttons.empty() ? nullptr : buttons[0];
@@ -232,6 +236,18 @@ static Widget make_message(Widget form, Widget icon, Widget below)
     return message;
 }
 
+// Keys that press BUTTON do so in AREA, too. The resources name them, but not the keypad's Enter as Motif
+// calls it.
+static void install_keys_of_button(Widget area, Widget button)
+{
+    static XtAccelerators enter;
+    if (!enter)
+        enter = XtParseAcceleratorTable("#override<KeyPress>osfActivate: ArmAndActivate()\n");
+    XtInstallAccelerators(area, button);
+    XtVaSetValues(button, XtNaccelerators, enter, nullptr);
+    XtInstallAccelerators(area, button);
+}
+
 static void fill_form(Widget form, const char* icon_name, extra_area extra_kind, int left,
                       int right)
 {
@@ -251,7 +267,7 @@ static void fill_form(Widget form, const char* icon_name, extra_area extra_kind,
     Widget parts[] = {row, line, message, icon, filler, below_message};
     XtManageChildren(parts, extra ? 6 : 5);
     if (default_button && (extra_kind == extra_area::text || extra_kind == extra_area::list))
-        XtInstallAccelerators(extra, default_button);
+        install_keys_of_button(extra, default_button);
     if (extra)
         XmProcessTraversal(extra, XmTRAVERSE_CURRENT);
 }
