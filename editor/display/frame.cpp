@@ -352,6 +352,8 @@ static void run_creation_hooks(const frame* f, bool first_on_device, bool first_
     run_hook_with_values(symbols.create_frame_hook, to_lisp(f));
 }
 
+static Lisp_Object end_unfinished_frame(Lisp_Object frame);
+
 // (make-frame &optional PROPS DEVICE)
 // Make a frame on DEVICE, by default the selected one, and return it.
 // PROPS is a property list or an alist; see `set-frame-properties'. The
@@ -372,6 +374,7 @@ Lisp_Object make_frame(Lisp_Object props, Lisp_Object device)
     bind_dynamically(symbols.frame_being_created, name);
     f->frame_name = name;
     d->ops->frame_create_early_op(f, props);
+    push_unwind_handler(end_unfinished_frame, frame);
     setup_minibuffer(f, &props);
     refresh_frame_shadow(f);
     if (initialized) {
@@ -522,6 +525,34 @@ static void free_window_system_parts(frame* f)
         f->type_ops->frame_destroy_op(f);
 }
 
+static void end_frame(frame* f)
+{
+    Lisp_Object frame = to_lisp(f);
+    device* d = device_of(f);
+    free_window_system_parts(f);
+    mark_window_tree_deleted(as<window>(f->root_win));
+    f->root_win = nil;
+    d->frame_list = delq(frame, d->frame_list);
+    clear_marked_everywhere();
+    f->dead = true;
+    f->visibility = 0;
+    free_window_shadow_tree(f->shadow_root);
+    f->shadow_root = nullptr;
+    replace_console_frames(as<console>(d->console), frame);
+    for_each_field(f, [](Lisp_Object& field) { field = nil; });
+    f->type_ops = &dead_console_type;
+}
+
+// After an error on the way, nothing shows a frame that is still listed.
+static Lisp_Object end_unfinished_frame(Lisp_Object frame)
+{
+    int depth = binding_depth();
+    begin_no_quit_check();
+    if (::frame* f = as<::frame>(frame); f->live() && !f->created)
+        end_frame(f);
+    return unwind_to_depth(depth);
+}
+
 void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool from_io_error)
 {
     if (!f->live())
@@ -548,19 +579,7 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     if (d->selected_frame == frame)
         select_another_frame(f);
     move_minibuffer_off(f, minibuffer_selected);
-    free_window_system_parts(f);
-
-    mark_window_tree_deleted(as<window>(f->root_win));
-    f->root_win = nil;
-    d->frame_list = delq(frame, d->frame_list);
-    clear_marked_everywhere();
-    f->dead = true;
-    f->visibility = 0;
-    free_window_shadow_tree(f->shadow_root);
-    f->shadow_root = nullptr;
-    replace_console_frames(as<console>(d->console), frame);
-    for_each_field(f, [](Lisp_Object& field) { field = nil; });
-    f->type_ops = &dead_console_type;
+    end_frame(f);
     unwind_to_depth(depth);
 }
 

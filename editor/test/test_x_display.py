@@ -87,10 +87,10 @@ class OnDisplay(FolderTest):
 
 class Frames(OnDisplay):
     def test_the_command_line_says_how_the_first_frame_looks(self):
-        self.start("--geometry=70x20+30+40", "-fn", "fixed", "-title", "Mine", "-xrm",
+        self.start("--geometry=70+-30+40", "-fn", "fixed", "-title", "Mine", "-xrm",
                    "*QuillFrame.internalBorderWidth: 7")
         self.check("""(mapcar '(lambda (p) (frame-property nil p))
-                              '(width height left top internal-border-width))""", "(70 20 30 40 7)")
+                              '(width height left top internal-border-width))""", "(70 40 -30 40 7)")
         self.check("(list frame-title-format (font-instance-name (face-font-instance 'default)))",
                    '("Mine" "fixed")')
 
@@ -102,8 +102,9 @@ class Frames(OnDisplay):
         self.eval("""(set-frame-properties nil '(border-color "red" "interline" 3))""")
         self.check("(list (frame-property nil 'border-color) (frame-property nil 'inter-line-space))",
                    '("#ffff00000000" 3)')
-        self.check("(set-frame-properties nil '(internal-border-width wide))",
-                   "(wrong-type-argument integerp wide)")
+        for action in "set-frame-properties nil", "make-frame":
+            self.check(f"({action} '(internal-border-width wide))", "(wrong-type-argument integerp wide)")
+        self.check("(length (device-frame-list))", "1")
 
     def test_titles(self):
         self.start(LC_ALL="C.UTF-8")

@@ -266,7 +266,7 @@ void x_set_shell_geometry(frame* f, const x_geometry& geometry)
         text = std::to_string(geometry.width) + "x" + std::to_string(geometry.height);
     if (geometry.has_position()) {
         auto offset = [](int value, bool negative) {
-            return (negative ? "-" : "+") + std::to_string(std::abs(value));
+            return negative ? "-" + std::to_string(std::abs(value)) : "+" + std::to_string(value);
         };
         text += offset(geometry.x, geometry.flags & XNegative) +
                 offset(geometry.y, geometry.flags & YNegative);
@@ -311,8 +311,11 @@ static void x_compute_initial_frame_size(frame* f)
     } else {
         geometry = combined(own, own.has_size() ? own : all);
     }
-    frame_widget_set_char_size(text, geometry.flags & WidthValue ? int(geometry.width) : 80,
-                               geometry.flags & HeightValue ? int(geometry.height) : 40);
+    if (!(geometry.flags & WidthValue))
+        geometry.width = 80;
+    if (!(geometry.flags & HeightValue))
+        geometry.height = 40;
+    frame_widget_set_char_size(text, int(geometry.width), int(geometry.height));
     x_set_shell_geometry(f, geometry);
 }
 
@@ -353,6 +356,8 @@ static void x_frame_create_late(frame* f)
         data->fully_visible = false;
         f->visibility = 0;
     } else {
+        if (frame_part(data->frame_widget).iconic)
+            f->visibility = 0; // until the window manager shows it
         XtMapWidget(shell);
     }
     if (data->owns_shell)
