@@ -214,9 +214,11 @@ class Input(OnDisplay):
         self.screen.key("KP_Add")
         self.screen.key("Caps_Lock")
         self.screen.type("a1")
+        self.eval("(define-key global-map [(control T)] 'ignore)")
+        self.screen.key("t", "Control_L")  # exchanges them
         self.screen.key("Caps_Lock")
         self.screen.key("b", "Alt_L")
-        self.wait_for("(list (buffer-string) (point))", '("aB!\xe9+A1" 6)')
+        self.wait_for("(list (buffer-string) (point))", '("aB!\xe9+1A" 6)')
 
     def test_letters_in_utf_8(self):
         self.start(LC_ALL="C.UTF-8")
@@ -255,10 +257,12 @@ class Input(OnDisplay):
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()
         self.eval("(define-key global-map 'f5 '(lambda () (interactive) (note 'busy) (while t)))")
-        self.screen.key("F5")
-        self.expect("busy")
-        self.screen.key("g", "Control_L")
-        self.expect("(quit)")
+        for _ in range(2):
+            self.screen.key("F5")
+            self.expect("busy")
+            self.screen.key("g", "Control_L")
+            self.expect("(quit)")
+            self.screen.key("Caps_Lock")
 
     def test_a_question_is_not_answered_in_the_minibuffer_of_an_older_one(self):
         self.start("-geometry", "60x10+0+0")

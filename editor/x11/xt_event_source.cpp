@@ -311,11 +311,13 @@ struct quit_search {
 };
 
 // -1: the key has no character.
-static int character_of_key(XKeyEvent* key)
+static int character_of_key(XKeyEvent key)
 {
+    if (key.state & ControlMask)
+        key.state &= ~unsigned(LockMask);
     char text[8];
     KeySym plain = NoSymbol;
-    XLookupString(key, text, sizeof text, &plain, nullptr);
+    XLookupString(&key, text, sizeof text, &plain, nullptr);
     Lisp_Object keysym = x_keysym_to_lisp(plain, true);
     if (is_integer(keysym))
         return unbox_int(keysym);
@@ -335,7 +337,7 @@ static Bool x_quit_char_predicate(Display*, XEvent* event, XPointer argument)
     if (state &
         (keyboard.meta_mask | keyboard.hyper_mask | keyboard.super_mask | keyboard.alt_mask))
         return False;
-    int character = character_of_key(&event->xkey);
+    int character = character_of_key(event->xkey);
     if (character < 0)
         return False;
     bool control = state & ControlMask;
