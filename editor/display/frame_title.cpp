@@ -4,6 +4,7 @@
 #include "core/errors.hpp"
 #include "core/variables.hpp"
 #include "display/frame.hpp"
+#include "display/glyph.hpp"
 #include "display/redisplay.hpp"
 #include "display/start_up_steps.hpp"
 #include "text/buffer.hpp"
@@ -43,7 +44,9 @@ void refresh_frame_icon(frame* f)
 {
     constexpr uint32_t reasons = change_bits(change_kind::icon, change_kind::windows);
     if (f->changes & reasons) {
-        Lisp_Object instance = glyph_instance_in_window(frame_icon_glyph, to_lisp(f), true);
+        Lisp_Object instance = is<glyph>(frame_icon_glyph)
+                                   ? glyph_instance_in_window(frame_icon_glyph, to_lisp(f), true)
+                                   : nil;
         if (instance != f->icon_instance) {
             f->icon_instance = instance;
             if (f->type_ops->frame_set_icon_op)

@@ -542,8 +542,10 @@ static int build_text_block(window* w, screen_line* line, int start, int start_c
     store_line_height(t.s, line);
     line->cursor_rune = t.s.cursor_rune;
     line->end_bufpos = std::min(t.next - 1, t.b->zv_char);
-    line->char_count =
-        t.truncates ? column_at_position(t.b, line->end_bufpos, false) : line->end_bufpos - start;
+    // A prompt as wide as the window leaves no room for text: the line ends before its start then.
+    line->char_count = t.truncates
+                           ? column_at_position(t.b, std::max(line->end_bufpos, start), false)
+                           : line->end_bufpos - start;
     return t.next;
 }
 
