@@ -219,6 +219,7 @@ static void run_top_level_form()
         symbols.top_level,
         [&] { return call_with_every_error_caught([] { return eval(top_level); }, &failed); },
         &thrown);
+    gc_protect guard(value);
     if (noninteractive) {
         if (failed)
             print_error_in_batch_mode(value);
@@ -231,7 +232,10 @@ static void run_top_level_form()
         kill_quill(box_int(-1));
     }
     if (failed)
-        handle_command_error(value);
+        call_under_catch(symbols.top_level, [&] {
+            handle_command_error(value);
+            return nil;
+        });
 }
 
 void enter_first_command_loop(Lisp_Object load_file)
@@ -246,6 +250,7 @@ void enter_first_command_loop(Lisp_Object load_file)
     run_top_level_form();
     for (;;) {
         command_loop_level = 0;
+        executing_kbd_macro = nil; // a program may have set it, and its errors lead back here
         mark_changed_everywhere(change_kind::modeline);
         call_under_catch(symbols.top_level, [] { return run_command_loop(true); });
         reset_command_builder(selected_console_or_null(), false);

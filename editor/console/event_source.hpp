@@ -43,6 +43,9 @@ bool timeout_pending_p(int id, bool async);
 // The timer with this low-level id is due: gives its function and object, arms it again when it
 // repeats, and returns its id.
 int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
+// Calls the function of a timeout that has fired. An error in it is not one of whoever waits for the
+// user or for something else: it becomes a warning.
+void run_timeout(int id, Lisp_Object function, Lisp_Object object);
 // SECONDS as milliseconds; an error for what no timeout can be.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 

@@ -30,9 +30,16 @@ void kbd_macro_commit(console* c)
     c->kbd_macro_committed = c->kbd_macro_fill;
 }
 
+static void make_room_for_events(console* c)
+{
+    if (c->kbd_macro_events == nil)
+        c->kbd_macro_events = new_vector_filled(30, nil);
+}
+
 void kbd_macro_record_event(Lisp_Object event)
 {
     console* c = as<console>(event_console_or_default(event));
+    make_room_for_events(c); // Lisp programs can set defining-kbd-macro, too
     if (c->kbd_macro_fill == as_vector(c->kbd_macro_events).size)
         c->kbd_macro_events =
             vconcat_two(c->kbd_macro_events, new_vector_filled(c->kbd_macro_fill, nil));
@@ -57,8 +64,7 @@ static Lisp_Object start_kbd_macro(Lisp_Object append)
         signal_error_formatted("Already defining kbd macro");
     if (append != nil && c->last_kbd_macro == nil)
         signal_error_formatted("No kbd macro has been defined");
-    if (c->kbd_macro_events == nil)
-        c->kbd_macro_events = new_vector_filled(30, nil);
+    make_room_for_events(c);
     zquill_region_stays = true;
     mark_changed_everywhere(change_kind::modeline);
     if (append == nil) {

@@ -8,9 +8,12 @@
 #include "core/errors.hpp"
 #include "core/floats.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
 #include "lisp/opaque.hpp"
 #include "system/signals.hpp"
 #include "system/timer_queue.hpp"
+
+#include <utility>
 
 struct pending_timeout {
     int32_t id;       // as Lisp knows it
@@ -18,6 +21,7 @@ struct pending_timeout {
     Lisp_Object function, object;
     timeval due;
     int64_t resignal_ms; // 0: only once
+    bool error_told = false;
 };
 
 // Newest first.
@@ -126,6 +130,24 @@ int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Objec
         opaque_free_list_give_back(free_timeouts, record);
     }
     return id;
+}
+
+// A function that fails at each repetition is told once.
+static bool error_is_new(int id)
+{
+    for (Lisp_Object rest = timeout_list; rest != nil; rest = cdr_of(rest))
+        if (pending_timeout& timeout = timeout_in(car_of(rest)); timeout.id == id)
+            return !std::exchange(timeout.error_told, true);
+    return true;
+}
+
+void run_timeout(int id, Lisp_Object function, Lisp_Object object)
+{
+    bool failed;
+    Lisp_Object condition =
+        call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
+    if (failed && error_is_new(id))
+        queue_error_warning("Error in timeout callback", condition);
 }
 
 void run_async_timeout(int timer_id)

@@ -15,11 +15,13 @@
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
 #include "lisp/printer.hpp"
 #include "lisp/streams.hpp"
 
 #include <algorithm>
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <sys/time.h>
 
 using event_type_code::button_press;
@@ -39,6 +41,10 @@ static Lisp_Object dribble_stream;
 Lisp_Object help_char, help_form;
 static Lisp_Object last_input_event, last_input_char, last_input_time;
 
+static constinit struct {
+    symbol_global auto_save_hook{"auto-save-hook"};
+} symbols;
+
 // ---- Auto-saves
 
 void reset_auto_save_keystroke_count()
@@ -46,14 +52,31 @@ void reset_auto_save_keystroke_count()
     keys_since_auto_save = 0;
 }
 
+static bool auto_save_telling_errors()
+{
+    bool failed;
+    Lisp_Object condition =
+        call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
+    if (failed)
+        queue_error_warning("Error in auto-saving", condition);
+    return !failed;
+}
+
+// An error would take the key away, and come back with the next one. It is one of `auto-save-hook':
+// without that, the text can be saved all the same.
 static void auto_save_when_due()
 {
     ++keys_since_auto_save;
     if (auto_save_interval <= 0 || keys_since_auto_save <= std::max(auto_save_interval, 20) ||
         user_input_pending())
         return;
-    do_auto_save(nil, nil);
     keys_since_auto_save = 0;
+    if (auto_save_telling_errors())
+        return;
+    int depth = binding_depth();
+    bind_dynamically(symbols.auto_save_hook, nil);
+    auto_save_telling_errors();
+    unwind_to_depth(depth);
 }
 
 // ---- The last events
@@ -125,6 +148,9 @@ static Lisp_Object open_dribble_file(Lisp_Object file)
     int descriptor = os_open(as_string(file).data, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
     if (descriptor < 0)
         signal_error_formatted("Unable to create dribble file");
+    struct stat found;
+    if (fstat(descriptor, &found) == 0 && S_ISREG(found.st_mode))
+        fchmod(descriptor, 0600); // it may be an old file
     dribble_stream = fd_stream_open_output(descriptor, 0, -1, fd_stream_close);
     return nil;
 }
@@ -266,6 +292,7 @@ constinit forwarded_variable typed_event_variables[] = {
 
 void define_typed_event_primitives()
 {
+    define_symbol_globals(symbols);
     define_primitives(typed_event_primitives);
 }
 

@@ -67,9 +67,15 @@ message is about to come."
   (save-excursion
     (set-buffer " *Echo Area*")
     (let ((inhibit-read-only t)
-          (zquill-region-stays zquill-region-stays)) ; messages come at any time
+          (zquill-region-stays zquill-region-stays) ; messages come at any time
+          ;; An error in one of these could not be told, and each key clears the last message.
+          before-change-functions before-change-function after-change-functions after-change-function
+          first-change-hook)
       (if erase (erase-buffer))
       (goto-char (point-max))
+      ;; Only one line shows, and what `print' writes begins with an empty one.
+      (if (bobp)
+          (while (and (> (length text) 0) (eq (aref text 0) ?\n)) (setq text (substring text 1))))
       (insert text)))
   (redisplay-echo-area))
 

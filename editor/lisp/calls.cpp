@@ -78,6 +78,14 @@ Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Obj
     return threw ? string_from_zstring("(an error whose data cannot be printed)") : text;
 }
 
+void queue_error_warning(const char* warning_text, Lisp_Object condition)
+{
+    Lisp_Object text =
+        text_for_report(condition, [](Lisp_Object x) { return prin1_to_string(x, t); });
+    queue_warning_formatted(errors.error, shared.warning, "%s: %s",
+                            warning_text ? warning_text : "error", as_string(text).data);
+}
+
 static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
 {
     gc_protect guard(condition);
@@ -85,10 +93,7 @@ static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object cond
         return signal(errors.quit, cdr_of(condition));
     if (call.hook != nil)
         set(call.hook, nil);
-    Lisp_Object text =
-        text_for_report(condition, [](Lisp_Object x) { return prin1_to_string(x, t); });
-    queue_warning_formatted(errors.error, shared.warning, "%s: %s",
-                            call.warning_text ? call.warning_text : "error", as_string(text).data);
+    queue_error_warning(call.warning_text, condition);
     return unbound_marker;
 }
 

@@ -53,6 +53,9 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
+// For who has caught CONDITION himself, so that C-g could end the call.
+void queue_error_warning(const char* warning_text, Lisp_Object condition);
+
 // DESCRIBE's text for OBJECT, a string; another when that fails: a report of errors must survive data that
 // cannot be printed.
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object object));

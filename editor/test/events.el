@@ -85,6 +85,8 @@
 
 (check "only the user may read what was typed" "-rw-------"
        (in-folder
+        (put-file "typed" "old")
+        (set-file-modes "typed" 420)    ; others may read it
         (open-dribble-file "typed")
         (open-dribble-file nil)
         (nth 8 (file-attributes "typed"))))

@@ -129,6 +129,12 @@ class Session(SessionTest):
         self.type(b"\x18\x06" + b"x" * 90 + b"yz", "$" + "x" * 30, "yz")
         self.type(b"\x1bn", "\nEnd of history")  # messages are not
         self.type(b"\x01", "\nFind file: /")
+        self.type(b"\x07", "Quit")
+        self.type(b"\x1b:(read-string (make-string 40 ?p))\r", "p" * 40)
+        self.terminal.resize(12, 30)  # narrower than the question
+        self.expect("ppp$")
+        self.type(b"an answer", "$ppp", "pan answer")
+        self.type(b"\r", '\n"an answer"')
 
     def test_windows_and_help(self):
         self.start(self.write("text", "shown twice\n"), rows=20)
@@ -162,6 +168,11 @@ class Session(SessionTest):
                   "\nDone with it")
         self.type(b"\x1b:(add-hook 'post-command-hook 'no-such-function)\r", "*Warnings*",
                   "Error in `post-command-hook'")
+        # An error meanwhile does not answer a question.
+        self.type(b"\x1b:(progn (add-timeout 0.1 'no-such-function nil 0.1) (y-or-n-p \"Sure?\"))\r",
+                  "Sure?", "Error in timeout callback")
+        self.type(b"y", "\nt")
+        self.type(b"\x1b:(enqueue-eval-event 'print '(a list))\r", "\n(a list)")
 
     def test_text_can_be_saved_when_memory_is_full(self):
         path = self.write("text", "old\n")
@@ -217,6 +228,21 @@ class Session(SessionTest):
         self.start()
         self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
         self.type(b"\x03i", "mine")
+
+    def test_wrong_hooks_and_variables_leave_keys_that_work(self):
+        self.write(".tessel", "(add-hook 'after-change-functions 'no-such-function)")
+        self.start()
+        self.type(b"a", "void: no-such-function")
+        self.type(b"b", "ab\n", "void: no-such-function")
+        os.unlink(self.path(".tessel"))
+        self.start(self.write("text", ""))
+        self.type(b"\x1b:(setq frame-icon-glyph nil defining-kbd-macro t)\r", " Def)")
+        self.type(b"ab\x18)\x18e", "abab\n")
+        self.type(b"\x1b:(setq executing-kbd-macro t)\r", "\nt")
+        self.type(b"c", "ababc\n")
+        self.type(b"\x1b:(add-hook 'auto-save-hook 'no-such-function)\r", "\n(no-such-function")
+        self.type(b"d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
+        self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # all the same
 
     def test_every_word_of_the_command_line_counts(self):
         for folder in "a", "b":
