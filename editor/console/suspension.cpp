@@ -70,6 +70,10 @@ static Lisp_Object suspend_console(Lisp_Object console)
     ::console* c = resolve_console_arg(console);
     if (!is_tty_console(c))
         return nil;
+    // The shell there waits until the editor is stopped, and nobody could call `resume-console'.
+    if (tty_data(c)->is_controlling_terminal && tty_data(c)->controlling_process == nil &&
+        !frames_remain_without(c))
+        return suspend_quill(nil);
     show_frames(c, false);
     unwatch_console_input(c); // the other program's from now on
     console_restore_modes(c);

@@ -121,6 +121,45 @@ static void mark_console(console* c, mark_function mark)
     mark(tty_data(c)->controlling_process);
 }
 
+// ---- The process group
+
+// The terminal sends the interrupt of C-g to its whole foreground group. A program that has started
+// the editor and waits for its end shall not get that, so while the editor has the terminal it is in
+// a group of its own.
+static pid_t group_of_starter; // 0: the editor has not left it
+
+static bool set_foreground_group(int terminal, pid_t group)
+{
+    sigset_t output_stop, saved;
+    sigemptyset(&output_stop);
+    sigaddset(&output_stop, SIGTTOU);
+    sigprocmask(SIG_BLOCK, &output_stop, &saved);
+    bool is_set = tcsetpgrp(terminal, group) == 0;
+    sigprocmask(SIG_SETMASK, &saved, nullptr);
+    return is_set;
+}
+
+static void leave_group_of_starter(int terminal)
+{
+    pid_t group = getpgrp();
+    if (group == getpid() || tcgetpgrp(terminal) != group || setpgid(0, 0) < 0)
+        return;
+    if (set_foreground_group(terminal, getpid()))
+        group_of_starter = group;
+    else
+        setpgid(0, group);
+}
+
+static void rejoin_group_of_starter(int terminal)
+{
+    if (group_of_starter == 0)
+        return;
+    if (tcgetpgrp(terminal) == getpid()) // else a shell has taken the terminal
+        set_foreground_group(terminal, group_of_starter);
+    setpgid(0, group_of_starter);
+    group_of_starter = 0;
+}
+
 // ---- Modes
 
 void tty_update_editor_modes(const console* c)
@@ -136,7 +175,9 @@ void tty_enter_editor_modes(const console* c)
 {
     tty_console_data* tty = tty_data(c);
     tty->has_saved_modes = read_terminal_modes(tty->infd, &tty->saved_modes);
-    tty_update_editor_modes(c);
+    tty_update_editor_modes(c); // in the background, the editor is stopped here
+    if (tty->is_controlling_terminal)
+        leave_group_of_starter(tty->infd);
     tty_send_init_strings(c);
     if (tty->is_controlling_terminal)
         was_continued = 0;
@@ -150,6 +191,8 @@ void tty_restore_modes(const console* c)
     if (tty->has_saved_modes)
         restore_terminal_modes(tty->infd, tty->saved_modes);
     tty->has_saved_modes = false;
+    if (tty->is_controlling_terminal)
+        rejoin_group_of_starter(tty->infd);
 }
 
 // ---- Devices

@@ -164,6 +164,21 @@ class Terminals(FolderTest):
         self.assertEqual(modes(), before)
         self.assertNotIn(1049, self.terminal.screen.modes)
 
+    def test_who_has_started_the_editor_does_not_hear_its_quit_character(self):
+        self.start("/bin/sh", "-i", shown="$")
+        script = self.write("script", f"'{program('tessel-tty')}' -q; echo the rest")
+        self.sent_for(f"sh {script}\n".encode(), "(Lisp Interaction)")
+        self.sent_for(b"\x07", "Quit")
+        self.sent_for(b"text\x1a", "Stopped")
+        self.sent_for(b"bg\n", "sh " + script)
+        self.terminal.screen.clear()
+        self.sent_for(b"fg\n", "text")
+        self.sent_for(b"\x07", "Quit")
+        self.sent_for(b"\x1bxsuspend-console\r", "Stopped")  # only the shell could go on there
+        self.terminal.screen.clear()
+        self.sent_for(b"fg\n", "text")
+        self.sent_for(b"\x18\x03", "the rest")
+
 
 if __name__ == "__main__":
     unittest.main()
