@@ -57,7 +57,7 @@ static Lisp_Object minibuffer_depth_primitive()
     return box_int(depth_count);
 }
 
-static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // (PROMPT . DEPTH)
+static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // ((PROMPT . DEPTH) . WINDOW)
 {
     if (is<window>(minibuffer_window_global)) {
         // It has to be drawn again even when its text is the old one.
@@ -65,9 +65,14 @@ static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // (PROMPT . DEPTH)
         for (line_kind kind : {CURRENT_LINES, DESIRED_LINES, MOTION_LINES})
             w->seen_modify_tick[kind] = w->seen_face_tick[kind] = box_int(0);
     }
-    minibuffer_prompt = car_of(saved);
-    depth_count = unbox_int(cdr_of(saved));
+    Lisp_Object outer = car_of(saved), outer_window = cdr_of(saved);
+    minibuffer_prompt = car_of(outer);
+    depth_count = unbox_int(cdr_of(outer));
+    release_cons(outer);
     release_cons(saved);
+    // An earlier question may wait in another frame.
+    if (depth_count > 0 && is<window>(outer_window) && as<window>(outer_window)->live())
+        minibuffer_window_global = outer_window;
     Lisp_Object frame_object = selected_frame();
     if (!noninteractive && is<frame>(frame_object) &&
         is<window>(as<frame>(frame_object)->minibuf_win))
@@ -85,7 +90,8 @@ static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
     note_interactive_input_read();
     int depth = binding_depth();
     push_unwind_handler(read_minibuffer_unwind,
-                        transient_cons(minibuffer_prompt, box_int(depth_count)));
+                        transient_cons(transient_cons(minibuffer_prompt, box_int(depth_count)),
+                                       minibuffer_window_global));
     minibuffer_prompt = prompt;
     minibuffer_window_global = f->minibuf_win;
     run_hook_symbol(symbols.minibuffer_setup_hook);

@@ -281,6 +281,12 @@ class Input(OnDisplay):
         self.wait_for("(eq (selected-frame) other)", "t")
         self.screen.type("\r")
         self.expect("2")
+        self.wait_for("(minibuffer-depth)", "1")
+        self.eval("(delete-frame other)")
+        self.screen.focus(self.window("first"))
+        self.wait_for("(eq (selected-frame) first)", "t")
+        self.screen.type("\r")
+        self.expect("1")
 
     def test_no_command_goes_on_in_another_frame(self):
         self.start("-geometry", "60x10+0+0")
