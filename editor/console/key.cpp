@@ -2,6 +2,7 @@
 
 #include "console/console.hpp"
 #include "console/keymap.hpp"
+#include "console/tty_console.hpp"
 #include "core/allocate.hpp"
 #include "core/data.hpp"
 #include "core/define.hpp"
@@ -107,6 +108,9 @@ static key_data checked_key(Lisp_Object keysym, int modifiers)
         if (modifiers & modifier_shift)
             signal_error_with_object("the `shift' modifier may not be applied to ASCII keysyms",
                                      keysym);
+        for (const named_key& row : named_keys) // the blank and DEL, as events bring them
+            if (keysym == box_int(row.character))
+                return {row.keysym, modifiers};
         return {keysym, modifiers};
     }
     if (!is_symbol(keysym))
@@ -227,8 +231,7 @@ bool event_matches_key(event* e, Lisp_Object specification)
         return key_event_char_code(e, false, false, false) == unbox_int(specification);
     event other;
     fill_key_event(&other, parse_key_spec(specification));
-    if (is<console>(e->channel) &&
-        as<console>(e->channel)->ops->console_type_symbol == intern_zstring("tty")) {
+    if (is<console>(e->channel) && is_tty_console(as<console>(e->channel))) {
         int code = key_event_char_code(e, false, false, false);
         return code >= 0 && code == key_event_char_code(&other, false, false, false);
     }

@@ -6,6 +6,7 @@
 #include "core/collector.hpp"
 #include "core/data.hpp"
 #include "core/define.hpp"
+#include "core/equality.hpp"
 #include "core/hash_tables.hpp"
 #include "core/lists.hpp"
 #include "core/property_lists.hpp"
@@ -221,9 +222,26 @@ static Lisp_Object with_element(Lisp_Object vector, Lisp_Object element)
     return vconcat(2, parts);
 }
 
+static bool is_beginning(const lisp_vector& part, const lisp_vector& whole)
+{
+    for (int i = 0; i < part.size; ++i)
+        if (i >= whole.size || equal(part.contents[i], whole.contents[i]) == nil)
+            return false;
+    return true;
+}
+
+// Whether KEYS lead to MAP already at their beginning.
+static bool leads_back(Lisp_Object map, Lisp_Object keys, Lisp_Object all)
+{
+    for (; is_cons(all); all = cdr_of(all))
+        if (cdr_of(car_of(all)) == map &&
+            is_beginning(as_vector(car_of(car_of(all))), as_vector(keys)))
+            return true;
+    return false;
+}
+
 // Adds (PREFIX-KEY . KEYMAP) at the end of the list that LAST ends, for the prefix keys of one map.
-// A keymap that is already in the list is left out, or maps that lead to themselves would never
-// end.
+// Maps that lead to themselves would never end.
 static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Object all,
                          Lisp_Object* last)
 {
@@ -239,10 +257,10 @@ static void add_prefixes(keymap* map, int modifiers, Lisp_Object prefix, Lisp_Ob
             add_prefixes(as<keymap>(inner), modifiers | more, prefix, all, last);
             continue;
         }
-        if (rassq(inner, all) != nil)
+        Lisp_Object keys = with_element(prefix, key_to_lisp({key, modifiers}, true));
+        if (leads_back(inner, keys, all))
             continue;
-        cdr_of(*last) =
-            list_of_one(cons(with_element(prefix, key_to_lisp({key, modifiers}, true)), inner));
+        cdr_of(*last) = list_of_one(cons(keys, inner));
         *last = cdr_of(*last);
     }
 }
@@ -256,9 +274,8 @@ static Lisp_Object keys_in_lisp_form(Lisp_Object keys)
 }
 
 // (accessible-keymaps KEYMAP &optional PREFIX)
-// Return a list ((KEYS .
-// MAP) ...) of the keymaps that prefix keys lead to from KEYMAP, itself
-// first. With PREFIX, a vector, only those behind these keys.
+// Return the keymaps that prefix keys lead to from KEYMAP, itself first: ((KEYS . MAP) ...).
+// With PREFIX, a vector, only those behind these keys.
 static Lisp_Object accessible_keymaps(Lisp_Object map, Lisp_Object prefix)
 {
     map = coerce_to_keymap(map, true, true);
@@ -305,9 +322,10 @@ struct where_is_search {
     std::vector<Lisp_Object> path{}; // keymaps being searched; none is entered twice
     Lisp_Object found = nil;         // newest first
 
+    // By an earlier map, or in a parent by the map itself.
     bool is_shadowed() const
     {
-        for (size_t i = 0; i < map_index; ++i) {
+        for (size_t i = 0; i <= map_index; ++i) {
             Lisp_Object other =
                 lookup_keys_in_keymap(maps[i], keys.data(), int(keys.size()), false);
             if (other != nil && !is_integer(other) && other != definition)
@@ -334,6 +352,7 @@ struct where_is_search {
     {
         quit_check();
         check_native_stack();
+        gc_protect guard(object); // `is_shadowed' may load a file that changes keymaps
         if (std::find(path.begin(), path.end(), object) != path.end())
             return false;
         path.push_back(object);
@@ -344,13 +363,14 @@ struct where_is_search {
 
     bool search_here(keymap* map, int modifiers)
     {
-        Lisp_Object direct = gethash(definition, map->inverse_table, unbound_marker);
+        Lisp_Object direct = gethash(definition, map->inverse_table, unbound_marker), rest = nil;
+        gc_protect guard(direct, rest);
         for (; is_cons(direct); direct = cdr_of(direct))
             if (hit(car_of(direct), modifiers))
                 return true;
         if (direct != unbound_marker && hit(direct, modifiers))
             return true;
-        for (Lisp_Object rest = sub_keymaps(map); is_cons(rest); rest = cdr_of(rest)) {
+        for (rest = sub_keymaps(map); is_cons(rest); rest = cdr_of(rest)) {
             Lisp_Object key = car_of(car_of(rest));
             Lisp_Object inner = coerce_to_keymap(cdr_of(car_of(rest)), false, false);
             if (inner == nil) {
@@ -443,7 +463,7 @@ static bool is_mouse_key(Lisp_Object keysym)
     if (!is_symbol(keysym))
         return false;
     std::string name = symbol_text(keysym);
-    return name.size() >= 7 && name.compare(0, 6, "button") == 0 && name[6] >= '0' &&
+    return name.size() == 7 && name.compare(0, 6, "button") == 0 && name[6] >= '0' &&
            name[6] <= '7';
 }
 

@@ -320,10 +320,11 @@ static Lisp_Object lookup_key(Lisp_Object map, Lisp_Object keys, Lisp_Object acc
 // Return what KEYS run in the keymaps that are active now, or nil.
 Lisp_Object key_binding(Lisp_Object keys, Lisp_Object accept_default)
 {
+    std::vector<Lisp_Object> maps = all_relevant_keymaps(keys); // refuses dead events
     std::vector<key_data> parsed = is<event>(keys) ? keys_of_events(keys) : keys_from_arg(keys);
     if (parsed.empty())
         return nil;
-    Lisp_Object found = look_up_in(all_relevant_keymaps(keys), parsed, accept_default != nil);
+    Lisp_Object found = look_up_in(maps, parsed, accept_default != nil);
     return is_integer(found) ? nil : found;
 }
 

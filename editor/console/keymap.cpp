@@ -188,7 +188,8 @@ static Lisp_Object set_keymap_parents(Lisp_Object map, Lisp_Object parents)
     if (parents != nil) {
         check_cons(parents);
         parents = copy_sequence(parents);
-        for (Lisp_Object rest = parents; is_cons(rest); rest = cdr_of(rest)) {
+        Lisp_Object rest = parents;
+        for (; is_cons(rest); rest = cdr_of(rest)) {
             car_of(rest) = coerce_to_keymap(car_of(rest), true, true);
             for_keymap_and_parents(car_of(rest), [&](keymap* ancestor) {
                 if (ancestor == record)
@@ -196,6 +197,8 @@ static Lisp_Object set_keymap_parents(Lisp_Object map, Lisp_Object parents)
                 return nil;
             });
         }
+        if (rest != nil)
+            check_cons(rest);
     }
     record->parents = parents;
     ++keymap_tick;
@@ -414,23 +417,40 @@ bool keymap_sort_compare(Lisp_Object a, Lisp_Object b)
     return std::strcmp(as_symbol(a).name->data, as_symbol(b).name->data) < 0;
 }
 
+// A symbol that is nothing yet, or a keymap that is still to be loaded.
+static bool may_become_keymap(Lisp_Object binding)
+{
+    if (!is_symbol(binding))
+        return false;
+    Lisp_Object definition = follow_function_indirection(binding, false);
+    return definition == unbound_marker || is_keymap_autoload(definition);
+}
+
 Lisp_Object sub_keymaps(keymap* map)
 {
     if (map->sub_keymap_cache != t)
         return map->sub_keymap_cache;
-    std::vector<std::pair<Lisp_Object, Lisp_Object>> entries;
+    struct {
+        std::vector<std::pair<Lisp_Object, Lisp_Object>> entries;
+        bool may_change = false;
+    } found;
     hashtable_map_c(
         [](Lisp_Object key, Lisp_Object value, void* data) {
+            auto& result = *static_cast<decltype(found)*>(data);
             if (is_keymap(value))
-                static_cast<decltype(entries)*>(data)->push_back({key, value});
+                result.entries.push_back({key, value});
+            else
+                result.may_change |= may_become_keymap(value);
         },
-        map->table, &entries);
-    std::sort(entries.begin(), entries.end(),
+        map->table, &found);
+    std::sort(found.entries.begin(), found.entries.end(),
               [](const auto& a, const auto& b) { return keymap_sort_compare(a.first, b.first); });
     Lisp_Object list = nil;
-    for (auto entry = entries.rbegin(); entry != entries.rend(); ++entry)
+    for (auto entry = found.entries.rbegin(); entry != found.entries.rend(); ++entry)
         list = cons(cons(entry->first, entry->second), list);
-    return map->sub_keymap_cache = list;
+    if (!found.may_change)
+        map->sub_keymap_cache = list;
+    return list;
 }
 
 // (keymap-fullness KEYMAP)
@@ -534,6 +554,8 @@ static Lisp_Object element_of_keys(Lisp_Object keys, int index)
 // "can't bind M-x: ESC has a non-keymap binding"
 static void check_meta_prefix_is_free(Lisp_Object map, Lisp_Object keys, int index)
 {
+    if (is_integer(meta_prefix_char) && unbox_int(meta_prefix_char) < 0)
+        return; // there is none
     key_data prefix = parse_key_spec(meta_prefix_char);
     Lisp_Object binding = keymap_lookup_one(map, prefix, false);
     if (binding == nil || is_keymap(binding))

@@ -132,14 +132,15 @@
 (defun describe-bindings (&optional prefix)
   "Show all keys that do something in the current buffer; with PREFIX, only those that begin with it."
   (interactive)
-  (let ((maps (current-keymaps)))
+  (let ((maps (current-keymaps)) before)
     (with-help
      (save-excursion
        (set-buffer standard-output)
        (dolist (map maps)
          (let ((start (point-max)))
            (goto-char start)
-           (describe-bindings-internal map nil nil prefix)
+           (describe-bindings-internal map nil before prefix)
+           (push map before)
            (when (> (point-max) start)
              (goto-char start)
              (insert (format "%s:\n" (if (eq map (current-global-map)) "Global keys"

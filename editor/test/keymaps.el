@@ -14,6 +14,11 @@
          (list (lookup-key map 'f1) (lookup-key map [(control f1)]) (lookup-key map [(meta shift up) f2])
                (lookup-key map [(control meta x)]) (lookup-key map [f1 f1 f1]) (lookup-key map [f3])
                (lookup-key map "\ez") (lookup-key map [(meta z)]))))
+(check "the blank and DEL are keys with names, as events have them"
+       '(a nil b c)
+       (let ((map (new-map [(control ?\ )] 'a [(meta space)] 'b [(meta ?\177)] 'c)))
+         (list (lookup-key map [(control space)]) (lookup-key map [space])
+               (lookup-key map [(meta ?\ )]) (lookup-key map [(meta delete)]))))
 (check "what terminals can't tell apart is bound together in strings only"
        '((a a) (b nil) (c c))
        (let ((map (new-map "\C-h" 'a [(control i)] 'b "\t" 'c)))
@@ -45,6 +50,12 @@
                  (list (condition-case problem (define-key map "\e" 'a)
                          (error (list (car problem) (car (cdr problem)))))))))
 
+(check "without a meta prefix, no key forbids those with Meta"
+       '(a b c)
+       (let* ((meta-prefix-char -1) (map (new-map 'escape 'a [(meta delete)] 'b)))
+         (define-key map [(meta x)] 'c)
+         (list (lookup-key map 'escape) (lookup-key map [(meta delete)]) (lookup-key map [(meta x)]))))
+
 (check "a circular list is no key"
        '((error "unknown modifier" x) t)
        (let ((key (list 'x ?x)))
@@ -53,12 +64,15 @@
                (let ((key (list ?x ?x))) (setcdr (cdr key) key) (stringp (single-key-description key))))))
 
 (check "parents serve where a keymap has nothing, in order; cycles are refused"
-       '((own first second nil) "Cyclic keymap indirection")
+       '((own first second nil) "Cyclic keymap indirection" consp (own first))
        (let ((map (new-map 'f1 'own)) (first (new-map 'f1 'hidden 'f2 'first)) (second (new-map 'f2 'hidden 'f3 'second)))
          (set-keymap-parents map (list first second))
          (list (mapcar '(lambda (key) (lookup-key map key)) '(f1 f2 f3 f4))
                (condition-case problem (set-keymap-parents second map)
-                 (error (car (cdr problem)))))))
+                 (error (car (cdr problem))))
+               (condition-case problem (set-keymap-parents map (cons second first))
+                 (error (car (cdr problem))))
+               (mapcar '(lambda (key) (lookup-key map key)) '(f1 f2)))))
 (check "a copy has prefix keymaps of its own"
        '(b a)
        (let* ((map (new-map [f1 f2] 'a)) (copy (copy-keymap map)))
@@ -74,12 +88,33 @@
                (condition-case problem (copy-keymap map) (error (car problem)))
                (where-is-internal 'b (list map)))))
 
-(check "the keys of a command; bindings hidden by an earlier map don't count"
-       '(([f1] [f2 (control x)]) ([f2 (control x)]) [f1])
-       (let ((map (new-map 'f1 'a [f2 (control x)] 'a)))
+(check "every path to a keymap counts, but none that goes round"
+       '([] [f1] [f2] [f1 f2] [f2 f2])
+       (let ((map (new-map)) (inner (new-map)))
+         (define-key map 'f1 inner)
+         (define-key map 'f2 inner)
+         (define-key inner 'f2 (new-map 'f3 map))
+         (mapcar 'car (accessible-keymaps map))))
+
+(check "the keys of a command; bindings hidden by an earlier map or a child don't count"
+       '(([f1] [f2 (control x)]) ([f2 (control x)]) [f1] ([f2 (control x)]))
+       (let ((map (new-map 'f1 'a [f2 (control x)] 'a)) (child (new-map 'f1 'b)))
+         (set-keymap-parents child map)
          (list (where-is-internal 'a (list map))
                (where-is-internal 'a (list (new-map 'f1 'b) map))
-               (where-is-internal 'a (list map) t))))
+               (where-is-internal 'a (list map) t)
+               (where-is-internal 'a (list child)))))
+(check "the keys of a command behind a prefix whose keymap comes later, or is loaded during the search"
+       '(nil ([f1 f2]) ([f3 f4]))
+       (let ((map (new-map 'f1 'late-map 'f3 (new-map 'f4 'b))))
+         (list (where-is-internal 'a (list map))
+               (progn (fset 'late-map (new-map 'f2 'a)) (where-is-internal 'a (list map)))
+               (in-folder
+                (put-file "loaded.el" "(fset 'loaded-map (make-sparse-keymap)) (define-key searched-map 'f5 'c)
+                                       (garbage-collect)")
+                (setq searched-map map)
+                (autoload 'loaded-map (expand-file-name "loaded.el") nil nil 'keymap)
+                (where-is-internal 'b (list (new-map 'f3 'loaded-map) map))))))
 (check "descriptions"
        '("C-x RET a" "M-C-f1" "C-Sh-f1" "f1" "^A" "\\001" "\\201")
        (list (key-description "\C-x\ra") (single-key-description '(meta control f1))
@@ -94,6 +129,17 @@
          (describe-bindings-internal (new-map "a" 'self-insert-command "b" 'self-insert-command
                                               "c" 'self-insert-command [f1 f2] 'x))
          (buffer-substring)))
+(check "the table of the mouse has its buttons, not their releases"
+       "\nbutton1         a\n"
+       (in-text ""
+         (setq indent-tabs-mode nil)
+         (describe-bindings-internal (new-map 'button1 'a 'button1up 'b 'f1 'c) nil nil nil t)
+         (buffer-substring)))
+(check "a dead event has no keymaps"
+       '(wrong-type-argument event-live-p)
+       (let ((event (make-event)))
+         (deallocate-event event)
+         (condition-case problem (key-binding event) (error (list (car problem) (nth 1 problem))))))
 (check "active keymaps: minor modes that are on, the buffer's own, the global one; overriding leaves the last"
        '((minor local t) (over t))
        (let ((minor (new-map)) (local (new-map)) (over (new-map)))
