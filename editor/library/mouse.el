@@ -9,8 +9,11 @@
 (defun mouse-count-click (event position)
   "Return how many clicks in a row, EVENT the last, there were at POSITION; after the third it begins anew."
   (let* ((time (event-timestamp event))
+         (passed (- time (car mouse-last-click)))
          (again (and (equal position (cadr mouse-last-click))
-                     (<= (abs (- time (car mouse-last-click))) multi-click-time)))
+                     (<= (abs passed) multi-click-time)
+                     ;; A keyboard macro has the times of when it was recorded.
+                     (or (null executing-kbd-macro) (> passed 0))))
          (count (if again (1+ (% (nth 2 mouse-last-click) 3)) 1)))
     (setq mouse-last-click (list time position count))
     count))

@@ -60,11 +60,21 @@
     (define-key global-map (vector (list byte)) 'self-insert-command)
     (setq byte (1+ byte))))
 
+(defun define-terminal-key (keymap characters key)
+  "Let CHARACTERS, which terminals send, stand for KEY in KEYMAP.
+Nothing happens if the terminal's database has their beginning for another key."
+  (condition-case nil
+      (define-key keymap characters (vector key))
+    (error nil)))
+
 (defun init-post-tty-win (console)
   "Make the keys of CONSOLE known. The editor calls this when a terminal has its first frame."
   (let ((keymap (symbol-value-in-console 'function-key-map console)))
     (dolist (entry terminal-keys)
-      (define-key keymap (car entry) (vector (cdr entry))))
+      (define-terminal-key keymap (car entry) (cdr entry))
+      ;; With Meta, some terminals send one more ESC before that.
+      (if (symbolp (cdr entry))
+          (define-terminal-key keymap (concat "\e" (car entry)) (list 'meta (cdr entry)))))
     (define-key-substitutes keymap))
   ;; Terminals send the Meta key as ESC. A byte above 127 is part of a letter, whatever their database says.
   (let ((modes (current-input-mode console)))
