@@ -128,10 +128,17 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
     return deallocate_event(event);
 }
 
+// Who has closed his output still ends at some time.
+static bool may_be_heard_of(const process* p)
+{
+    return p->output_watched ||
+           (!network_process_p(p) && p->filter != t && p->status == process_symbols.run);
+}
+
 // (accept-process-output &optional PROCESS TIMEOUT-SECS TIMEOUT-MSECS)
 // Wait until there is output of PROCESS, or of any process when that is nil.
 // Its filter or buffer gets it. With a time, wait no longer than that; with
-// neither that nor PROCESS, don't wait. The end of a process or another
+// neither that nor PROCESS, don't wait. The end of the process or another
 // change of its status ends the waiting too. Return t if there was output.
 static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object seconds,
                                          Lisp_Object milliseconds)
@@ -150,14 +157,24 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     push_unwind_handler(disable_timeout_unwind, id);
     nested_wait_flag = true;
     Lisp_Object result = nil;
+    const auto* p = process == nil ? nullptr : as<struct process>(process);
+    const uint32_t& pieces = p ? p->pieces_read : pieces_read;
+    uint32_t pieces_before = pieces;
+    Lisp_Object status_before = p ? p->status : nil;
     while (result == nil) {
-        if (notify_process_status_changes())
+        bool any_changed = notify_process_status_changes();
+        if (pieces != pieces_before) { // with the end of a process, the last of its output was read
+            result = t;
             break;
-        if (id != nil        ? !timeout_pending_p(unbox_int(id), false)
-            : process == nil ? !backend_input_pending(false)
-                             : !as<struct process>(process)->output_watched)
+        }
+        if (p ? p->status != status_before : any_changed)
             break;
-        read_event(event);
+        if (id != nil ? !timeout_pending_p(unbox_int(id), false)
+            : p       ? !may_be_heard_of(p)
+                      : !backend_input_pending(false))
+            break;
+        quit_check();
+        next_event_from_source(event, false);
         const struct event* e = as_event(event);
         if (e->type_code == event_type_code::process &&
             (process == nil || e->process.process == process))

@@ -18,6 +18,7 @@ struct process : lcrecord_head {
     int32_t code;              // of its exit, or the signal that stopped or killed it
     int32_t infd, outfd;       // what its output is read from and its input written to; -1: closed
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
+    uint32_t pieces_read;      // of its output
     bool core_dumped, kill_without_query;
     bool from_descriptors; // made of open ones; it stays open at the end of its output
     bool output_watched;   // by the event source, which keeps this
@@ -27,6 +28,7 @@ struct process : lcrecord_head {
 constexpr int MAXDESC = 150; // descriptors that are watched are below it
 
 extern Lisp_Object process_list; // newest first
+extern uint32_t pieces_read;     // of the output of all processes
 extern constinit struct process_symbols {
     symbol_global processp{"processp"}, run{"run"}, stop{"stop"}, exit{"exit"}, signal{"signal"},
         open{"open"}, closed{"closed"};

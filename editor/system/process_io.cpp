@@ -82,6 +82,8 @@ void insert_at_process_mark(process* p, const char* text, int size)
     mark_changed_everywhere(change_kind::modeline);
 }
 
+uint32_t pieces_read;
+
 int process_read_output(process* p)
 {
     char bytes[1024];
@@ -94,6 +96,8 @@ int process_read_output(process* p)
     int count = int(os_read(p->infd, bytes, sizeof bytes));
     if (count <= 0)
         return count;
+    ++p->pieces_read;
+    ++pieces_read;
     if (p->filter != nil)
         call_process_function("Error in process filter", p->filter, p,
                               string_from_bytes(bytes, count));
