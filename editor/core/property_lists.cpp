@@ -229,8 +229,8 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 }
 
 // (destructive-alist-to-plist ALIST)
-// Turn ALIST, ((PROPERTY .
-// VALUE) ...), into a property list, using its conses. Return that list.
+// Turn ALIST, ((PROPERTY . VALUE) ...), into a property list, using its conses.
+// Return that list.
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     for (Lisp_Object tail = alist; tail != nil;) {

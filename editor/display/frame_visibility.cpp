@@ -188,18 +188,16 @@ static Lisp_Object mouse_list_in_pixels(const mouse_place& place)
 }
 
 // (mouse-pixel-position &optional DEVICE)
-// Return (WINDOW X .
-// Y): where the mouse is, in pixels from the corner of WINDOW. WINDOW, X and
-// Y are nil when they are not known.
+// Return where the mouse is, in pixels from the corner of its window: (WINDOW X . Y).
+// What is not known of these is nil.
 static Lisp_Object mouse_pixel_position(Lisp_Object device)
 {
     return mouse_list_in_pixels(ask_for_mouse(device));
 }
 
 // (mouse-position &optional DEVICE)
-// Return (WINDOW X .
-// Y): where the mouse is, in characters from the corner of WINDOW. WINDOW, X
-// and Y are nil when they are not known.
+// Return where the mouse is, in characters from the corner of its window: (WINDOW X . Y).
+// What is not known of these is nil.
 static Lisp_Object mouse_position(Lisp_Object device)
 {
     mouse_place place = ask_for_mouse(device);

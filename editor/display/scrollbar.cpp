@@ -349,8 +349,7 @@ static Lisp_Object scrollbar_to_bottom(Lisp_Object window)
 }
 
 // (scrollbar-vertical-drag OBJECT)
-// OBJECT is (WINDOW .
-// POSITION): let WINDOW begin with the line that has POSITION.
+// Let a window begin with the line that has a position; OBJECT is (WINDOW . POSITION).
 static Lisp_Object scrollbar_vertical_drag(Lisp_Object object)
 {
     window* w = live_window(car(object));

@@ -272,9 +272,8 @@ static Lisp_Object add_selected(specifier* s, Lisp_Object locale, Lisp_Object ta
 }
 
 // (specifier-spec-list SPECIFIER &optional LOCALE TAG-SET EXACT-P)
-// Return the specifications of SPECIFIER as a list of (LOCALE (TAG-SET .
-// INSTANTIATOR)...). The arguments choose some of them, as for
-// `remove-specifier'.
+// Return the specifications of SPECIFIER: ((LOCALE (TAG-SET . INSTANTIATOR) ...) ...).
+// The arguments choose some of them, as for `remove-specifier'.
 static Lisp_Object specifier_spec_list(Lisp_Object x, Lisp_Object locale, Lisp_Object tag_set,
                                        Lisp_Object exact_p)
 {

@@ -424,8 +424,7 @@ Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape)
 }
 
 // (error-message-string ERROR)
-// Return the message for ERROR, (ERROR-SYMBOL .
-// DATA), as a string.
+// Return the message for ERROR, (ERROR-SYMBOL . DATA), as a string.
 Lisp_Object error_message_string(Lisp_Object error)
 {
     return print_into_string([&](Lisp_Object target) { print_error_object(error, target); });

@@ -257,8 +257,8 @@ static Lisp_Object signal_core(Lisp_Object symbol, Lisp_Object data)
 }
 
 // (signal ERROR-SYMBOL DATA)
-// Signal a condition: the innermost handler for ERROR-SYMBOL gets (ERROR-SYMBOL .
-// DATA). This returns only when a debugger returns a value for it.
+// Signal a condition: the innermost handler for ERROR-SYMBOL gets (ERROR-SYMBOL . DATA).
+// This returns only when a debugger returns a value for it.
 Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
 {
     gc_protect guard(symbol, data);

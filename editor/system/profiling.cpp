@@ -111,9 +111,9 @@ static Lisp_Object stop_profiling()
 }
 
 // (get-profiling-info)
-// Return what was counted since `start-profiling': a list of pairs (FUNCTION .
-// COUNT). In place of a function there may be a string that tells what else
-// the editor was doing.
+// Return what was counted since `start-profiling': ((FUNCTION . COUNT) ...).
+// In place of a function there may be a string that tells what else the editor
+// was doing.
 static Lisp_Object get_profiling_info()
 {
     if (!profiling_table)

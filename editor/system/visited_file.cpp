@@ -72,16 +72,16 @@ static Lisp_Object clear_visited_file_modtime()
 }
 
 // (visited-file-modtime)
-// Return when the visited file was last changed, as far as the current buffer knows: (HIGH .
-// LOW). The value is (0 . 0) if that is not known.
+// Return when the visited file was last changed, as far as the current buffer knows.
+// The value is (HIGH . LOW), and (0 . 0) if that is not known.
 static Lisp_Object visited_file_modtime()
 {
     return time_to_lisp_pair(current_buffer_record->visited_modtime);
 }
 
 // (set-visited-file-modtime &optional TIME)
-// Say that the visited file was last changed at TIME, (HIGH .
-// LOW) or (HIGH LOW); by default, when it was.
+// Say that the visited file was last changed at TIME; by default, when it was.
+// TIME is (HIGH . LOW) or (HIGH LOW).
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;
@@ -100,8 +100,9 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 }
 
 // (set-buffer-modtime BUFFER &optional TIME)
-// Say that the file that BUFFER visits was last changed at TIME, a number of seconds or (HIGH .
-// LOW). By default, that is when it was; if there is no such file, now.
+// Say that the file that BUFFER visits was last changed at TIME.
+// TIME is a number of seconds or (HIGH . LOW). By default, that is when it was;
+// if there is no such file, now.
 static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
 {
     if (!is<buffer>(object))

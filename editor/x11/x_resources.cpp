@@ -281,9 +281,8 @@ static Lisp_Object x_get_resource(Lisp_Object name, Lisp_Object name_class, Lisp
 }
 
 // (x-get-resource-prefix LOCALE &optional DEVICE)
-// Return (NAMES .
-// CLASSES), the strings that the names and classes of LOCALE's X resources
-// begin with; nil when there is no X device.
+// Return what the names and the classes of LOCALE's X resources begin with.
+// That is a pair of strings, (NAMES . CLASSES), or nil when there is no X device.
 static Lisp_Object x_get_resource_prefix(Lisp_Object locale, Lisp_Object device)
 {
     x_resource_path path = x_locale_resource_path(locale, device);
