@@ -62,6 +62,20 @@
          (wait-while (memq p (process-list)))
          got))
 
+(check "only its own process ends a wait: with output, also that of its end, or without"
+       '(t t t)
+       (let ((quiet "exec >&- 2>&-; sleep 0.3") (calls 0)
+             (ended (start "ended" nil "echo")) (talker (start "talker" nil "sleep 0.6; echo; exec sleep 100")) p)
+         (call-process-internal "sleep" nil nil nil "0.1")
+         (list (accept-process-output ended 100)
+               (progn (start "other" nil quiet)
+                      (prog1 (accept-process-output talker 100) (delete-process talker)))
+               (progn (setq p (start "quiet" nil quiet))
+                      (while (eq (process-status p) 'run)
+                        (accept-process-output p)
+                        (setq calls (1+ calls)))
+                      (< calls 10)))))
+
 (check "a program that only reads does not slow the editor down"
        t
        (let ((begin (nth 2 (current-process-time))) (p (start "sink" nil "cat >/dev/null")))
