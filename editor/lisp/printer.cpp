@@ -168,6 +168,7 @@ static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
         is_integer(print_length) && print_length != box_int(0) ? unbox_int(print_length) : INT_MAX;
     print_c_text("(", target);
     Lisp_Object slow = x;
+    gc_protect guard(x, slow); // whoever gets the text may cut the list
     for (int count = 1; is_cons(x); x = cdr_of(x), ++count) {
         if (count > 1)
             print_c_text(" ", target);
@@ -179,7 +180,7 @@ static void print_list(Lisp_Object x, Lisp_Object target, bool escape)
         print_object(car_of(x), target, escape);
         // A list that comes back to itself has no end to print.
         if (count % 2 == 0)
-            slow = cdr_of(slow);
+            slow = is_cons(cdr_of(slow)) ? cdr_of(slow) : x;
         if (count > 1 && cdr_of(x) == slow && limit == INT_MAX)
             signal_error_formatted("Apparently circular structure being printed");
     }

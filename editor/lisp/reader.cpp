@@ -25,11 +25,11 @@
 #include "text/text.hpp"
 
 #include <cstring>
+#include <string>
 
 Lisp_Object current_load_file, pending_doc_references, pending_function_annotation, standard_input;
 bool load_force_doc_strings;
 
-static Lisp_Object read_token_stream; // collects the bytes of one token or string at a time
 static bool bucky_bits_fail;
 
 // A comma is special only inside a backquote; the form (` X) has a count of its own.
@@ -233,23 +233,7 @@ static int read_escape_char(Lisp_Object source)
     }
 }
 
-// ---- Tokens
-
-static lstream* new_token()
-{
-    lstream* stream = as<lstream>(read_token_stream);
-    lstream_rewind(stream);
-    return stream;
-}
-
-// The collected text with a NUL behind it; LENGTH does not count that.
-static const char* token_text(lstream* stream, int* length)
-{
-    *length = stream->position;
-    stream_put(stream, 0);
-    lstream_flush_pending_output(stream);
-    return resizing_buffer_stream_data(stream);
-}
+// ---- Tokens. Each is collected in a text of its own: a source or a timeout may read something else meanwhile
 
 static bool ends_token(int c)
 {
@@ -257,7 +241,7 @@ static bool ends_token(int c)
 }
 
 // FIRST is the character already read, or -1. Tells whether a backslash was met.
-static bool collect_token(Lisp_Object source, lstream* token, int first)
+static bool collect_token(Lisp_Object source, std::string& token, int first)
 {
     bool escaped = false;
     int c = first >= 0 ? first : reader_get_char(source);
@@ -273,7 +257,7 @@ static bool collect_token(Lisp_Object source, lstream* token, int first)
             if (c < 0)
                 end_of_input(source);
         }
-        stream_put(token, c);
+        token += char(c);
     }
 }
 
@@ -333,10 +317,10 @@ static Lisp_Object new_symbol(const char* text, int length, bool uninterned)
 
 static Lisp_Object read_symbol_or_number(Lisp_Object source, int first, bool uninterned)
 {
-    lstream* token = new_token();
+    std::string token;
     bool escaped = collect_token(source, token, first);
-    int length;
-    const char* text = token_text(token, &length);
+    const char* text = token.c_str();
+    int length = int(token.size());
     if (!escaped && !uninterned) {
         int digits = length;
         if (is_integer_token(text, &digits))
@@ -349,16 +333,14 @@ static Lisp_Object read_symbol_or_number(Lisp_Object source, int first, bool uni
 
 static Lisp_Object read_based_integer(Lisp_Object source, int base)
 {
-    lstream* token = new_token();
+    std::string token;
     bool escaped = collect_token(source, token, -1);
-    int length;
-    const char* text = token_text(token, &length);
-    return parse_integer_text(text, escaped ? 0 : length, base);
+    return parse_integer_text(token.c_str(), escaped ? 0 : int(token.size()), base);
 }
 
 static Lisp_Object read_string(Lisp_Object source)
 {
-    lstream* token = new_token();
+    std::string token;
     bool placeholder = false; // its text will be found in the documentation file
     for (;;) {
         quit_check();
@@ -368,29 +350,26 @@ static Lisp_Object read_string(Lisp_Object source)
         if (c == '\\') {
             c = read_escape_char(source);
             if (c == -1) {
-                placeholder |= token->position == 0;
+                placeholder |= token.empty();
                 continue;
             }
         }
-        stream_put(token, c & 0xff);
+        token += char(c);
     }
     if (purify_flag && placeholder && internal_doc_file_name == nil)
         return box_int(0);
-    int length;
-    const char* text = token_text(token, &length);
-    return string_from_bytes(text, length);
+    return string_from_bytes(token.data(), int(token.size()));
 }
 
 static Lisp_Object read_bit_vector(Lisp_Object source)
 {
-    lstream* token = new_token();
+    std::string token;
     int c;
     while ((c = reader_get_char(source)) == '0' || c == '1')
-        stream_put(token, c - '0');
+        token += char(c - '0');
     reader_unget_char(source, c);
-    int length;
-    const char* bits = token_text(token, &length);
-    return bit_vector_from_bytes(reinterpret_cast<const unsigned char*>(bits), length);
+    return bit_vector_from_bytes(reinterpret_cast<const unsigned char*>(token.data()),
+                                 int(token.size()));
 }
 
 // ---- Documentation and code that stay in the file being loaded, as (FILE . POSITION)
@@ -828,7 +807,6 @@ void startup_reader()
 {
     backquote_depth = paren_backquote_depth = 0;
     pending_doc_references = pending_function_annotation = current_load_file = nil;
-    read_token_stream = resizing_buffer_stream_open();
 }
 
 void define_reader_primitives()
@@ -841,9 +819,8 @@ void define_reader_variables()
 {
     standard_input = t;
     define_forwarded_variables(reader_variables);
-    read_token_stream = current_load_file = pending_doc_references = pending_function_annotation =
-        nil;
-    for (Lisp_Object* root : {&read_token_stream, &current_load_file, &pending_doc_references,
-                              &pending_function_annotation})
+    current_load_file = pending_doc_references = pending_function_annotation = nil;
+    for (Lisp_Object* root :
+         {&current_load_file, &pending_doc_references, &pending_function_annotation})
         register_static_root(root);
 }

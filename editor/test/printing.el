@@ -31,6 +31,14 @@
          (error "Apparently circular structure being printed"))
        (mapcar '(lambda (x) (condition-case e (prin1-to-string x) (error e)))
                (list (let ((x (list 1))) (setcar x x) x) (let ((x (list 1 2))) (setcdr (cdr x) x) x))))
+(check "a list that is cut while it is printed is printed on"
+       t
+       (let* ((text "") (x (mapcar 'number-to-string (make-list 400 7)))
+              (whole (prin1-to-string x)))
+         (prin1 x '(lambda (c)
+                     (if (cdr x) (progn (setcdr x nil) (garbage-collect)))
+                     (setq text (concat text (list c)))))
+         (or (equal text whole) text)))
 (check "unreadable objects are refused when asked to print readably"
        'error
        (condition-case e (let ((print-readably t)) (prin1-to-string (current-buffer))) (error (car e))))
@@ -39,6 +47,17 @@
        (mapcar 'error-message-string
                '((error "Foo" 1 "x") (wrong-type-argument listp 5)
                  (file-error "Opening" "no such file" "f") (no-such-error a))))
+
+(check "what a source reads meanwhile leaves the object alone"
+       '(hello "a text" 12 (a b))
+       (mapcar '(lambda (text)
+                  (let ((next -1))
+                    (read '(lambda (&optional again)
+                             (read-from-string "(zz \"zz\" 9)")
+                             (if again (setq next (1- next))
+                               (setq next (1+ next))
+                               (if (< next (length text)) (aref text next)))))))
+               '("hello" "\"a text\"" "12" "(a b)")))
 
 ;; ---- Where it is printed to
 
