@@ -142,6 +142,9 @@ static void undo_newest()
         popped_symbol = entry.symbol;
         gc_protect guard(entry.symbol, entry.saved);
         entry.function(entry.saved);
+    } else if (symbol_local_status(entry.symbol, current_buffer_record) != 0) {
+        // What was bound is the value that buffers share; this one has, or would get, its own.
+        set_default(entry.symbol, entry.saved);
     } else {
         set(entry.symbol, entry.saved);
     }
@@ -183,13 +186,26 @@ Lisp_Object unwind_to_depth(int depth, Lisp_Object value)
     return value;
 }
 
+static binding_stack_entry* oldest_binding(Lisp_Object symbol)
+{
+    for (int i = 0; i < binding_stack_depth; ++i)
+        if (binding_stack[i].symbol == symbol)
+            return &binding_stack[i];
+    return nullptr;
+}
+
 Lisp_Object value_outside_bindings(Lisp_Object symbol)
 {
     check_symbol(symbol);
-    for (int i = 0; i < binding_stack_depth; ++i)
-        if (binding_stack[i].symbol == symbol)
-            return binding_stack[i].saved;
-    return as_symbol(symbol).value;
+    const binding_stack_entry* binding = oldest_binding(symbol);
+    return binding ? binding->saved : as_symbol(symbol).value;
+}
+
+void set_void_value_outside_bindings(Lisp_Object symbol, Lisp_Object value)
+{
+    binding_stack_entry* binding = oldest_binding(symbol);
+    if (binding && binding->saved == unbound_marker)
+        binding->saved = value;
 }
 
 void eval_reset_state()

@@ -46,4 +46,6 @@ inline void bind_dynamically(Lisp_Object symbol, Lisp_Object value)
 void push_unwind_handler(unwind_function function, Lisp_Object argument);
 Lisp_Object unwind_to_depth(int depth, Lisp_Object value = nil);
 Lisp_Object value_outside_bindings(Lisp_Object symbol);
+// What SYMBOL gets when its bindings end, if it was void before them.
+void set_void_value_outside_bindings(Lisp_Object symbol, Lisp_Object value);
 void eval_reset_state();

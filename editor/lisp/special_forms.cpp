@@ -297,8 +297,14 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
     if (rest != nil) {
         if (cdr(rest) != nil && cdr(cdr(rest)) != nil)
             signal_error_formatted("too many arguments");
-        if (always || symbol_default_value(symbol) == unbound_marker)
-            set_default(symbol, eval(car(rest)));
+        // What loads a file may bind the variables that the file defines: the value is for afterwards then.
+        bool void_now = symbol_default_value(symbol) == unbound_marker;
+        if (always || void_now || value_outside_bindings(symbol) == unbound_marker) {
+            Lisp_Object value = eval(car(rest));
+            if (always || void_now)
+                set_default(symbol, value);
+            set_void_value_outside_bindings(symbol, value);
+        }
         Lisp_Object documentation = car(cdr(rest));
         if (documentation != nil)
             put_with_purecopy(symbol, symbols.variable_documentation, documentation);

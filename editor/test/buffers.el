@@ -95,6 +95,19 @@
                (progn (set-buffer "a") shared)
                (default-value 'shared))))
 
+(check "a binding of the default ends where another buffer is current, or where the variable becomes local"
+       '((a-value default) (new default) (new default))
+       (with-buffers ("a" "b")
+         (setq shared 'default)
+         (make-local-variable 'shared)
+         (setq shared 'a-value)
+         (mapcar '(lambda (form)
+                    (set-buffer "b")
+                    (let ((shared 'bound)) (eval form))
+                    (list shared (default-value 'shared)))
+                 '((set-buffer "a") (set (make-local-variable 'shared) 'new)
+                   (progn (kill-local-variable 'shared) (make-variable-buffer-local 'shared) (setq shared 'new))))))
+
 (check "buffer-local-variables tells what each buffer has" '(("/f/") (1) ((void . nil) 1) 9)
        (with-buffers ("a" "b")
          (setq default-directory "/f/" tab-width 9)

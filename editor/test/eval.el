@@ -80,6 +80,18 @@
 (check "defvar keeps a value, defconst does not"
        '(1 2 nil t)
        (list defined-once defined-again (boundp 'evaluated) (user-variable-p 'defined-again)))
+(check "a variable that is defined while a `let' binds it keeps that value afterwards"
+       '((bound 1 1) (2 2 2) (bound 1 1))
+       (mapcar '(lambda (form)
+                  (makunbound 'defined-late)
+                  (let (inner)
+                    (list (let ((defined-late 'bound))
+                            (let ((defined-late 'bound)) (eval form) (setq inner defined-late))
+                            inner)
+                          defined-late
+                          (progn (eval form) defined-late))))
+               '((defvar defined-late 1) (defconst defined-late 2)
+                 (progn (defvar defined-late 1) (make-variable-buffer-local 'defined-late)))))
 (defmacro twice (form) (list 'progn form form))
 (check "macros are expanded, unless the environment shadows them"
        '(2 (progn x x) (twice x))
