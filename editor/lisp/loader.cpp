@@ -45,7 +45,8 @@ static bool load_in_progress_p, warn_when_source_newer, warn_when_source_only, i
 static constinit struct {
     symbol_global load{"load"}, load_internal{"load-internal"}, load_file_name{"load-file-name"},
         current_load_list{"current-load-list"}, locate_file_hash_table{"locate-file-hash-table"},
-        standard_input{"standard-input"}, standard_output{"standard-output"}, symbolp{"symbolp"};
+        locate_file_hash_time{"locate-file-hash-time"}, standard_input{"standard-input"},
+        standard_output{"standard-output"}, symbolp{"symbolp"};
 } symbols;
 
 // ---- Finding files
@@ -98,13 +99,28 @@ static int try_directory(const file_search& search, Lisp_Object directory)
     return -1;
 }
 
-// The directory's entries, remembered as a property of its name.
-static Lisp_Object directory_listing(Lisp_Object directory, bool again)
+static double seconds(const timespec& time)
 {
+    return double(time.tv_sec) + double(time.tv_nsec) * 1e-9;
+}
+
+// The directory's entries, remembered as a property of its name until the directory changes.
+static Lisp_Object directory_listing(Lisp_Object directory)
+{
+    std::string path = text_of(expand_file_name(directory));
+    struct stat status = {};
+    os_stat(path.c_str(), &status);
+    double changed = seconds(status.st_mtim);
     Lisp_Object table = get(directory, symbols.locate_file_hash_table, nil);
-    if (again || !is_hashtable(table)) {
-        table = make_directory_name_table(as_string(directory).data);
+    Lisp_Object listed = get(directory, symbols.locate_file_hash_time, nil);
+    if (!is_hashtable(table) || !is_float(listed) || float_value(listed) != changed) {
+        table = make_directory_name_table(path.c_str());
         put(directory, symbols.locate_file_hash_table, table);
+        // The next change shows only when the clock of the files has gone on since the last one.
+        timespec now;
+        clock_gettime(CLOCK_REALTIME_COARSE, &now);
+        put(directory, symbols.locate_file_hash_time,
+            seconds(now) > changed ? box_float(changed) : nil);
     }
     return table;
 }
@@ -125,12 +141,9 @@ static int try_listed_directory(const file_search& search, Lisp_Object directory
     if (!is_string(directory) || is_pure_object(directory) ||
         file_name_absolute_p(directory) == nil)
         return try_directory(search, directory);
-    if (!listing_has_candidate(search, directory_listing(directory, false)))
-        return -1;
-    int result = try_directory(search, directory);
-    if (result < 0)
-        directory_listing(directory, true); // it has changed
-    return result;
+    return listing_has_candidate(search, directory_listing(directory))
+               ? try_directory(search, directory)
+               : -1;
 }
 
 // (locate-file-clear-hashing PATH)
@@ -223,6 +236,10 @@ static Lisp_Object resolve_pending_doc_references(Lisp_Object previous)
     Lisp_Object pending = pending_doc_references;
     gc_protect guard(pending);
     pending_doc_references = previous;
+    if (pending == nil)
+        return nil;
+    int descriptor = unbox_int(car(files_being_loaded));
+    off_t next_form = lseek(descriptor, 0, SEEK_CUR);
     for (; is_cons(pending); pending = cdr_of(pending)) {
         Lisp_Object item = car_of(pending);
         if (is_cons(item)) {
@@ -232,6 +249,7 @@ static Lisp_Object resolve_pending_doc_references(Lisp_Object previous)
             resolve_function(as<compiled_function>(item));
         }
     }
+    lseek(descriptor, next_form, SEEK_SET);
     return nil;
 }
 
@@ -313,6 +331,8 @@ void load_forms_loop(Lisp_Object source, Lisp_Object source_name,
             break;
         Lisp_Object form = load_read_function != nil ? call_lisp_1(load_read_function, source)
                                                      : read_object(source);
+        gc_protect form_guard(form);
+        resolve_pending_doc_references(nil); // `defvar' gives its text away
         Lisp_Object value = evaluate(form);
         if (print_values) {
             values = cons(value, values);
@@ -481,7 +501,11 @@ static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
     gc_protect guard(object);
     bind_output(printflag);
     push_saved_excursion();
+    // Its forms act on the current buffer; it only gets its point back.
+    Lisp_Object here = current_buffer();
     set_buffer(object);
+    push_saved_excursion();
+    set_buffer(here);
     buffer* b = as<buffer>(object);
     move_buffer_point(b, b->begv_char);
     load_forms_loop(object, b->file_name, eval, printflag != nil);

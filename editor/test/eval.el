@@ -278,6 +278,29 @@
                (after-load-alist (list (list file '(setq waited (1+ loaded))) (list "other" '(setq loaded nil)))))
           (load file nil t)
           (list waited (null loaded)))))
+(check "a directory to search may begin with ~, and is looked at again once it has changed"
+       '(mine theirs mine)
+       (in-folder
+        (mapcar '(lambda (name) (make-directory-internal name)
+                   (put-file (concat name "/f.el") (concat "(setq from '" name ")")))
+                '("mine" "theirs"))
+        (let ((process-environment (list (concat "HOME=" default-directory)))
+              (load-path (list "~/mine" (expand-file-name "theirs"))))
+          (mapcar '(lambda (change)
+                     (eval change)
+                     (load "f" nil t)
+                     from)
+                  '(nil (rename-file "mine/f.el" "f.el") (rename-file "f.el" "mine/f.el"))))))
+(check "the text of another buffer acts on the current one, and leaves the points where they are"
+       '("here: there" 4 t)
+       (in-text "(insert \"there\")"
+         (goto-char 4)
+         (setq program (current-buffer))
+         (save-excursion
+           (set-buffer (get-buffer-create "here"))
+           (insert "here: ")
+           (eval-buffer program)
+           (list (buffer-substring) (progn (set-buffer program) (point)) (kill-buffer "here")))))
 (check "a part is evaluated alone, and all the text stays accessible"
        '(2 1 22)
        (in-text "(setq a 1)(setq a 2)x"

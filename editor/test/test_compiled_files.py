@@ -59,9 +59,11 @@ class CompiledFiles(FolderTest):
     def test_a_compiled_file_does_what_its_source_does(self):
         path = self.write("source.el", SOURCE)
         self.assertEqual(self.compile(path).returncode, 0)
-        values = [self.value(f"""(setq known 7 file "{path}{suffix}") (load file nil t t)""" + REPORT)
-                  for suffix in ("", "c")]
-        self.assertEqual(values[0], values[1])
+        values = [self.value(f"""(setq known 7 file "{path}{suffix}") (load file nil t t)""" + more + REPORT)
+                  for suffix, more in (("", ""), ("c", ""),
+                                       # all texts are loaded: the file may go
+                                       ("c", "(setq load-force-doc-strings t) (load file nil t t) (delete-file file)"))]
+        self.assertEqual(values, [values[0]] * 3)
         self.assertIn(b"Documentation of count-up.", values[0])
 
     def test_code_that_stays_in_the_file(self):
