@@ -65,10 +65,6 @@ static void redisplay_when_idle(Lisp_Object nodisplay)
     run_redisplay();
 }
 
-// (sit-for SECONDS &optional NODISPLAY)
-// Redisplay, then wait SECONDS seconds or until the user types something.
-// SECONDS may be a float. Return t if the time passed, nil if there is input.
-// With NODISPLAY, don't redisplay.
 Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
 {
     int64_t wait = timeout_milliseconds(seconds, true);
@@ -108,6 +104,17 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
     return result;
 }
 
+// (sit-for SECONDS &optional NODISPLAY)
+// Redisplay, then wait SECONDS seconds or until the user types something.
+// SECONDS may be a float. Return t if the time passed, nil if there is input.
+// With NODISPLAY, don't redisplay.
+static Lisp_Object sit_for_program(Lisp_Object seconds, Lisp_Object nodisplay)
+{
+    int depth = binding_depth();
+    push_unwind_handler(set_buffer_if_live, current_buffer()); // timeouts may choose another
+    return unwind_to_depth(depth, sit_for(seconds, nodisplay));
+}
+
 // (sleep-for SECONDS)
 // Wait SECONDS seconds, whatever the user types.
 // SECONDS may be a float.
@@ -117,6 +124,7 @@ static Lisp_Object sleep_for(Lisp_Object seconds)
     Lisp_Object event = make_event();
     gc_protect guard(event);
     int depth = binding_depth();
+    push_unwind_handler(set_buffer_if_live, current_buffer());
     int id = schedule_timeout(wait, 0, nil, nil, false);
     push_unwind_handler(disable_timeout_unwind, box_int(id));
     nested_wait_flag = true;
@@ -199,7 +207,7 @@ void wait_until_condition(bool (*predicate)(void* argument), void* argument)
 }
 
 constinit primitive waiting_primitives[] = {
-    {"sit-for", sit_for, required(1)},
+    {"sit-for", sit_for_program, required(1)},
     {"sleep-for", sleep_for},
     {"accept-process-output", accept_process_output, required(0)},
 };

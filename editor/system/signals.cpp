@@ -12,9 +12,11 @@
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
+#include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "system/start_up_steps.hpp"
 #include "system/timer_queue.hpp"
+#include "text/buffer.hpp"
 
 #include <cerrno>
 #include <csignal>
@@ -243,6 +245,7 @@ static void run_due_async_timeout()
         timeout_runs_during_input_wait = true;
         push_unwind_handler(clear_input_wait_flag, nil);
     }
+    push_unwind_handler(set_buffer_if_live, current_buffer()); // of the program that is interrupted
     run_async_timeout(id);
     unwind_to_depth(depth);
 }

@@ -166,6 +166,9 @@ class Session(SessionTest):
         self.expect("some text")
         self.type(b'''\x1b:(add-timeout 0.1 '(lambda (x) (message "Done with it") (garbage-collect)) nil)\r''',
                   "\nDone with it")
+        self.type(b'''\x1b:(add-async-timeout 0.1 '(lambda (x) (switch-to-buffer "elsewhere")) nil)\r''', "- elsewhere ")
+        self.type(b"typed\x18b\r", "- text ", "some text")
+        self.type(b"\x18b\r", "typed")
         self.type(b"\x1b:(add-hook 'post-command-hook 'no-such-function)\r", "*Warnings*",
                   "Error in `post-command-hook'")
         # An error meanwhile does not answer a question.

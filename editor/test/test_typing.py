@@ -125,11 +125,24 @@ class Typing(FolderTest):
 (bind "2" '(lambda () (interactive)
             (add-async-timeout 0.05 '(lambda (object) (setq done t) (note object)) 'b)
             (let (done) (while (not done)))
-            (note 'over)))""")
+            (note 'over)))
+(defun go-away (object) (set-buffer (get-buffer-create "elsewhere")) (setq done t))
+(bind "3" '(lambda () (interactive)
+            (let ((here (current-buffer)) done)
+              (add-async-timeout 0.05 'go-away nil)
+              (while (not done))
+              (note (eq (current-buffer) here))
+              (mapcar '(lambda (wait)
+                         (add-timeout 0.05 'go-away nil)
+                         (funcall wait 0.2)
+                         (note (eq (current-buffer) here)))
+                      '(sit-for sleep-for)))))""")
         self.type(b"1")
         self.expect("(a 1 nil)", "(a 2 nil)", "(a 3 nil)")
         self.type(b"2")
         self.expect("b", "over")
+        self.type(b"3")
+        self.expect("t", "t", "t")  # a program goes on in its own buffer
 
     def test_keyboard_macros(self):
         self.start("""
