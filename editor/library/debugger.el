@@ -36,7 +36,8 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
       (debugger-mode)
       (message "c: continue  d: step  r: return a value  e: evaluate  q: give up")
       (catch 'debugger-return
-        (let ((debug-on-quit nil))      ; to leave the debugger is no reason for another one
+        (let ((debug-on-quit nil)       ; to leave the debugger is no reason for another one
+              (inhibit-quit nil))       ; it is t in filters, sentinels and the like
           (recursive-edit))
         nil))))
 

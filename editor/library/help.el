@@ -69,6 +69,13 @@
         (message "%s runs the command %s" (name-of-key key) (prin1-to-string command))
       (message "%s is undefined" (name-of-key key)))))
 
+(defun text-for-help (read &rest arguments)
+  "Return what READ, `documentation' or `documentation-property', returns for ARGUMENTS.
+When the file that has the text is gone, return the reason: the rest of the help is there all the same."
+  (condition-case problem
+      (apply read arguments)
+    (error (error-message-string problem))))
+
 (defun describe-key (key)
   "Show the documentation of the command that KEY runs."
   (interactive (list (read-key-to-describe "Describe key: ")))
@@ -77,7 +84,7 @@
         (message "%s is undefined" (name-of-key key))
       (with-help
        (princ (format "%s runs the command %s\n\n" (name-of-key key) (prin1-to-string command)))
-       (princ (or (documentation command) "not documented"))))))
+       (princ (or (text-for-help 'documentation command) "not documented"))))))
 
 (defun describe-function (function)
   "Show the arguments and the documentation of FUNCTION."
@@ -87,7 +94,7 @@
      (princ (format "%s is %s.\n\n" function (function-kind definition)))
      (unless (subrp (indirect-function function)) ; whose documentation ends with its call
        (princ (format "%s\n\n" (function-call-form function))))
-     (princ (or (documentation function) "not documented")))))
+     (princ (or (text-for-help 'documentation function) "not documented")))))
 
 (defun function-kind (definition)
   "Return words for the kind of function that DEFINITION is."
@@ -120,14 +127,14 @@
         (local (local-variable-p variable (current-buffer))))
     (with-help
      (princ (format "%s is %s%s\n\n" variable value (if local "\n(its value in this buffer)" "")))
-     (princ (or (documentation-property variable 'variable-documentation) "not documented as a variable.")))))
+     (princ (or (text-for-help 'documentation-property variable 'variable-documentation) "not documented as a variable.")))))
 
 (defun describe-mode ()
   "Show the documentation of the current buffer's major mode."
   (interactive)
   (let ((mode major-mode) (name mode-name))
     (with-help
-     (princ (format "%s Mode:\n%s" name (documentation mode))))))
+     (princ (format "%s Mode:\n%s" name (text-for-help 'documentation mode))))))
 
 (defun describe-bindings (&optional prefix)
   "Show all keys that do something in the current buffer; with PREFIX, only those that begin with it."
@@ -184,9 +191,9 @@ PREDICATE, a function of a symbol, may leave some out."
      (dolist (symbol (sort symbols 'string<))
        (let ((keys (if (and (fboundp symbol) (commandp symbol)) (where-is-internal symbol nil t))))
          (princ (format "%s%s\n" symbol (if keys (concat "  " (key-description keys)) ""))))
-       (if (fboundp symbol) (apropos-line "Function: " (documentation symbol)))
+       (if (fboundp symbol) (apropos-line "Function: " (text-for-help 'documentation symbol)))
        (if (boundp symbol)
-           (apropos-line "Variable: " (documentation-property symbol 'variable-documentation)))))))
+           (apropos-line "Variable: " (text-for-help 'documentation-property symbol 'variable-documentation)))))))
 
 (defun apropos-line (label documentation)
   "Print LABEL and the first sentence of DOCUMENTATION, or its first line if that is shorter."

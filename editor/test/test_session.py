@@ -225,6 +225,10 @@ class Session(SessionTest):
         self.type(b"c", "the text\n\n\n", "Wrong type argument: listp, 5")
         self.type(b"\x1b:(let ((debug-on-quit t)) (signal 'quit nil))\r", "Signaling: (quit)")
         self.type(b"\x1d", "the text" + "\n" * 15)  # no second debugger
+        self.type(b'''\x1b:(set-process-filter (start-process "p" nil "echo") '(lambda (p text) (car 5)))\r''',
+                  "Signaling: (wrong-type-argument listp 5)")
+        self.type(b"e(progn (message \"busy\") (while t))\r", "\nbusy")
+        self.type(b"\x07", "\nQuit")
 
     def test_the_init_file(self):
         self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")

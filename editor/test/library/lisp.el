@@ -40,3 +40,15 @@
                   (let ((init-file-user ""))
                     (list (command-line-early-options words) init-file-user)))
                '(("-u" "ann" "f") ("--us=ann" "f") ("--no-init" "f") ("--no-init=1" "f") ("--no-" "f"))))
+
+(check "help is there when the file with the texts is gone" '(t t t)
+       (progn
+         (fset 'lost-text (make-byte-code '(argument) "\300\207" [1] 1 '("/gone" . 1)))
+         (mapcar '(lambda (row)
+                    (eval (car row))
+                    (save-excursion
+                      (set-buffer "*Help*")
+                      (and (string-match (car (cdr row)) (buffer-string)) t)))
+                 '(((describe-function 'lost-text) "(lost-text ARGUMENT)\n+Cannot open")
+                   ((apropos "^lost-text$") "Function: Cannot open")
+                   ((let ((major-mode 'lost-text)) (describe-mode)) "Mode:\nCannot open")))))
