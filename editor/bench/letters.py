@@ -28,19 +28,18 @@ LISP = r"""
   (let ((start (current-time)) (i 0))
     (while (< i 100)
       (funcall action)
-      (sit-for 0) (list-fonts "-")
+      (list-fonts "-")
       (setq i (1+ i)))
     (let ((end (current-time)))
       (princ (format "%d " (+ (* 1000000 (- (nth 1 end) (nth 1 start))) (- (nth 2 end) (nth 2 start))))
              'external-debugging-output))))
-(setq truncate-lines t)
 (while command-line-args-left
   (erase-buffer)
   (insert-file-contents (car command-line-args-left))
   (setq command-line-args-left (cdr command-line-args-left))
   (goto-char 1)
   (measure '(lambda () (redraw-frame nil t)))
-  (measure '(lambda () (scroll-up nil))))
+  (measure '(lambda () (scroll-up nil) (redisplay-frame nil t))))
 (kill-quill 0)
 """
 
@@ -57,7 +56,7 @@ def run(folder, display):
         file.write(LISP)
     return subprocess.run([os.path.join(BIN, "tessel"), "-q", "-geometry", "100x50", "-l", script, *files],
                           env={**os.environ, "DISPLAY": display.name, "LC_ALL": "C.UTF-8", "HOME": folder},
-                          stderr=subprocess.PIPE, check=True).stderr.split()
+                          stdout=subprocess.DEVNULL, stderr=subprocess.PIPE, check=True).stderr.split()
 
 
 display = VirtualDisplay("1400x1100x24")

@@ -312,7 +312,8 @@ static void add_plain_run(text_line& t)
 {
     line_writer& s = t.s;
     s.use_font();
-    if (s.font.proportional || s.font.no_font)
+    const unsigned char* plain = plain_bytes(t);
+    if (s.font.proportional || s.font.no_font || !plain[text_byte(t.b, t.position)])
         return;
     const buffer_text_store* text = t.b->text;
     int end = std::min(view.end, t.b->zv_char);
@@ -324,7 +325,7 @@ static void add_plain_run(text_line& t)
 
     dynarr_grow_to(s.runes, s.runes->cur + count);
     screen_cell* first = s.runes->data + s.runes->cur;
-    const unsigned char *bytes = text_address(text, t.position), *plain = plain_bytes(t);
+    const unsigned char* bytes = text_address(text, t.position);
     int i = 0, x = s.pixpos;
     for (; i < count && plain[bytes[i]]; ++i, x += width) {
         screen_cell& cell = first[i]; // each member by itself: that is what makes it fast

@@ -14,28 +14,54 @@
 // Knows letters of several bytes; null: the locale has none.
 static locale_t letters;
 
+// How many columns characters take, as far as anybody has asked: the code, and in the last two bits the
+// columns plus 1. Texts have few different ones.
+static constinit uint32_t known_columns[512]{};
+
 void startup_letters()
 {
     // The editor itself has no locale, and that of the environment need not be installed.
     letters = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
+    std::fill(std::begin(known_columns), std::end(known_columns), 0);
 }
 
 // ---- In any text
 
-// 0 bytes: it is damaged, or no letter. Marks on the letter before take no column; nor do characters
-// that change the direction of what follows and the like, which are not shown.
+// -1: it is not shown, as are those that change the direction of what follows. Marks on the letter before
+// take no column.
+static int ask_columns(char32_t code)
+{
+    auto character = wint_t(code);
+    locale_t own = uselocale(letters);
+    int columns = wcwidth(wchar_t(code));
+    if (columns == 0 && !std::iswalpha(character) &&
+        !std::iswctype(character, std::wctype("combining")))
+        columns = -1;
+    uselocale(own);
+    return columns;
+}
+
+static int columns_of(char32_t code)
+{
+    uint32_t& known = known_columns[code % std::size(known_columns)];
+    if (known >> 2 != code)
+        known = uint32_t(code) << 2 | uint32_t(ask_columns(code) + 1);
+    return int(known & 3) - 1;
+}
+
+// 0 bytes: it is damaged, or not shown.
 static letter_size first_character(std::string_view text)
 {
-    std::mbstate_t state{};
-    wchar_t character;
-    size_t bytes = std::mbrtowc(&character, text.data(), text.size(), &state);
-    if (bytes == 0 || bytes > text.size())
+    int ones = text.empty() ? 1 : std::countl_one((unsigned char)text[0]);
+    if (ones == 1 || ones > 4 || size_t(ones) > text.size())
         return {0, 0};
-    int columns = wcwidth(character);
-    bool is_shown = columns > 0 ||
-                    (columns == 0 && (std::iswalpha(wint_t(character)) ||
-                                      std::iswctype(wint_t(character), std::wctype("combining"))));
-    return is_shown ? letter_size{int(bytes), columns} : letter_size{0, 0};
+    for (int i = 1; i < ones; ++i)
+        if ((text[size_t(i)] & 0xc0) != 0x80)
+            return {0, 0};
+    char32_t code = take_character(&text);
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
+    int columns = code < least[ones] ? -1 : columns_of(code);
+    return columns < 0 ? letter_size{0, 0} : letter_size{std::max(ones, 1), columns};
 }
 
 static letter_size first_letter_with_marks(std::string_view text)
@@ -56,23 +82,18 @@ letter_size first_letter(std::string_view text)
     auto is_ascii = [text](size_t i) { return i >= text.size() || (unsigned char)text[i] < 128; };
     if (!letters || (is_ascii(0) && is_ascii(1)))
         return {1, 1};
-    locale_t own = uselocale(letters);
-    letter_size letter = first_letter_with_marks(text.substr(0, longest_letter));
-    uselocale(own);
-    return letter;
+    return first_letter_with_marks(text.substr(0, longest_letter));
 }
 
 std::string text_in_latin_1(std::string_view text)
 {
     std::string result;
     while (!text.empty()) {
-        int bytes = first_letter(text).bytes;
-        bool is_latin_1 = text[0] == '\xc2' || text[0] == '\xc3';
-        if (bytes == 1 || (unsigned char)text[0] < 128) // a mark on it is left out
-            result += text[0];
-        else
-            result += is_latin_1 ? char(latin_1_code(text)) : '?';
-        text.remove_prefix(size_t(bytes));
+        std::string_view letter = text.substr(0, size_t(first_letter(text).bytes));
+        text.remove_prefix(letter.size());
+        // Marks on it are left out.
+        char32_t code = letter.size() == 1 ? (unsigned char)letter[0] : take_character(&letter);
+        result += code < latin_1_end ? char(code) : '?';
     }
     return result;
 }

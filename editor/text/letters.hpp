@@ -2,6 +2,8 @@
 // as one letter. How many columns it takes, the C library knows.
 #pragma once
 
+#include <algorithm>
+#include <bit>
 #include <string>
 #include <string_view>
 
@@ -26,11 +28,19 @@ bool may_begin_letter(const buffer* b, int position);
 // Whether the text of B shows them as themselves (`ctl-arrow').
 bool shows_letters(const buffer* b);
 
-// The code in Latin-1 of a letter of two bytes; what else it may be, nobody asks.
-inline int latin_1_code(std::string_view letter)
+// Takes the first character away from TEXT, which is not damaged.
+inline char32_t take_character(std::string_view* text)
 {
-    return (letter[0] & 3) << 6 | (letter[1] & 0x3f);
+    auto first = (unsigned char)text->front();
+    int ones = std::countl_one(first);
+    char32_t code = first & 0xff >> ones;
+    for (int i = 1; i < ones; ++i)
+        code = code << 6 | ((*text)[size_t(i)] & 0x3f);
+    text->remove_prefix(size_t(std::max(ones, 1)));
+    return code;
 }
+
+constexpr char32_t latin_1_end = 0x100;
 
 // TEXT for a font of Latin-1; a question mark stands for each letter that it lacks.
 std::string text_in_latin_1(std::string_view text);

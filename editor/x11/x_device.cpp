@@ -16,12 +16,12 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 
+#include "x11/letter_fonts.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_gc_cache.hpp"
-#include "x11/x_letters.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"

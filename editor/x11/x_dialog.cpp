@@ -145,7 +145,7 @@ static void x_dialog_selection_callback(Widget widget, int id, void* call_data)
 // DBOX-DESC is a list: the question, a string, and one vector for each
 // button, of the form that items of menus have. A nil among them divides
 // those on the left from those on the right. The first vector may describe a
-// text field, with `:style text'.
+// text field, with `:style text'; letters that Latin-1 lacks can't be typed there.
 static Lisp_Object popup_dialog_box(Lisp_Object description)
 {
     const frame* f = resolve_x_frame(nil);
