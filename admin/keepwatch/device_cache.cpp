@@ -94,7 +94,7 @@ bool add_conversion(char letter, bool more_follows, cache_use use, bool warn_use
     case 'h': {
         const passwd* user = getpwuid(Myuid);
         if (!user || !user->pw_dir || !*user->pw_dir)
-            return problem("WARNING: can't get home dir for UID: %d\n", Myuid);
+            return problem("WARNING: can't get home dir for UID: %u\n", Myuid);
         path += user->pw_dir;
         if (more_follows && path.ends_with('/'))
             path.pop_back();
@@ -120,7 +120,7 @@ bool add_conversion(char letter, bool more_follows, cache_use use, bool warn_use
     case 'u': {
         const passwd* user = getpwuid(Myuid);
         if (!user)
-            return problem("WARNING: can't get login name for UID: %d\n", Myuid);
+            return problem("WARNING: can't get login name for UID: %u\n", Myuid);
         path += user->pw_name;
         return true;
     }
@@ -178,7 +178,7 @@ bool open_for_reading(const char* path, stream& file, struct stat& status)
         problem = modes;
     else if (!S_ISREG(status.st_mode))
         problem = "isn't a regular file";
-    else if (static_cast<int>(status.st_uid) != Myuid)
+    else if (status.st_uid != Myuid)
         problem = "belongs to another user";
     else if (status.st_size == 0)
         problem = "is empty";

@@ -57,8 +57,11 @@ static void walk_directory(const std::string& directory, std::vector<std::string
         if (entry->d_ino == 0 || entry->d_name[0] == '.')
             continue;
         const std::string path = directory + "/" + entry->d_name;
-        if (path.size() > 512)
-            fatal("/dev entry name too long: %s\n", entry->d_name);
+        // Everybody may make such entries below /dev/shm.
+        if (path.size() > 512) {
+            warn("/dev entry name too long: %s\n", entry->d_name);
+            continue;
+        }
         // Links are not followed: /dev/fd leads into this very process and never ends.
         struct stat status;
         if (lstat(path.c_str(), &status) != 0) {

@@ -267,7 +267,7 @@ void dropgid()
 {
     if (!Setuidroot && Setgid) {
         if (setgid(Mygid) != 0)
-            fatal("can't setgid(%d): %s\n", Mygid, std::strerror(errno));
+            fatal("can't setgid(%u): %s\n", Mygid, std::strerror(errno));
         Setgid = 0;
     }
 }

@@ -26,7 +26,7 @@ constexpr std::uint64_t first_hexadecimal_offset = 100000000;
 std::unordered_map<std::string, std::string> host_names; // by the bytes of the address
 std::unordered_map<int, std::string> tcp_ports, udp_ports;
 bool Pts; // the port tables have been built
-std::unordered_map<int, std::string> login_names;
+std::unordered_map<uid_t, std::string> login_names;
 
 std::string host_text(const in6_addr& address)
 {
@@ -130,7 +130,7 @@ void renew_login_names()
 }
 
 // The login name of a user; empty for one who has none, which is told once.
-const std::string& login_name(int uid)
+const std::string& login_name(uid_t uid)
 {
     if (check_passwd)
         renew_login_names();
@@ -139,16 +139,16 @@ const std::string& login_name(int uid)
     const passwd* user = getpwuid(uid);
     const std::string name = user ? std::string(user->pw_name, 0, 8) : "";
     if (!user)
-        warn("no pwd entry for UID %d\n", uid);
+        warn("no pwd entry for UID %u\n", uid);
     return with_memory([&]() -> const std::string& { return login_names[uid] = name; },
                        "no space for UID cache entry for: %lu, %s)\n",
                        static_cast<unsigned long>(uid), name.c_str());
 }
 
-std::string user_text(int uid)
+std::string user_text(uid_t uid)
 {
     const std::string name = Futol ? login_name(uid) : "";
-    return name.empty() ? std::to_string(static_cast<unsigned>(uid)) : name;
+    return name.empty() ? std::to_string(uid) : name;
 }
 
 // The place of a file without a name of its own: mount point and path, or the mounted device.
@@ -211,12 +211,12 @@ void print_file()
 {
     if (!Hdr)
         print_header();
-    std::printf("%-*.*s%6d", 9, 9, command_text().c_str(), Lp->process_id);
+    std::printf("%-9.9s %5d", command_text().c_str(), Lp->process_id);
     if (Fpgrp)
         std::printf(" %6d", Lp->process_group);
     if (Fppid)
         std::printf(" %6d", Lp->parent_id);
-    std::printf(" %8.8s %4s%c%c %4.4s ", user_text(Lp->user_id).c_str(), Lf->descriptor, Lf->access,
+    std::printf(" %8s %4s%c%c %4.4s ", user_text(Lp->user_id).c_str(), Lf->descriptor, Lf->access,
                 Lf->lock, Lf->type);
 
     if (Lf->device_known)
@@ -282,7 +282,7 @@ void print_process_fields()
     put_field('g', "%d", Lp->process_group);
     put_field('R', "%d", Lp->parent_id);
     put_field('c', "%s", command_text().c_str());
-    put_field('u', "%d", Lp->user_id);
+    put_field('u', "%u", Lp->user_id);
     if (is_selected('L') && Futol && !login_name(Lp->user_id).empty())
         put_field('L', "%s", login_name(Lp->user_id).c_str());
     if (!Terminator)

@@ -72,11 +72,14 @@ bool readmnt()
         return false;
     }
     for (const mount_point& mount : mounts) {
-        // A part of a file system that is shown elsewhere would stand for the whole.
-        if (!mount.is_whole() || mount.type == "lo" || mount.type == "ignore")
+        if (mount.type == "lo" || mount.type == "ignore")
             continue;
         try {
-            enter_mount(mount);
+            // A part of a file system must not stand for the whole.
+            if (mount.is_whole())
+                enter_mount(mount);
+            else
+                Mtparts.push_back(mount);
         } catch (const std::bad_alloc&) {
             complain("no space for %s mount at %s (%s)\n", mount.type.c_str(),
                      mount.directory.c_str(), mount.special.c_str());
@@ -117,6 +120,8 @@ vfs_record* readvfs(kernel::address place, const kernel::vfs* copy)
         record.directory = text;
     if (vfs.special && read_text(vfs.special, text, sizeof text))
         record.special = text;
+    if (vfs.part && read_text(vfs.part, text, sizeof text))
+        record.part = text;
     completevfs(record, vfs.device);
     return &record;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/kernel_records.hpp"
+#include "platform/proc_files.hpp"
 
 #include <string>
 #include <sys/types.h>
@@ -19,13 +20,15 @@ struct mount_record {
     std::string type;
 };
 
-inline std::vector<mount_record> Mtab; // the newest first
-inline const mount_record* Mtprocfs;   // the only process file system; null when there are several
+inline std::vector<mount_record> Mtab;   // the newest first
+inline std::vector<mount_point> Mtparts; // where a part of a file system is mounted
+inline const mount_record* Mtprocfs; // the only process file system; null when there are several
 
 // What is known of a mounted file system for the NAME column; empty texts when it isn't.
 struct vfs_record {
     std::string directory;
     std::string special;
+    std::string part; // of the file system that is mounted there; empty: all of it
     std::uint64_t inode = 0;
 };
 

@@ -36,7 +36,7 @@ bool is_number(std::string_view text)
 }
 
 // False when the text isn't a decimal number or is too large for one.
-bool parse_number(std::string_view text, int& number)
+template <typename Number> bool parse_number(std::string_view text, Number& number)
 {
     return is_number(text) &&
            std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
@@ -61,7 +61,7 @@ bool ckfd_range(const std::string& item, std::size_t dash, int& low, int& high)
 }
 
 // Finds the user ID of an item of -u; false after telling why there is none.
-bool find_user(const std::string& name, int& id)
+bool find_user(const std::string& name, uid_t& id)
 {
     if (is_number(name))
         return parse_number(name, id);
@@ -297,7 +297,7 @@ int enter_uid(const char* value)
             complain("illegal UID in %s\n", value);
             return 1;
         }
-        int id;
+        uid_t id;
         if (!find_user(item, id)) {
             complain("can't get UID for %s\n", item.c_str());
             result = 1;
@@ -309,7 +309,7 @@ int enter_uid(const char* value)
             with_memory([&] { Suid.push_back({id, excluded}); }, "no space for UIDs");
             (excluded ? Nuidexcl : Nuidincl)++;
         } else if (known->excluded != excluded) {
-            complain("UID %d has been included and excluded\n", id);
+            complain("UID %u has been included and excluded\n", id);
             result = 1;
         }
     }

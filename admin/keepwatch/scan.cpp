@@ -49,7 +49,7 @@ public:
     as_real_user() : effective(geteuid())
     {
         if (seteuid(getuid()) != 0)
-            fatal("can't setuid(%d): %s\n", Myuid, std::strerror(errno));
+            fatal("can't setuid(%u): %s\n", Myuid, std::strerror(errno));
     }
     ~as_real_user()
     {
@@ -347,7 +347,7 @@ void gather_proc_info()
             break;
 }
 
-void alloc_lproc(int pid, int pgrp, int ppid, int uid, const char* command, unsigned short state,
+void alloc_lproc(int pid, int pgrp, int ppid, uid_t uid, const char* command, unsigned short state,
                  unsigned short flags)
 {
     with_memory(

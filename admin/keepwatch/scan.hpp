@@ -52,6 +52,7 @@ struct lfile {
     std::string device_text;
     const char* mount_directory = nullptr;
     const char* mount_device = nullptr;
+    const char* mount_part = nullptr; // when not all of the file system is mounted there
     internet_address local_address;
     internet_address foreign_address;
     std::string name;
@@ -69,7 +70,7 @@ struct lproc {
     int process_id;
     int process_group;
     int parent_id;
-    int user_id;
+    uid_t user_id;
     std::vector<lfile> files;
 };
 
@@ -100,7 +101,7 @@ bool read_text(kernel::address from, char* text, std::size_t size);
 // The value of a kernel symbol by its nickname; -1 when there is none.
 int get_Nl_value(const char* nickname, kernel::address& value);
 
-void alloc_lproc(int pid, int pgrp, int ppid, int uid, const char* command, unsigned short state,
+void alloc_lproc(int pid, int pgrp, int ppid, uid_t uid, const char* command, unsigned short state,
                  unsigned short flags);
 void alloc_lfile(const char* name, int number);
 void link_lfile();

@@ -24,6 +24,7 @@ struct sfile {
     bool is_plain;
     std::uint64_t inode;
     bool found;
+    const mount_point* part; // mounted on this directory: all files reached through it count
 };
 
 struct named_process {
@@ -50,7 +51,7 @@ void enter_file_systems(const std::vector<const mount_record*>& matches)
         }
         const std::uint32_t device = is_special(mount->mode) ? mount->raw_device : mount->device;
         Sfile.insert(Sfile.begin(), {mount->directory, mount->special, device, mount->mode & S_IFMT,
-                                     false, mount->inode, false});
+                                     false, mount->inode, false, nullptr});
     }
 }
 
@@ -65,7 +66,17 @@ int process_behind(const std::string& path, std::uint32_t device)
     return 0;
 }
 
-bool enter_file(const std::string& path)
+// The part of a file system that is mounted on a directory; null when there is none.
+const mount_point* part_on(const std::string& directory)
+{
+    const auto found = std::find_if(Mtparts.rbegin(), Mtparts.rend(), [&](const mount_point& part) {
+        return part.directory == directory;
+    });
+    return found == Mtparts.rend() ? nullptr : &*found;
+}
+
+// The second form of the path is that of the mount table.
+bool enter_file(const std::string& path, const std::string& whole)
 {
     struct stat status;
     if (statsafely(path.c_str(), status) != 0) {
@@ -81,9 +92,11 @@ bool enter_file(const std::string& path)
             "no space for proc ID: %s\n", path.c_str());
         return true;
     }
+    const mount_point* part = S_ISDIR(status.st_mode) ? part_on(whole) : nullptr;
     Sfile.insert(Sfile.begin(),
-                 {path, "", is_special(status.st_mode) ? kernel_device(status.st_rdev) : device,
-                  status.st_mode & S_IFMT, true, status.st_ino, false});
+                 {part ? part->directory : path, part ? part->special : "",
+                  is_special(status.st_mode) ? kernel_device(status.st_rdev) : device,
+                  status.st_mode & S_IFMT, true, status.st_ino, false, part});
     return true;
 }
 
@@ -109,11 +122,11 @@ bool enter_argument(const std::string& argument)
     const std::string whole = absolute(*path);
     std::vector<const mount_record*> matches;
     for (const mount_record& mount : Mtab)
-        if (mount.directory == whole || mount.special_target == whole ||
+        if (mount.directory == whole || (!whole.empty() && mount.special_target == whole) ||
             (is_path && mount.special == *path))
             matches.push_back(&mount);
     if (matches.empty())
-        return enter_file(*path);
+        return enter_file(*path, whole);
     enter_file_systems(matches);
     return true;
 }
@@ -123,6 +136,9 @@ bool is_match(const sfile& named, int vnode_type)
     if (Lf->stream)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
+    if (named.part && Lf->mount_part && named.part->root == Lf->mount_part &&
+        named.part->device == Lf->file_system)
+        return true;
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;
@@ -208,7 +224,7 @@ bool all_names_found()
            std::all_of(Procfsid.begin(), Procfsid.end(), found);
 }
 
-bool is_proc_excl(int pid, int pgrp, int uid, unsigned short& state, unsigned short& flags)
+bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned short& flags)
 {
     state = 0;
     flags = 0;

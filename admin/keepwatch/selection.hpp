@@ -20,7 +20,7 @@ bool is_process_named(int pid, std::uint32_t device);
 bool all_names_found();
 
 // True for a process that can't be reported; else its selection state and flags are set.
-bool is_proc_excl(int pid, int pgrp, int uid, unsigned short& state, unsigned short& flags);
+bool is_proc_excl(int pid, int pgrp, uid_t uid, unsigned short& state, unsigned short& flags);
 bool is_cmd_excl(const char* command, unsigned short& state, unsigned short& flags);
 
 bool is_file_sel(const lfile& file);

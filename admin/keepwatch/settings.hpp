@@ -9,7 +9,9 @@
 #include <vector>
 
 inline const char* Pn = "keepwatch"; // the name that begins every message
-inline int Myuid, Mypid, Mygid;
+inline uid_t Myuid;
+inline gid_t Mygid;
+inline int Mypid;
 inline int Setgid;     // the program runs with the rights of another group
 inline int Setuidroot; // or with those of the superuser
 
@@ -57,7 +59,7 @@ inline fd_lst Fdl;
 
 // -g, -p and -u.
 struct user_id {
-    int id;
+    uid_t id;
     int excluded;
 };
 inline std::vector<int> Spgrp;

@@ -572,6 +572,7 @@ void enter_node(const node& file)
         Lf->mount_directory =
             file.mount->directory.empty() ? nullptr : file.mount->directory.c_str();
         Lf->mount_device = file.mount->special.empty() ? nullptr : file.mount->special.c_str();
+        Lf->mount_part = file.mount->part.empty() ? nullptr : file.mount->part.c_str();
     }
 
     enter_type(file);

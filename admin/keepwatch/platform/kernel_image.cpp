@@ -205,7 +205,7 @@ void picture::add_process(int id)
     std::string_view users = std::string_view(text).substr(line + 6);
     next_part(users, '\t');
     record.credentials =
-        memory.put(kernel::cred{static_cast<std::int32_t>(number_in(next_part(users, '\t')))});
+        memory.put(kernel::cred{static_cast<std::uint32_t>(number_in(next_part(users, '\t')))});
 
     record.current_directory = linked_file(process.number, "cwd");
     record.root_directory = linked_file(process.number, "root");

@@ -59,7 +59,7 @@ struct pid {
 };
 
 struct cred {
-    std::int32_t user_id;
+    std::uint32_t user_id;
 };
 
 struct user {
@@ -135,6 +135,7 @@ struct vfs {
     std::uint32_t device;
     address directory; // where it is mounted and from what, texts; 0: see the mount table
     address special;
+    address part = 0; // the text of the part of it that is mounted there; 0: all
 };
 
 constexpr int lock_reads = 1;

@@ -50,7 +50,8 @@ void mounted_paths::load_mounts(int process)
         const bool remote = std::find(std::begin(network_types), std::end(network_types),
                                       facts.type) != std::end(network_types);
         kernel::vfs vfs{remote ? nfs : ufs, facts.device, memory.put_text(facts.directory),
-                        memory.put_text(facts.special)};
+                        memory.put_text(facts.special),
+                        facts.is_whole() ? 0 : memory.put_text(facts.root)};
         mounted mount{std::move(facts), memory.put(vfs), 0};
         if (mount.facts.type == "proc") {
             vfs.type = proc_fs;

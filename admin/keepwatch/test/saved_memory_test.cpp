@@ -3,6 +3,7 @@
 
 #include "cached_paths.hpp"
 #include "devices.hpp"
+#include "listing.hpp"
 #include "platform/kernel_memory.hpp"
 #include "scan.hpp"
 #include "settings.hpp"
@@ -241,6 +242,25 @@ TEST(saved_memory, tells_partial_paths_from_full_ones)
         EXPECT_EQ(ncache_lookup(full), expected[i].path);
         EXPECT_EQ(full, expected[i].full);
     }
+}
+
+TEST(saved_memory, long_numbers_stay_whole_and_apart)
+{
+    saved_memory memory;
+    const address inode = memory.put(kernel::inode{12, 34, disk, 0});
+    for (int id : {1, 2, 4194303})
+        memory.add_process(id, {memory.vnode_of(VREG, ufs, inode)});
+    memory.save_and_open();
+    gather_proc_info();
+    Lp = &Lproc.at(0);
+    Lp->command = "a-long-command";
+    Lp->user_id = 4123456789;
+    Futol = 0;
+    Hdr = 1;
+    testing::internal::CaptureStdout();
+    print_proc();
+    EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 41),
+              "a-long-co 4194303 4123456789    0r  VREG ");
 }
 
 TEST(saved_memory, needs_three_processes)

@@ -79,6 +79,7 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
         self.assertEqual(result.stderr, b"")
         self.assertEqual(lines[0], "COMMAND     PID     USER   FD   TYPE       DEVICE   SIZE/OFF"
                                    "      INODE NAME")
+        lines = [line[max(0, len(str(pid)) - 5):] for line in lines]  # a longer ID shifts the columns
         shown = {line[25:29].strip(): line for line in lines[1:]}
         inode = os.stat(self.path("regular")).st_ino
         device = os.stat(self.folder).st_dev
@@ -199,10 +200,10 @@ class Selection(Case):
         open(self.path("free"), "w").close()
         self.assertEqual(self.selected(self.path("free")), (0, 0, 1))
         self.assertEqual(self.selected(self.path("free"), self.path("file")), (1, 1, 1))
-        lines, result = keepwatch(self.path("missing"))
-        self.assertEqual((lines, result.returncode), ([], 1))
-        self.assertIn(b"status error on " + self.path("missing").encode() + b": No such file",
-                      result.stderr)
+        for missing in self.path("missing"), "":
+            lines, result = keepwatch(missing)
+            self.assertEqual((lines, result.returncode), ([], 1))
+            self.assertIn(b"status error on " + missing.encode() + b": No such file", result.stderr)
         _, result = keepwatch("/" + "long/" * 220)
         self.assertIn(b"path too long", result.stderr)
 
@@ -398,10 +399,27 @@ mount -t tmpfs "$PWD/link" usb
         self.assertEqual(lines[1:5], ["f3", name, "f4", name])
         self.assertEqual(lines, lines[:5] * 6)
 
+    def test_a_directory_that_is_mounted_elsewhere_too(self):
+        lines = self.run_inside("""
+mkdir data mount
+mount -t tmpfs source data; mkdir -p data/project/deep data/other; : >data/project/deep/file
+mount --bind data/project mount
+exec 3<mount/deep/file 4<data/project/deep/file 5<mount 6<data/other
+"$0" -D i -a -p $$ -Ffn mount""")
+        name = f"n{self.folder}/mount (source)"
+        self.assertEqual(lines[1:], ["f3", name, "f5", name])
+
+    def test_long_names_below_dev(self):
+        lines = self.run_inside("""
+mount -t tmpfs none /dev/shm
+long=$(printf %0200d 0); mkdir -p /dev/shm/$long/$long/$long
+"$0" -D i -a -p $$ -d 0 -Fn 2>&1 </dev/null""")
+        self.assertEqual(lines, ["keepwatch: /dev entry name too long: " + "0" * 200, lines[1], "n/dev/null"])
+
     def test_users_without_a_name_are_shown_by_number(self):
         lines = self.run_inside("""
-exec unshare --map-user=54321 sh -c '"$0" -w -D i -a -p $$ -d cwd' "$0\"""")
-        self.assertEqual(lines[1].split()[2], "54321")
+exec unshare --map-user=4123456789 sh -c '"$0" -w -D i -a -u 4123456789 -p $$ -d cwd -Fu' "$0\"""")
+        self.assertEqual(lines[1], "u4123456789")
 
     def test_an_overlay_of_two_file_systems(self):
         lines = self.run_inside("""
