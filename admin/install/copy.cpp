@@ -133,6 +133,12 @@ public:
     open_file file;
 };
 
+std::string temporary_folder()
+{
+    const char* chosen = std::getenv("TMPDIR");
+    return chosen != nullptr && *chosen != '\0' ? chosen : P_tmpdir;
+}
+
 // False when the program could not be started; what it makes of the file is its own affair.
 bool run_strip(std::string path, const sigset_t& signals)
 {
@@ -160,7 +166,7 @@ bool run_strip(std::string path, const sigset_t& signals)
 int strip_file(int file, const std::string& destination, bool& started)
 {
     const held_signals signals;
-    std::string folder = P_tmpdir "/installXXXXXX", path = destination;
+    std::string folder = temporary_folder() + "/installXXXXXX", path = destination;
     if (mkdtemp(folder.data()) == nullptr)
         return system_error(folder);
     path = folder + "/" + last_component(path);
@@ -312,7 +318,8 @@ int install_file(const std::string& source, const std::string& destination,
             report_error(0, errno, gettext("cannot backup `%s'"), destination.c_str());
             return 1;
         }
-        copy.file.descriptor = open(P_tmpdir, O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+        copy.file.descriptor =
+            open(temporary_folder().c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
     }
     const int file = copy.file.descriptor;
     if (file < 0)

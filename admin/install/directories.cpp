@@ -138,9 +138,9 @@ int create_directory_path(const std::string& path, mode_t mode, uid_t owner, gid
             result |= own(chain.back(), owner, group);
     } while (path.find_first_not_of('/', end) != path.npos);
 
-    if (!chain.back().is_new) {
+    if (!chain.back().is_new) { // its parents may be: that of "new/." is
         result |= own(chain.back(), owner, group);
-        return result | set_mode(chain.back(), mode);
+        result |= set_mode(chain.back(), mode);
     }
     // The innermost first: a parent may become closed.
     for (; mode_later && !chain.empty(); chain.pop_back())

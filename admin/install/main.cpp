@@ -201,7 +201,7 @@ int main(int argc, char** argv)
         const auto steps = parse_mode_spec(request.mode);
         if (!steps)
             report_error(EXIT_FAILURE, 0, gettext("invalid mode `%s'"), request.mode);
-        copy.mode = apply_mode_changes(0, *steps);
+        copy.mode = apply_mode_changes(request.directories ? S_IFDIR : 0, *steps);
     }
     resolve_owner_group(request);
 

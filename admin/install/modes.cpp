@@ -104,7 +104,7 @@ std::optional<std::vector<mode_step>> parse_mode_spec(const std::string& text)
             if (!parse_permissions(at, step))
                 return std::nullopt;
         }
-        if (*at == '\0')
+        if (*at == '\0' && !steps.empty())
             return steps;
         if (*at != ',')
             return std::nullopt;

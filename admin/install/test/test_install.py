@@ -42,7 +42,7 @@ class Install(FolderTest):
         owner = ["-o", str(os.geteuid()), "-g", str(os.getegid())]
         self.assertEqual(self.install(*owner, "-m", "4755", "new", "file"), (0, ""))
         self.assertEqual(self.mode("file"), 0o4755)
-        for text in ["10000", "u=ru", "u=ur", "8", "u=rwx;", "77777777777777777777777"]:
+        for text in ["10000", "u=ru", "u=ur", "8", "u=rwx;", "", ",", "u", "77777777777777777777777"]:
             self.assertEqual(self.install("-m", text, "new", "file"), (1, f"invalid mode `{text}'\n"))
 
     def test_backups(self):
@@ -101,6 +101,11 @@ class Install(FolderTest):
         self.assertEqual(self.install("-d", "-m", "500", "a/b", "e/f"), (0, ""))
         self.assertEqual([self.mode(name) for name in ["a", "a/b", "e", "e/f"]],
                          [0o2750, 0o500, 0o500, 0o500])
+        self.assertEqual(self.install("-d", "-m", "2775", "team/files/.", "group/more/.."), (0, ""))
+        self.assertEqual([self.mode(name) for name in ["team", "team/files", "group", "group/more"]],
+                         [0o2775] * 4)
+        self.assertEqual(self.install("-d", "-m", "u=rwX,go=rX", "open"), (0, ""))
+        self.assertEqual(self.mode("open"), 0o755)
         self.assertEqual(self.install("-d", "new/x", "", "g"),
                          (1, "`new' exists but is not a directory\n"
                              "cannot create directory `': No such file or directory\n"))
@@ -157,12 +162,14 @@ head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; ca
 
     def test_strip_gets_the_copy(self):
         # It puts another file in the place of the one that it gets, as the real one may.
-        self.write("strip", '#!/bin/sh\necho "$#" "${1##*/}" >arguments\n'
+        self.write("strip", '#!/bin/sh\necho "$#" "$1" >arguments\n'
                             'echo stripped >"$1+"; mv "$1+" "$1"; exit 1\n')
         os.chmod(self.path("strip"), 0o755)
-        path = {"PATH": f"{self.folder}:{os.environ['PATH']}"}
-        self.assertEqual(self.install("-s", "new", "copy", environment=path), (0, ""))
-        self.assertEqual((self.read("arguments"), self.read("copy")), ("1 copy\n", "stripped\n"))
+        os.mkdir(self.path("room"))
+        environment = {"PATH": f"{self.folder}:{os.environ['PATH']}", "TMPDIR": self.path("room")}
+        self.assertEqual(self.install("-s", "new", "copy", environment=environment), (0, ""))
+        self.assertRegex(self.read("arguments"), rf"^1 {self.folder}/room/install\w{{6}}/copy\n$")
+        self.assertEqual(self.read("copy"), "stripped\n")
         self.assertEqual(self.install("-s", "new", "other", environment={"PATH": "/none"}),
                          (1, "cannot run strip\n"))
         self.assertEqual(self.mode("other"), 0o755)
