@@ -3,6 +3,7 @@
 #include "log.hpp"
 
 #include <algorithm>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 // How long the loop waits while it has no connection but the nexus.
@@ -87,6 +88,14 @@ int readNetInt(int fd, std::int32_t& value)
     return 0;
 }
 
+// What has come is acknowledged at once: the other end may hold back the rest of its message until
+// then, and the kernel would take 40 ms.
+static void acknowledge(int fd)
+{
+    const int on = 1;
+    setsockopt(fd, IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
+}
+
 static void logRefusal(const char* who, const char* why)
 {
     logLine(std::string("proxy_vortad: refused a connection for ") + who + ": " + why);
@@ -135,6 +144,7 @@ NexusReader::NexusReader(ConnectionList* list, std::unique_ptr<Socket> nexus,
 // Reads one whole frame.
 int NexusReader::readAction()
 {
+    acknowledge(getFD());
     std::int32_t channel, remaining;
     if (readNetInt(getFD(), channel) != 0 || readNetInt(getFD(), remaining) != 0)
         return TERM_ALL;
@@ -142,8 +152,8 @@ int NexusReader::readAction()
         const int length = std::min(remaining, DBUFSIZE);
         if (!readWhole(getFD(), buf, length))
             return TERM_ALL;
-        mux->deliverNexusInput(channel, buf, length);
         remaining -= length;
+        mux->deliverNexusInput(channel, buf, length, remaining > 0);
     }
     return NO_ACTION;
 }
@@ -201,6 +211,7 @@ int ClientReader::readAction()
     // Another client may have filled the nexus in the same pass.
     if (mux->nexusIsFull())
         return NO_ACTION;
+    acknowledge(getFD());
     ssize_t length = read(getFD(), buf, sizeof buf);
     if (length <= 0)
         return TERM_CONN;

@@ -73,7 +73,7 @@ void Multiplexor::removeControl()
     chanMap.erase(found);
 }
 
-void Multiplexor::deliverNexusInput(int channel, const char* data, int length)
+void Multiplexor::deliverNexusInput(int channel, const char* data, int length, bool more)
 {
     auto found = chanMap.find(channel);
     if (found == chanMap.end()) {
@@ -86,7 +86,7 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length)
         logLine("mux: delivering " + std::to_string(length) +
                 " bytes from jvorta to vorta on channel " + std::to_string(channel));
     // A stream with a hole is worth nothing.
-    if (send(found->second->getFD(), data, length, MSG_NOSIGNAL) != length)
+    if (send(found->second->getFD(), data, length, MSG_NOSIGNAL | (more ? MSG_MORE : 0)) != length)
         cutOff(found->second);
 }
 

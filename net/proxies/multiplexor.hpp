@@ -33,7 +33,8 @@ public:
     void addControl(Socket* socket);
     void removeControl();
 
-    void deliverNexusInput(int channel, const char* data, int length);
+    // With MORE of the same frame to come, the client need not get the data at once.
+    void deliverNexusInput(int channel, const char* data, int length, bool more = false);
     void deliverClientInput(Socket* client, const char* data, int length);
 
 private:

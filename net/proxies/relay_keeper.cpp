@@ -18,6 +18,7 @@
 #include <memory>
 #include <sys/file.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <vector>
@@ -151,8 +152,11 @@ private:
 KeeperServer::KeeperServer(Descriptor local, const sockaddr_un& address)
     : listener(std::move(local))
 {
+    // For root alone: whoever can connect gets proxies started, and can keep everybody waiting.
+    const mode_t mask = umask(0177);
     if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0)
         std::perror("bind to relay_keeper server socket failed!");
+    umask(mask);
     listen(listener.get(), 10);
 }
 

@@ -171,7 +171,9 @@ std::unique_ptr<Socket> TCPServerSocket::accept()
     if (!admits(peer.sin_addr))
         throw StrangerException();
     limitSilence(connection.get());
-    return std::make_unique<TCPSocket>(std::move(connection), peer);
+    auto accepted = std::make_unique<TCPSocket>(std::move(connection), peer);
+    accepted->setTcpNoDelay(true); // each side waits for what the other one sends
+    return accepted;
 }
 
 // A connection that stays in the queue would be reported as ready for ever.

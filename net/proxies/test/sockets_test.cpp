@@ -1,6 +1,7 @@
 #include "multiplexor.hpp"
 
 #include <gtest/gtest.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 
 TEST(Sockets, AnOutgoingConnectionReachesTheListener)
@@ -16,6 +17,10 @@ TEST(Sockets, AnOutgoingConnectionReachesTheListener)
     EXPECT_EQ(outgoing.getPort(), listener.getLocalPort());
     EXPECT_EQ(incoming.getPort(), outgoing.getLocalPort());
     EXPECT_EQ(incoming.getLocalPort(), outgoing.getPort());
+    int sendsAtOnce = 0;
+    socklen_t size = sizeof sendsAtOnce;
+    getsockopt(incoming.getFD(), IPPROTO_TCP, TCP_NODELAY, &sendsAtOnce, &size);
+    EXPECT_TRUE(sendsAtOnce);
 
     outgoing.close();
     outgoing.close();

@@ -48,10 +48,12 @@ class RelayKeeper(unittest.TestCase):
         return line[1] == b"yes", int(line[2]), int(line[3])
 
     def test_each_address_has_its_proxy(self):
+        self.addCleanup(os.umask, os.umask(0))
         first = self.launch("192.0.2.1")
         self.assertTrue(first[0])
-        # Whoever can open it can hold up all launchers.
-        self.assertEqual(os.stat(STATE + "/relay_keeper_lock").st_mode & 0o777, 0o600)
+        # Whoever can open them can hold up all launchers.
+        for name in STATE + "/relay_keeper_lock", MASTER:
+            self.assertEqual(os.stat(name).st_mode & 0o777, 0o600)
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
         # This one is started by the master, not by the launcher.
         second = self.launch(REMOTE)
