@@ -6,20 +6,22 @@
 #include "printers.hpp"
 #include "settings.hpp"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <fcntl.h>
 #include <pcap.h>
 #include <string>
 #include <strings.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 namespace {
 
 pcap_t* capture;
+constexpr int read_timeout = 1000; // in milliseconds
 
 [[noreturn]] void usage()
 {
@@ -97,13 +99,6 @@ void parse_options(int argc, char** argv)
     }
 }
 
-void find_zone_offset()
-{
-    time_t now = time(nullptr);
-    if (const tm* local = localtime(&now))
-        settings.zone_offset = local->tm_gmtoff;
-}
-
 void give_up_privileges()
 {
     if (setuid(getuid()) != 0)
@@ -142,7 +137,6 @@ pcap_handler link_printer(int link_type)
 
 bool open_device(const char* device, std::string& problem)
 {
-    constexpr int read_timeout = 1000;
     char error[PCAP_ERRBUF_SIZE] = "";
     capture =
         pcap_open_live(device, settings.snapshot_length, settings.promiscuous, read_timeout, error);
@@ -197,11 +191,12 @@ std::string read_filter_file(const char* path)
     int file = open(path, O_RDONLY | O_CLOEXEC);
     if (file < 0)
         error_exit("can't open '%s'", path);
-    struct stat status;
-    if (fstat(file, &status) != 0)
-        error_exit("can't state '%s'", path);
-    std::string text(status.st_size, '\0');
-    if (read(file, text.data(), text.size()) != status.st_size)
+    std::string text;
+    char piece[4096];
+    ssize_t size;
+    while ((size = read(file, piece, sizeof piece)) > 0)
+        text.append(piece, size);
+    if (size < 0)
         error_exit("problem reading '%s'", path);
     close(file);
     return text;
@@ -241,14 +236,20 @@ void stop_capture(int)
     pcap_breakloop(capture);
 }
 
+void stop_capture_at(int signal)
+{
+    struct sigaction action = {}; // which interrupts a write, too
+    action.sa_handler = stop_capture;
+    sigaction(signal, &action, nullptr);
+}
+
 // A signal that was ignored from the start, as under nohup, stays so.
 void install_termination_handler()
 {
-    struct sigaction action = {}, before;
-    action.sa_handler = stop_capture;
+    struct sigaction before;
     for (int signal : {SIGTERM, SIGINT, SIGHUP})
         if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler != SIG_IGN)
-            sigaction(signal, &action, nullptr);
+            stop_capture_at(signal);
 }
 
 bool is_being_read(const char* path)
@@ -277,9 +278,41 @@ void check_output(pcap_dumper_t* saved)
 
 void save_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
 {
+    auto* dumper = reinterpret_cast<pcap_dumper_t*>(saved);
     pcap_dump(saved, header, bytes);
+    if (output::line_by_line && pcap_dump_file(dumper) == stdout)
+        pcap_dump_flush(dumper);
     if (!interrupted)
-        check_output(reinterpret_cast<pcap_dumper_t*>(saved));
+        check_output(dumper);
+}
+
+pcap_handler handle_packet = save_packet;
+int handled_packets = 0;
+
+void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
+{
+    handled_packets++;
+    handle_packet(saved, header, bytes);
+}
+
+// The kernel hands packets over in blocks, and a block that is not full only after the read
+// time-out: those that came right before an interruption are still there. A second one ends the
+// waiting.
+void take_the_rest(pcap_dumper_t* saved)
+{
+    pcap_stat statistics;
+    if (pcap_stats(capture, &statistics) != 0 || (saved && ferror(pcap_dump_file(saved))))
+        return;
+    int rest = statistics.ps_recv - statistics.ps_drop - handled_packets;
+    if (settings.packet_count > 0)
+        rest = std::min(rest, settings.packet_count - handled_packets);
+    if (rest <= 0)
+        return;
+    // The timer goes on: each signal ends only one write that waits for its reader.
+    constexpr itimerval limit{{0, 100'000}, {read_timeout / 1000, 100'000}};
+    stop_capture_at(SIGALRM);
+    setitimer(ITIMER_REAL, &limit, nullptr);
+    pcap_loop(capture, rest, count_packet, reinterpret_cast<u_char*>(saved));
 }
 
 void report_statistics()
@@ -298,9 +331,6 @@ void report_statistics()
 int main(int argc, char** argv)
 {
     parse_options(argc, argv);
-    if (settings.timestamp_mode > 0)
-        find_zone_offset();
-
     bpf_u_int32 local_net = 0, net_mask = 0;
     std::string device;
     if (settings.read_file)
@@ -324,7 +354,6 @@ int main(int argc, char** argv)
     pcap_freecode(&filter);
 
     pcap_dumper_t* saved = nullptr;
-    pcap_handler handle_packet = save_packet;
     if (settings.write_file)
         saved = open_output(settings.write_file);
     else if (!(handle_packet = link_printer(pcap_datalink(capture))))
@@ -333,7 +362,9 @@ int main(int argc, char** argv)
         fprintf(stderr, "%s: listening on %s\n", settings.program_name, device.c_str());
 
     int result =
-        pcap_loop(capture, settings.packet_count, handle_packet, reinterpret_cast<u_char*>(saved));
+        pcap_loop(capture, settings.packet_count, count_packet, reinterpret_cast<u_char*>(saved));
+    if (interrupted && !settings.read_file)
+        take_the_rest(saved);
     output::flush();
     // The end of the program may have broken off a write that waited for its reader.
     if (saved && !(interrupted && ferror(pcap_dump_file(saved)))) {

@@ -1,3 +1,4 @@
+import select
 import signal
 import socket
 import subprocess
@@ -5,7 +6,7 @@ import tempfile
 import unittest
 
 import namespaces
-from collection import PATIENCE, program
+from collection import PATIENCE, program, run
 from packets import saved, udp_frame
 
 
@@ -51,6 +52,21 @@ class LiveCapture(unittest.TestCase):
         _, errors = process.communicate(timeout=PATIENCE)
         self.assertEqual(process.returncode, 0)
         self.assertRegex(errors, rb"\A\n\d+ packets received by filter\n\d+ packets dropped by kernel\n\Z")
+
+    def test_interruption_loses_no_packet(self):
+        with tempfile.NamedTemporaryFile() as file:
+            process = self.capture("-w", file.name)
+            process.send_signal(signal.SIGINT)
+            process.communicate(timeout=PATIENCE)
+            self.assertEqual(run("peekwire", "-nt", "-r", file.name).stdout, self.LINE)
+        process = self.capture()
+        process.stdout.close()  # as when the interruption has ended its reader
+        process.send_signal(signal.SIGINT)
+        self.assertIn(b"received by filter", process.stderr.read())
+
+    def test_saved_packets_line_by_line(self):
+        process = self.capture("-l", "-w", "-")
+        self.assertTrue(select.select([process.stdout], [], [], PATIENCE)[0])
 
     def test_interruption_ends_all_questions_for_names(self):
         with tempfile.NamedTemporaryFile() as file, namespaces.SilentNameServer() as server:

@@ -30,6 +30,8 @@ class SavedFiles(FolderTest):
                                  (["udp", "port", "7000"], [7000]), (["-F", expression], [7000]),
                                  (["-O", "port", "6000"], [6000, 6000])]:
             self.assertEqual(self.ports(*arguments), ports)
+        result = run("peekwire", "-nt", "-r", self.file, "-F", "/dev/stdin", input=b"udp port 7000")
+        self.assertEqual(result.stdout, b"10.0.0.1.5000 > 10.0.0.2.7000: udp 3\n")
 
     def test_raw_packets_are_written_and_read_back(self):
         copy = os.path.join(self.folder, "copy")
@@ -56,11 +58,10 @@ class SavedFiles(FolderTest):
             result = run("peekwire", "-n", "-r", write(damaged), env={"TZ": "UTC0"})
             self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
         path = write(990000)
-        summer = (time.gmtime().tm_yday + 180) % 365  # a zone whose summer is half a year away
         for options, zone, stamp in [
                 ("-n", "UTC0", b"01:02:05.99 "), ("-ntt", "UTC0", b"3725.99 "), ("-nt", "UTC0", b""),
                 ("-n", "AAA2", b"23:02:05.99 "), ("-n", "AAA-2BBB,0/0,J365/25", b"04:02:05.99 "),
-                ("-n", f"AAA-2BBB,{summer}/0,{summer}/9", b"03:02:05.99 ")]:
+                ("-n", "AAA-2BBB,1/0,364/0", b"03:02:05.99 ")]:  # summer but for the turn of the year
             result = run("peekwire", options, "-r", path, env={"TZ": zone})
             self.assertEqual(result.stdout.partition(HOST.encode())[0], stamp)
         result = run("peekwire", "-ntt", "-r", self.file)  # each of its packets has a second of its own
