@@ -23,16 +23,22 @@ TEXTS = {
 }
 
 LISP = r"""
+(defun microseconds ()
+  (let ((time (current-time)))
+    (+ (* 1000000 (% (nth 1 time) 100)) (nth 2 time))))
 (defun measure (action)
-  (sit-for 0) (list-fonts "-") ; the server answers once it has drawn
-  (let ((start (current-time)) (i 0))
-    (while (< i 100)
-      (funcall action)
-      (list-fonts "-")
-      (setq i (1+ i)))
-    (let ((end (current-time)))
-      (princ (format "%d " (+ (* 1000000 (- (nth 1 end) (nth 1 start))) (- (nth 2 end) (nth 2 start))))
-             'external-debugging-output))))
+  "Write how long ACTION takes in the best of ten rounds; the others had to share the processor."
+  (let ((best 10000000) (round 0) i start)
+    (while (< round 10)
+      (list-fonts "-") ; the server answers once it has drawn
+      (setq start (microseconds) i 0)
+      (while (< i 10)
+        (funcall action)
+        (list-fonts "-")
+        (setq i (1+ i)))
+      (setq start (- (microseconds) start) round (1+ round))
+      (if (> start 0) (setq best (min best start))))
+    (princ (format "%d " best) 'external-debugging-output)))
 (while command-line-args-left
   (erase-buffer)
   (insert-file-contents (car command-line-args-left))
@@ -61,7 +67,7 @@ def run(folder, display):
 
 display = VirtualDisplay("1400x1100x24")
 with tempfile.TemporaryDirectory() as folder:
-    times = [int(word) / 100 for word in run(folder, display)]
+    times = [int(word) / 10 for word in run(folder, display)]
 display.close()
 for i, name in enumerate(TEXTS):
     drawing, scrolling = times[2 * i:2 * i + 2]
