@@ -32,6 +32,7 @@ static Lisp_Object event_mark_method(Lisp_Object object, mark_function mark)
     switch (e->type_code) {
     case key_press:
         mark(e->key.keysym);
+        mark(e->key.in_sequence);
         break;
     case event_type_code::process:
         mark(e->process.process);

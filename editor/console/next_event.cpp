@@ -32,7 +32,7 @@ using event_type_code::timeout;
 event_queue deferred_event_queue;
 
 Lisp_Object pre_idle_hook, unread_command_events, unread_command_event;
-static bool focus_follows_mouse;
+static bool focus_follows_mouse, latin_letters_wanted;
 static Lisp_Object keyboard_translate_table;
 
 static constinit struct {
@@ -180,7 +180,7 @@ void apply_keyboard_translate_table(event* e)
         byte_to_key_event(unbox_int(other), &key, as<console>(c), true);
         e->key = key.key;
     } else if (is_symbol(other) && other != nil) {
-        e->key = {other, 0};
+        e->key = {other, 0, box_int(0)};
     } else if (Lisp_Object keysym = gethash(e->key.keysym, keyboard_translate_table, nil);
                is_symbol(keysym) && keysym != nil) {
         e->key.keysym = keysym;
@@ -263,6 +263,23 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
+// Only now it is known what stands before a key: it may have been typed long ahead. False: nothing is
+// left of it.
+static bool settle_key(event* e)
+{
+    if (e->type_code != key_press || e->key.in_sequence == box_int(0))
+        return true;
+    Lisp_Object c = event_console_or_default(to_lisp(e));
+    bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
+    if (begins && !latin_letters_wanted)
+        return true;
+    if (e->key.in_sequence == nil)
+        return false;
+    e->key = {e->key.in_sequence, e->key.modifiers, box_int(0)};
+    apply_keyboard_translate_table(e);
+    return true;
+}
+
 // (next-event &optional EVENT PROMPT)
 // Return the next event, of whatever type; wait for it if there is none.
 // PROMPT is shown meanwhile. With EVENT, that record is used for it. The
@@ -277,7 +294,7 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
     do {
         is_fresh = read_next_event(event);
         notify_process_status_changes();
-    } while (object_is_dead(as_event(event)->channel));
+    } while (object_is_dead(as_event(event)->channel) || !settle_key(as_event(event)));
     if (command_event_type_p(as_event(event)))
         note_user_event(event, is_fresh);
     return event;
@@ -343,6 +360,9 @@ constinit forwarded_variable next_event_variables[] = {
     // *Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
+    // Non-nil means that keys of other scripts are the Latin letters of their places.
+    // Questions that one key answers set this.
+    {"x-latin-letters-wanted", latin_letters_wanted},
     // Events of the user to read before any others.
     {"unread-command-events", unread_command_events},
     // An event of the user to read before others, or nil.
@@ -368,7 +388,7 @@ void register_symbols_event_stream()
 
 void register_variables_event_stream()
 {
-    focus_follows_mouse = false;
+    focus_follows_mouse = latin_letters_wanted = false;
     pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table = nil;
     define_forwarded_variables(next_event_variables);
     deferred_event_queue = {nil, nil};

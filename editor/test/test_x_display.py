@@ -242,9 +242,10 @@ class Input(OnDisplay):
         self.screen.key("Greek_psi", "Control_L")
         self.expect("semicolon")
         self.eval("(define-key global-map [(control c) ?\\;] '(lambda () (interactive) (note 'sequence)))")
-        self.screen.key("c", "Control_L")
-        # What is typed ahead is read before it is known that it goes on with a command.
-        self.screen.wait_for(lambda: self.screen.is_idle(self.editor), "editor that waits for the next key")
+        self.eval("(define-key global-map 'f6 '(lambda () (interactive) (note 'busy) (sleep-for 0.5)))")
+        self.screen.key("F6")
+        self.expect("busy")
+        self.screen.key("c", "Control_L")  # typed ahead
         self.screen.key("Greek_psi")
         self.expect("sequence")
         self.screen.label_key(29, "Cyrillic_en")

@@ -3,14 +3,13 @@
 
 #include "x11/x_events.hpp"
 
-#include "console/command_builder.hpp"
 #include "console/console.hpp"
 
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
 
-static bool allow_synthetic_events, latin_letters_wanted;
+static bool allow_synthetic_events;
 
 // ---- Modifiers
 
@@ -67,32 +66,27 @@ static bool shift_matters(const device* d, const XKeyEvent& key, unsigned state,
 // ---- Keys, buttons, motion
 
 static void fill_key(const device* d, const XKeyEvent& key, Lisp_Object keysym, uint8_t modifiers,
-                     event* to)
+                     Lisp_Object in_sequence, event* to)
 {
     to->type_code = event_type_code::key_press;
     to->channel = d->console;
     to->timestamp = uint32_t(key.time);
-    to->key = {keysym, modifiers};
+    to->key = {keysym, modifiers, in_sequence};
 }
 
 // As on terminals, where each byte of a letter comes as a key.
 static void convert_letter(const device* d, const XKeyEvent& key, const std::string& bytes,
-                           event* to)
+                           Lisp_Object in_sequence, event* to)
 {
     for (size_t i = 0; i < bytes.size(); ++i) {
         bool is_last = i == bytes.size() - 1;
         Lisp_Object before = is_last ? nil : make_event();
         fill_key(d, key, box_char(static_cast<unsigned char>(bytes[i])), 0,
+                 is_last || in_sequence == box_int(0) ? in_sequence : nil,
                  is_last ? to : as_event(before));
         if (!is_last)
             x_queue_event(before);
     }
-}
-
-static bool plain_keys_are_commands(const device* d)
-{
-    return latin_letters_wanted ||
-           as<command_builder>(as<console>(d->console)->command_builder)->key_events != nil;
 }
 
 static bool convert_key(device* d, XKeyEvent& key, event* to)
@@ -105,21 +99,19 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
         return false;
     std::string text;
     KeySym pressed = x_look_up_key(d, &key, &text);
-    bool is_command = has_modifier || (pressed != NoSymbol && plain_keys_are_commands(d));
+    Lisp_Object in_sequence = x_keysym_to_lisp(x_keysym_of_command(d, key, pressed), false);
     bool is_letter = !text.empty() && ((text[0] & 0x80) || pressed == NoSymbol);
-    if (is_letter && !is_command && x_data(d)->types_utf_8) {
-        convert_letter(d, key, text, to);
+    if (is_letter && !has_modifier && x_data(d)->types_utf_8) {
+        convert_letter(d, key, text, pressed == NoSymbol ? box_int(0) : in_sequence, to);
         return true;
     }
-    if (is_command)
-        pressed = x_keysym_of_command(d, key, pressed);
-    Lisp_Object keysym = x_keysym_to_lisp(pressed, false);
+    Lisp_Object keysym = has_modifier ? in_sequence : x_keysym_to_lisp(pressed, false);
     if (keysym == nil)
         return false;
     bool is_composed = key.keycode == 0;
     if ((modifiers & modifier_shift) && (is_composed || !shift_matters(d, key, state, keysym)))
         modifiers &= ~modifier_shift;
-    fill_key(d, key, keysym, modifiers, to);
+    fill_key(d, key, keysym, modifiers, keysym == in_sequence ? box_int(0) : in_sequence, to);
     return true;
 }
 
@@ -349,9 +341,6 @@ const char* x_event_type_name(int type)
 constinit forwarded_variable x_event_variables[] = {
     // Non-nil means to obey keys and buttons that other programs sent, not the user.
     {"x-allow-sendevents", allow_synthetic_events},
-    // Non-nil means that keys of other scripts are the Latin letters of their places.
-    // Questions that are answered by one key bind this.
-    {"x-latin-letters-wanted", latin_letters_wanted},
 };
 
 void define_x_event_variables()
