@@ -229,8 +229,7 @@ void clear_event_record(event* e)
 
 // (make-event)
 // Return an empty event.
-// Together with `copy-event' and `deallocate-event' it lets code that reads
-// many events do with few records.
+// Code that reads many events can use its record again and again.
 Lisp_Object make_event()
 {
     event* e;
@@ -244,10 +243,7 @@ Lisp_Object make_event()
     return to_lisp(e);
 }
 
-// (deallocate-event EVENT)
-// Give EVENT back, to be used again for another one.
-// Nothing may refer to it any more.
-Lisp_Object deallocate_event(Lisp_Object object)
+static void end_event(Lisp_Object object)
 {
     if (!is<event>(object))
         signal_wrong_type(event_symbol.eventp, object);
@@ -255,15 +251,29 @@ Lisp_Object deallocate_event(Lisp_Object object)
     if (e->type_code == dead)
         signal_error_formatted("this event is already deallocated!");
     lisp_assert(int(e->type_code) < event_types);
-    lisp_assert(object != Vevent_resource);
+    Lisp_Object next = e->next;
     auto* words = reinterpret_cast<uint32_t*>(e);
     for (size_t i = 0; i < sizeof *e / sizeof *words; ++i)
         words[i] = 0xdeadbeef;
     e->head.type = &event::type.type;
     e->type_code = dead;
     e->channel = nil;
-    e->next = Vevent_resource;
+    e->next = next;
+}
+
+Lisp_Object deallocate_event(Lisp_Object object)
+{
+    end_event(object);
+    as_event(object)->next = Vevent_resource;
     Vevent_resource = object;
+    return nil;
+}
+
+// (deallocate-event EVENT)
+// End EVENT, which nothing can use any more.
+static Lisp_Object deallocate_event_of_program(Lisp_Object object)
+{
+    end_event(object); // others may still refer to it, so the record must not become another event
     return nil;
 }
 
@@ -337,7 +347,7 @@ static Lisp_Object event_live_p(Lisp_Object object)
 
 constinit primitive event_primitives[] = {
     {"make-event", make_event},
-    {"deallocate-event", deallocate_event},
+    {"deallocate-event", deallocate_event_of_program},
     {"copy-event", static_cast<Lisp_Object (*)(Lisp_Object, Lisp_Object)>(copy_event), required(1)},
     {"eventp", eventp},
     {"event-live-p", event_live_p},

@@ -82,7 +82,7 @@ inline event* as_event(Lisp_Object x)
     return as<event>(x);
 }
 Lisp_Object make_event();
-Lisp_Object deallocate_event(Lisp_Object event);
+Lisp_Object deallocate_event(Lisp_Object event); // for another event; nothing may refer to it
 Lisp_Object copy_event(Lisp_Object source, Lisp_Object target_or_nil);
 inline Lisp_Object copy_event(Lisp_Object source)
 {

@@ -91,6 +91,14 @@
         (open-dribble-file nil)
         (nth 8 (file-attributes "typed"))))
 
+(check "an event that a program has ended never becomes another one"
+       '((error "this event is already deallocated!") ignore)
+       (let ((event (make-event)) queued)
+         (deallocate-event event)
+         (setq queued (enqueue-eval-event 'ignore nil))
+         (list (condition-case problem (deallocate-event event) (error problem))
+               (event-function queued))))
+
 (check "records of events are swept"
        t
        (let ((count (many 20000)) used)
