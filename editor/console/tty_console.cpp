@@ -126,7 +126,27 @@ static void mark_console(console* c, mark_function mark)
 // The terminal sends the interrupt of C-g to its whole foreground group. A program that has started
 // the editor and waits for its end shall not get that, so while the editor has the terminal it is in
 // a group of its own.
-static pid_t group_of_starter; // 0: the editor has not left it
+static volatile pid_t group_of_starter; // 0: the editor has not left it
+
+static void note_signal(int number);
+
+static void join_starter()
+{
+    for (int number : {SIGTTIN, SIGTTOU})
+        install_signal_handler(number, SIG_DFL);
+    setpgid(0, group_of_starter);
+    group_of_starter = 0;
+}
+
+// The starter was stopped, and a shell has taken the terminal. It continues only the starter's
+// group, so the editor has to be stopped with that: what has led here is tried again.
+static void stop_with_starter(int)
+{
+    int saved_errno = errno;
+    join_starter();
+    note_signal(SIGCONT); // the shell may have given the terminal back already
+    errno = saved_errno;
+}
 
 static bool set_foreground_group(int terminal, pid_t group)
 {
@@ -139,25 +159,27 @@ static bool set_foreground_group(int terminal, pid_t group)
     return is_set;
 }
 
-static void leave_group_of_starter(int terminal)
+static void leave_starter(int terminal)
 {
     pid_t group = getpgrp();
     if (group == getpid() || tcgetpgrp(terminal) != group || setpgid(0, 0) < 0)
         return;
-    if (set_foreground_group(terminal, getpid()))
-        group_of_starter = group;
-    else
+    if (!set_foreground_group(terminal, getpid())) {
         setpgid(0, group);
+        return;
+    }
+    group_of_starter = group;
+    for (int number : {SIGTTIN, SIGTTOU})
+        install_signal_handler(number, stop_with_starter);
 }
 
-static void rejoin_group_of_starter(int terminal)
+static void return_to_starter(int terminal)
 {
     if (group_of_starter == 0)
         return;
-    if (tcgetpgrp(terminal) == getpid()) // else a shell has taken the terminal
+    if (tcgetpgrp(terminal) == getpid())
         set_foreground_group(terminal, group_of_starter);
-    setpgid(0, group_of_starter);
-    group_of_starter = 0;
+    join_starter();
 }
 
 // ---- Modes
@@ -177,7 +199,7 @@ void tty_enter_editor_modes(const console* c)
     tty->has_saved_modes = read_terminal_modes(tty->infd, &tty->saved_modes);
     tty_update_editor_modes(c); // in the background, the editor is stopped here
     if (tty->is_controlling_terminal)
-        leave_group_of_starter(tty->infd);
+        leave_starter(tty->infd);
     tty_send_init_strings(c);
     if (tty->is_controlling_terminal)
         was_continued = 0;
@@ -192,7 +214,7 @@ void tty_restore_modes(const console* c)
         restore_terminal_modes(tty->infd, tty->saved_modes);
     tty->has_saved_modes = false;
     if (tty->is_controlling_terminal)
-        rejoin_group_of_starter(tty->infd);
+        return_to_starter(tty->infd);
 }
 
 // ---- Devices
@@ -244,6 +266,7 @@ static void take_terminal_again()
     if (!tty_data(c)->has_saved_modes)
         return;
     tty_update_editor_modes(c);
+    leave_starter(tty_data(c)->infd);
     tty_send_init_strings(c);
     console_redraw(c);
 }
