@@ -88,8 +88,10 @@ Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
     for (int i = 0; i < count; ++i) {
         Lisp_Object x = number_or_position(arguments[i]);
         if (is_float(x)) {
-            if (!is_bitwise(code))
+            if (!is_bitwise(code)) {
+                arguments[i] = x; // a debugger may have given it
                 return accumulate_float(int32_t(total), i, code, count, arguments);
+            }
             x = box_int(integer_or_position(x)); // a float is refused
         }
         uint32_t next = uint32_t(unbox_int(x));

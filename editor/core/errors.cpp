@@ -8,6 +8,8 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 
+#include <iterator>
+
 constinit error_symbols errors;
 constinit predicate_symbols predicates;
 
@@ -16,9 +18,15 @@ void signal_wrong_type(Lisp_Object predicate, Lisp_Object value)
     signal_condition_noreturn(errors.wrong_type_argument, list_of_two(predicate, value));
 }
 
+// What continues an error stands for an argument, but unlike arguments no caller holds it. No primitive has
+// more of them in use.
+static Lisp_Object replacements[16];
+
 Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value)
 {
-    return signal(errors.wrong_type_argument, list_of_two(predicate, value));
+    static unsigned count;
+    value = signal(errors.wrong_type_argument, list_of_two(predicate, value));
+    return replacements[count++ % std::size(replacements)] = value;
 }
 
 // (wrong-type-argument PREDICATE VALUE)
@@ -54,6 +62,10 @@ void signal_read_only_object()
 
 void define_standard_errors()
 {
+    for (Lisp_Object& value : replacements) {
+        value = nil;
+        register_static_root(&value);
+    }
     define_symbol_global(&errors.error_conditions.symbol, errors.error_conditions.name);
     define_symbol_global(&errors.error_message.symbol, errors.error_message.name);
 

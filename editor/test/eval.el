@@ -220,8 +220,12 @@
   (let* ((debug-on-signal t)
          (debugger '(lambda (&rest reason)
                       (garbage-collect)
-                      (prog1 (copy-sequence (car answers)) (if (cdr answers) (setq answers (cdr answers)))))))
+                      (prog1 (if (numberp (car answers)) (car answers) (copy-sequence (car answers)))
+                        (if (cdr answers) (setq answers (cdr answers)))))))
     (eval form)))
+(check "it lives as long as it is in use, and is asked for once"
+       '("zzz" 3.5)
+       (list (answered '(fillarray 5 'x) "abc" ?z) (answered '(+ 1 'a) 2.5 9)))
 (check "it stands for the end of a dotted list, and may be longer when it is asked for again"
        '((1 . 5) (1 3) (1 . 5) (3 1) (1 nil) (1 2 3) [1 2] "\1\2")
        (list (answered '(delq nil (cons 1 5)) nil) (answered '(delete 2 (cons 1 5)) '(2 3))
