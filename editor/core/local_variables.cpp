@@ -41,6 +41,18 @@ static void store_cached(Lisp_Object symbol, symbol_value_buffer_local& local, L
         local.current_value = value;
 }
 
+// A native variable behind the cache must be able to hold every buffer's value.
+static void check_storable(Lisp_Object symbol, const symbol_value_buffer_local& local,
+                           Lisp_Object value)
+{
+    if (!is_forwarded(local))
+        return;
+    if (value == unbound_marker)
+        signal_error_with_object("Cannot makunbound", symbol);
+    if (as<symbol_value_forward>(local.current_value)->kind == value_kind::integer)
+        check_integer(value);
+}
+
 static void write_back(symbol_value_buffer_local& local)
 {
     if (local.current_buffer == nil)
@@ -81,6 +93,7 @@ Lisp_Object read_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& loc
 
 void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp_Object value)
 {
+    check_storable(symbol, local, value);
     buffer* b = current_buffer_record;
     bool makes_binding = local.kind == value_kind::some_buffer_local;
     if (local.current_buffer != to_lisp(b) ||
@@ -100,6 +113,7 @@ void set_buffer_local(Lisp_Object symbol, symbol_value_buffer_local& local, Lisp
 void set_buffer_local_default(Lisp_Object symbol, symbol_value_buffer_local& local,
                               Lisp_Object value)
 {
+    check_storable(symbol, local, value);
     local.default_value = value;
     if (local.current_alist_element == nil)
         store_cached(symbol, local, value);

@@ -95,6 +95,17 @@
                (progn (set-buffer "a") shared)
                (default-value 'shared))))
 
+(check "a native variable refuses the same values where it is local, and nothing else changes"
+       '((error "Wrong type argument: integerp, nil") (error "Wrong type argument: integerp, nil")
+         (error "Cannot makunbound: scroll-step") (error "Cannot makunbound: visible-bell") 1 0 nil)
+       (with-buffers ("a" "b")
+         (mapcar 'make-local-variable '(scroll-step visible-bell))
+         (setq scroll-step 1)
+         (append (mapcar '(lambda (form) (list 'error (error-text form)))
+                         '((setq-default scroll-step nil) (setq scroll-step nil) (makunbound 'scroll-step)
+                           (makunbound 'visible-bell)))
+                 (list scroll-step (progn (set-buffer "b") scroll-step) visible-bell))))
+
 (check "a binding of the default ends where another buffer is current, or where the variable becomes local"
        '((a-value default) (new default) (new default))
        (with-buffers ("a" "b")
