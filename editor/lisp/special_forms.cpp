@@ -383,9 +383,9 @@ static Lisp_Object condition_case(Lisp_Object args)
 static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment,
                                     Lisp_Object* entry)
 {
-    Lisp_Object definition = *symbol;
+    Lisp_Object definition = *symbol, slow = definition;
     *entry = nil;
-    while (is_symbol(definition)) {
+    for (int step = 1; is_symbol(definition); ++step) {
         quit_check();
         *symbol = definition;
         *entry = assq(*symbol, environment);
@@ -394,6 +394,10 @@ static Lisp_Object macro_definition(Lisp_Object* symbol, Lisp_Object environment
         definition = as_symbol(*symbol).function;
         if (definition == unbound_marker)
             break;
+        if (definition == slow)
+            return unbound_marker; // the names lead in a circle
+        if (step % 2 == 0)
+            slow = as_symbol(slow).function;
     }
     return definition;
 }

@@ -94,10 +94,13 @@
                  (progn (defvar defined-late 1) (make-variable-buffer-local 'defined-late)))))
 (defmacro twice (form) (list 'progn form form))
 (check "macros are expanded, unless the environment shadows them"
-       '(2 (progn x x) (twice x))
+       '(2 (progn x x) (twice x) (in-circles x))
        (list (let ((n 0)) (twice (setq n (1+ n))) n)
              (macroexpand-internal '(twice x))
-             (macroexpand-internal '(twice x) '((twice)))))
+             (macroexpand-internal '(twice x) '((twice)))
+             (progn (fset 'in-circles 'circling)
+                    (fset 'circling 'in-circles)
+                    (macroexpand-internal '(in-circles x)))))
 
 ;; ---- Bindings
 
