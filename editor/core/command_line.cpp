@@ -178,13 +178,19 @@ static void use_terminal(const char* file)
     print_to_stderr("Using %s", ttyname(0));
 }
 
+static bool match_display_option(const command_line& line, int position, const char** value,
+                                 int* words)
+{
+    return match_option(line, position, "-d", "--display", 3, value, words) ||
+           match_option(line, position, "-display", nullptr, 0, value, words);
+}
+
 // The display becomes "-d VALUE", which the window system's own option parser knows.
 static bool rewrite_display_option(command_line& line, int position)
 {
     const char* value;
     int words;
-    if (!match_option(line, position, "-d", "--display", 3, &value, &words) &&
-        !match_option(line, position, "-display", nullptr, 0, &value, &words))
+    if (!match_display_option(line, position, &value, &words))
         return false;
     if (words == 1) {
         char** longer = static_cast<char**>(std::malloc((size_t(line.argc) + 2) * sizeof(char*)));
@@ -223,18 +229,19 @@ command_line handle_early_options(int argc, char** argv, bool knows_displays)
         size_t minimum;
     };
     // Their answers come from Lisp; they stay on the command line.
-    constexpr row questions[] = {{"-help", "--help", 3},
-                                 {"-?", nullptr, 0},
-                                 {"-flags", "--flags", 6},
-                                 {"-version", "--version", 3},
-                                 {"-V", nullptr, 0}};
+    constexpr row questions[] = {{"-help", "--help", 3},       {"-h", nullptr, 0},
+                                 {"-?", nullptr, 0},           {"-flags", "--flags", 6},
+                                 {"-version", "--version", 3}, {"-V", nullptr, 0}};
+    // The display may stand before them.
+    const char* display;
+    int question = match_display_option(line, next, &display, &words) ? next + words : next;
     for (const row& r : questions)
-        if (match_option(line, next, r.short_name, r.long_name, r.minimum, nullptr, &words))
+        if (match_option(line, question, r.short_name, r.long_name, r.minimum, nullptr, &words))
             noninteractive = true;
 
     initial_console_type = noninteractive ? "stream" : "tty";
     if (knows_displays && !noninteractive && !wants_terminal) {
-        const char* display = std::getenv("DISPLAY");
+        display = std::getenv("DISPLAY");
         display_arg_given = rewrite_display_option(line, next);
         if (display_arg_given || (display && *display))
             initial_console_type = "x";

@@ -156,13 +156,15 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun find-shared-files ()
   "Find the files that come with the editor next to its program, unless the environment tells where they are."
-  (if invocation-directory
-      (let* ((program (file-truename (expand-file-name invocation-name invocation-directory)))
-             (share (expand-file-name "../share/tessel/" (file-name-directory program))))
-        (when (file-directory-p share)
-          (if (null data-directory) (setq data-directory share))
-          (if (null doc-directory) (setq doc-directory share))
-          (if (null load-path) (setq load-path (list (concat share "lisp/"))))))))
+  ;; Who starts the program may call it anything; the system knows its file.
+  (let* ((program (or (file-symlink-p "/proc/self/exe")
+                      (if invocation-directory
+                          (file-truename (expand-file-name invocation-name invocation-directory)))))
+         (share (if program (expand-file-name "../share/tessel/" (file-name-directory program)))))
+    (when (and share (file-directory-p share))
+      (if (null data-directory) (setq data-directory share))
+      (if (null doc-directory) (setq doc-directory share))
+      (if (null load-path) (setq load-path (list (concat share "lisp/")))))))
 
 (defun command-line-option (word)
   "Carry out the option WORD with the words that belong to it."

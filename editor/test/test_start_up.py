@@ -36,6 +36,17 @@ class StartUp(FolderTest):
             result = run("tessel-tty", "-batch", *arguments)
             self.assertEqual((result.returncode, result.stdout.strip()), (status, output), arguments)
 
+    def test_questions_are_answered_without_a_terminal_or_display(self):
+        for arguments, answer in [(["-h"], b"Usage: "), (["-display", ":none", "-version"], b"Tessel "),
+                                  (["--display=:none", "--help"], b"Usage: ")]:
+            result = run("tessel", *arguments)
+            self.assertEqual((result.returncode, result.stdout[:7]), (0, answer), arguments)
+
+    def test_the_library_is_found_under_any_name(self):
+        result = subprocess.run(["other name", "-batch", "-eval", "(princ (documentation 'forward-char))"],
+                                executable=program("tessel-tty"), capture_output=True, timeout=PATIENCE)
+        self.assertIn(b"COUNT", result.stdout)
+
     def test_output_that_is_lost_is_a_failure(self):
         with open("/dev/full", "wb") as full:
             result = subprocess.run([program("tessel-tty"), "-batch", "-eval", "(princ 1)"], stdout=full,
