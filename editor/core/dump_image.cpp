@@ -22,6 +22,8 @@
 
 using bytes = unsigned char;
 
+extern "C" char __data_start[]; // of this program
+
 static uint64_t round_up(uint64_t value, uint64_t unit)
 {
     return (value + unit - 1) / unit * unit;
@@ -40,9 +42,16 @@ struct elf_view {
         return reinterpret_cast<char*>(start + sections()[header().e_shstrndx].sh_offset) +
                section.sh_name;
     }
+    bool has_sections() const
+    {
+        return size >= sizeof(Elf64_Ehdr) && std::memcmp(start, ELFMAG, SELFMAG) == 0 &&
+               header().e_ident[EI_CLASS] == ELFCLASS64 && header().e_shoff < size &&
+               header().e_shnum <= (size - header().e_shoff) / sizeof(Elf64_Shdr) &&
+               header().e_shstrndx < header().e_shnum;
+    }
     const Elf64_Shdr* find(std::string_view wanted) const
     {
-        for (int i = 1; i < header().e_shnum; ++i)
+        for (int i = 1; has_sections() && i < header().e_shnum; ++i)
             if (name(sections()[i]) == wanted)
                 return &sections()[i];
         return nullptr;
@@ -214,7 +223,7 @@ void write_dumped_image(const char* new_name, const char* old_name)
     elf_view old = map_old_file(old_name);
     dump_layout layout = plan(old, old_name);
     const Elf64_Shdr* data = old.find(".data");
-    if (!data)
+    if (!data || data->sh_addr != reinterpret_cast<uintptr_t>(__data_start)) // another program's
         exit_with_fatal_message("Can't find .data in %s.\n", old_name);
 
     // One more section header, and room to align the table.

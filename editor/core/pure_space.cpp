@@ -249,9 +249,14 @@ Lisp_Object purecopy(Lisp_Object x)
         return x;
     bool had_room = !pure_space_overflowed();
     Lisp_Object copy = copy_all_levels(x);
-    // The collector does not look into pure space: what did not fit there is lost in a copy that did. Now all
-    // of it goes to the heap.
-    return had_room && pure_space_overflowed() ? copy_all_levels(x) : copy;
+    if (had_room && pure_space_overflowed()) {
+        // The collector does not look into pure space: what did not fit there is lost in a copy that did. Now
+        // all of it goes to the heap.
+        int64_t missing = overflow_bytes;
+        copy = copy_all_levels(x);
+        overflow_bytes = missing;
+    }
+    return copy;
 }
 
 Lisp_Object purecopy_counted(Lisp_Object x, pure_row row)
@@ -327,6 +332,7 @@ static void report_rows()
 static void report_impurities_left()
 {
     Lisp_Object statistics = garbage_collect();
+    gc_protect guard(statistics); // while messages are shown
     for (int i = 0; i < 5; ++i)
         statistics = cdr_of(statistics);
     echo_message("\nImpurities:");

@@ -1,6 +1,7 @@
 """The program that a loaded editor writes: tessel-tty, and small ones made here."""
 
 import os
+import re
 import shutil
 import struct
 import subprocess
@@ -80,11 +81,19 @@ class Dumping(FolderTest):
                                 capture_output=True, timeout=PATIENCE, check=True)
         self.assertEqual(result.stdout.strip(), b"/dev/null" * 7)
 
-    def test_a_file_without_bss(self):
-        other = self.write("other", file_without_bss())
-        _, result = self.dump(f'"{other}"')
-        self.assertEqual(result.returncode, 1)
-        self.assertIn(f"Can't find .bss in {other}".encode(), result.stderr)
+    def test_a_file_that_is_not_the_program(self):
+        for other, section in [(self.write("bare", file_without_bss()), ".bss"), (self.write("text", "text\n" * 20), ".bss"),
+                               ("/bin/true", ".data")]:
+            target, result = self.dump(f'"{other}"')
+            self.assertEqual(result.returncode, 1)
+            self.assertIn(f"Can't find {section} in {other}".encode(), result.stderr)
+            self.assertFalse(os.path.exists(target))
+
+    def test_what_does_not_fit_is_counted_once(self):
+        path = self.write("big.el", '(purecopy (make-vector 100000 0)) (dump-quill "program" "none")')
+        result = run("tquill-tty", "-batch", "-l", path, cwd=self.folder)
+        used, size = map(int, re.search(rb"Purespace usage: (\d+) of (\d+)", result.stderr).groups())
+        self.assertLess(used - size, 500000)  # four bytes for each element
 
     def test_permissions(self):
         target, result = self.dump(umask=0o027)
