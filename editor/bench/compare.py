@@ -2,7 +2,8 @@
 """The same work in the editor's Lisp, interpreted and compiled, in lua5.4 and in python3.
 
 Run by hand: editor/bench/compare.py [BIN-FOLDER [NAME...]]. Each program times its own work, without
-start-up; the ratios compare compiled Lisp with the others, so below 1 it is faster.
+start-up; the ratios compare compiled Lisp with the others, so below 1 it is faster. The editor counts its
+time in steps of 10 ms, so no work should take less than a few of them.
 """
 
 import math
@@ -111,14 +112,15 @@ def work():
         """(setq kept nil)
            (let ((i 0)) (while (< i 200000) (setq kept (cons (number-to-string i) kept) i (1+ i)))
              (while (< i 2000000) (setq kept (cons i kept) i (1+ i))))
-           (defun work () (garbage-collect))""",
+           (defun work () (let ((i 0)) (while (< i 20) (garbage-collect) (setq i (1+ i)))))""",
         """for i = 1, 2000000 do kept = {i < 200000 and tostring(i)..'x' or i, kept} end
-           function work() collectgarbage() end""",
+           function work() for i = 1, 20 do collectgarbage() end end""",
         """
 import gc
 kept = []
 for i in range(2000000): kept.append([str(i) if i < 200000 else i])
-def work(): gc.collect()"""),
+def work():
+    for _ in range(20): gc.collect()"""),
 }
 
 
