@@ -265,7 +265,7 @@ class Session(SessionTest):
         deep = self.path("deep/" * 20)
         os.makedirs(deep)
         self.start(deep)
-        self.expect(self.folder, "/deep/ is a directory")
+        self.expect(self.folder[:20], "/deep/ is a directory")  # the middle may be left out
         self.type(b"\x18i" + deep.encode() + b"\r", "not a regular file: ", "/deep/deep/")
 
     def test_a_file_whose_name_cannot_be_visited(self):
