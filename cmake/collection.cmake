@@ -36,7 +36,9 @@ function(python_tests)
     foreach(script IN LISTS scripts)
         cmake_path(GET script STEM stem)
         if(NOT TEST ${folder}/${stem})
-            add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest ${stem})
+            # -v tells what is left out, and why. -f ends the file at its first failure, which may have waited
+            # for long: so there is time to tell of it.
+            add_test(NAME ${folder}/${stem} COMMAND python3 -B -m unittest -v -f ${stem})
             set(environment LC_ALL=C.UTF-8 COLLECTION_BIN=${CMAKE_BINARY_DIR}/bin
                 PYTHONPATH=${CMAKE_SOURCE_DIR}/testing:${CMAKE_CURRENT_SOURCE_DIR}/test)
             set_tests_properties(${folder}/${stem} PROPERTIES

@@ -4,14 +4,16 @@ import errno
 import os
 import subprocess
 import tempfile
+import time
 import unittest
 
 BIN = os.environ.get("COLLECTION_BIN") or os.path.join(
     os.path.dirname(os.path.dirname(os.path.abspath(__file__))), "build", "bin")
 
 # Seconds until a test gives up what it waits for. It only ends what hangs, before CTest's own limit
-# does: on a busy machine everything takes many times as long as it should.
-PATIENCE = 240
+# does: on a busy machine everything takes many times as long as it should. PATIENCE=5 in the environment
+# suits those who work on a program, and wait for its failures.
+PATIENCE = int(os.environ.get("PATIENCE", 120))
 
 
 def program(name):
@@ -37,6 +39,20 @@ def run_i386(command, **options):
         if error.errno != errno.ENOEXEC:
             raise
         return subprocess.run(["qemu-i386", *command], **options)
+
+
+def wait_until(condition, what="such thing", pause=0.02):
+    """Call CONDITION until it returns something true, and return that.
+
+    WHAT names it for those who wait in vain: a text, or a function that makes one when it is needed.
+    Between two calls, PAUSE seconds pass: 0 for a condition that does the waiting itself.
+    """
+    end = time.monotonic() + PATIENCE
+    while not (result := condition()):
+        if time.monotonic() > end:
+            raise AssertionError(f"after {PATIENCE} seconds there is no {what() if callable(what) else what}")
+        time.sleep(pause)
+    return result
 
 
 class FolderTest(unittest.TestCase):

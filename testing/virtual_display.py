@@ -6,7 +6,7 @@ import subprocess
 import time
 from ctypes import POINTER, byref, c_char, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
 
-from collection import PATIENCE
+from collection import wait_until
 
 
 class Image(ctypes.Structure):
@@ -115,17 +115,9 @@ class VirtualDisplay:
 
     def window(self, title):
         """Wait for the window with this title."""
-        return self.wait_for(lambda: self.titles().get(title), f"a window called {title}")
+        return self.wait_for(lambda: self.titles().get(title), f"window called {title}")
 
-    @staticmethod
-    def wait_for(condition, what):
-        end = time.monotonic() + PATIENCE
-        while time.monotonic() < end:
-            result = condition()
-            if result:
-                return result
-            time.sleep(0.02)
-        raise AssertionError(f"no {what} after {PATIENCE} seconds")
+    wait_for = staticmethod(wait_until)
 
     def picture(self, window):
         """The colours that the user sees: rows of (red, green, blue), 0 to 255."""

@@ -10,10 +10,9 @@ import re
 import select
 import struct
 import termios
-import time
 import unicodedata
 
-from collection import PATIENCE
+from collection import wait_until
 
 ESCAPE = re.compile(rb"\x1b\[([?>]?)([0-9;]*)([A-Za-z])|\x1b([=>])|\x1b\(([0B])")
 LETTER = re.compile(rb"[\xc2-\xdf][\x80-\xbf]|[\xe0-\xef][\x80-\xbf]{2}|[\xf0-\xf4][\x80-\xbf]{3}")
@@ -166,16 +165,16 @@ class Terminal:
         self.screen.write(data)
         return data != b""
 
-    def wait_for(self, condition):
-        """Show what comes until CONDITION (of the screen) holds; false when it never does."""
-        end = time.time() + PATIENCE
-        while not condition(self.screen):
-            if time.time() > end:
-                return False
-            self.read(0.1)
-        while self.read(0.02):
-            pass
-        return condition(self.screen)
+    def wait_for(self, condition, what="such thing"):
+        """Show what comes until CONDITION (of the screen) holds and nothing more comes."""
+        def is_settled():
+            holds = condition(self.screen)
+            return not self.read(0.02 if holds else 0.1) and holds
+        wait_until(is_settled, lambda: f"{what} on this screen:\n{self.screen.text()}", pause=0)
+
+    def expect(self, *texts):
+        """Wait until the screen shows all TEXTS."""
+        self.wait_for(lambda screen: all(text in screen.text() for text in texts), " and ".join(map(repr, texts)))
 
     def close(self):
         """End the program if it still runs, and return its status."""

@@ -19,9 +19,7 @@ class SessionTest(FolderTest):
         self.expect("--")  # until the modeline is there, the terminal itself shows what is typed
 
     def expect(self, *texts):
-        """Wait until the screen shows all TEXTS."""
-        shown = self.terminal.wait_for(lambda screen: all(text in screen.text() for text in texts))
-        self.assertTrue(shown, f"{texts} is not in\n{self.terminal.screen.text()}")
+        self.terminal.expect(*texts)
 
     def type(self, keys, *texts):
         self.terminal.type(keys)

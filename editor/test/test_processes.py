@@ -20,8 +20,7 @@ class OnTerminal(FolderTest):
         self.addCleanup(self.terminal.close)
 
     def expect(self, text):
-        self.assertTrue(self.terminal.wait_for(lambda screen: text in screen.text()),
-                        f"{text} is not in\n{self.terminal.screen.text()}")
+        self.terminal.expect(text)
 
     def type(self, keys, text):
         self.terminal.type(keys)
@@ -67,8 +66,8 @@ class OnTerminal(FolderTest):
         self.evaluate("(let ((inhibit-quit t)) (message \"deaf\") (sit-for 0) (while t))")
         self.expect("deaf")
         # The second interrupt makes it ask; one that comes before the first was taken is lost.
-        self.assertTrue(self.terminal.wait_for(
-            lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(b"\x07")))
+        self.terminal.wait_for(
+            lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(b"\x07"))
         # A shell would have the terminal now; there is none.
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")

@@ -92,9 +92,9 @@ class Recovery(SessionTest):
         self.start(self.text)
         self.type(b"\x1b:(cd \"~\")\r\x00\x1b>\x1b|", "Shell command on region:")
         self.terminal.type(b"exec sh program\r")
-        self.assertTrue(self.terminal.wait_for(lambda screen: os.path.exists(self.path("begun"))))
+        self.terminal.wait_for(lambda screen: os.path.exists(self.path("begun")))
         self.hang_up()
-        self.assertTrue(self.terminal.wait_for(lambda screen: os.path.exists(self.path("ended"))))
+        self.terminal.wait_for(lambda screen: os.path.exists(self.path("ended")))
         self.assertEqual([files for _, _, files in os.walk(self.path("tmp")) if files], [])
 
     def test_a_file_that_gets_too_large_is_an_error(self):

@@ -29,8 +29,7 @@ class Terminals(FolderTest):
         self.expect(shown)
 
     def expect(self, text):
-        self.assertTrue(self.terminal.wait_for(lambda screen: text in screen.text()),
-                        f"{text!r} is not in\n{self.terminal.screen.text()}")
+        self.terminal.expect(text)
 
     def sent_for(self, keys, text):
         """What the terminal is sent until TEXT shows, after KEYS are typed."""

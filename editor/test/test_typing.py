@@ -6,10 +6,9 @@ The commands of a test write notes to standard error; the test types and waits f
 import os
 import pty
 import select
-import time
 import unittest
 
-from collection import PATIENCE, FolderTest, program
+from collection import PATIENCE, FolderTest, program, wait_until
 
 COMMANDS = r"""
 (defun note (value)
@@ -48,15 +47,17 @@ class Typing(FolderTest):
         os.close(self.terminal)
         os.close(self.notes)
 
+    def read(self):
+        """Take up what comes within a second."""
+        for descriptor in select.select([self.terminal, self.notes], [], [], 1)[0]:
+            data = os.read(descriptor, 65536)
+            if descriptor == self.notes:
+                self.text += data
+
     def expect(self, *lines):
         """Wait for the next notes, which must be LINES."""
         wanted = "".join(line + "\n" for line in lines).encode()
-        end = time.time() + PATIENCE
-        while len(self.text) < len(wanted) and time.time() < end:
-            for descriptor in select.select([self.terminal, self.notes], [], [], 1)[0]:
-                data = os.read(descriptor, 65536)
-                if descriptor == self.notes:
-                    self.text += data
+        wait_until(lambda: len(self.text) >= len(wanted) or self.read(), lambda: f"{wanted}, only {self.text}", pause=0)
         self.assertEqual(self.text[:len(wanted)], wanted, self.text)
         self.text = self.text[len(wanted):]
 

@@ -6,7 +6,7 @@ import subprocess
 import time
 import unittest
 
-from collection import PATIENCE, FolderTest, program
+from collection import PATIENCE, FolderTest, program, wait_until
 from display import ClientMessage, Display
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
@@ -49,14 +49,16 @@ class OnDisplay(FolderTest):
         self.editor.wait()
         self.editor.stderr.close()
 
+    def read(self):
+        """Take up the notes that come within a second; true when there will be no more."""
+        if not select.select([self.editor.stderr], [], [], 1)[0]:
+            return False
+        data = os.read(self.editor.stderr.fileno(), 65536)
+        self.text += data
+        return not data
+
     def next_note(self):
-        end = time.time() + PATIENCE
-        while b"\n" not in self.text and time.time() < end:
-            if select.select([self.editor.stderr], [], [], 1)[0]:
-                data = os.read(self.editor.stderr.fileno(), 65536)
-                if not data:
-                    break
-                self.text += data
+        wait_until(lambda: b"\n" in self.text or self.read(), "note", pause=0)
         line, _, self.text = self.text.partition(b"\n")
         return line.decode("latin-1")
 
@@ -73,10 +75,7 @@ class OnDisplay(FolderTest):
 
     def wait_for(self, form, value):
         """What the server does takes its time."""
-        end = time.time() + PATIENCE
-        while self.eval(form) != value and time.time() < end:
-            time.sleep(0.02)
-        self.check(form, value)
+        wait_until(lambda: self.eval(form) == value, lambda: f"{value}, but {self.eval(form)} from {form}")
 
     def property(self, name, frame="nil"):
         return self.eval(f"(frame-property {frame} '{name})")

@@ -1,10 +1,9 @@
 """What the editor draws on an X display, pixel by pixel."""
 
 import subprocess
-import time
 import unittest
 
-from collection import PATIENCE
+from collection import wait_until
 from test_x_display import OnDisplay
 
 WHITE, BLACK, RED, GREEN, BLUE = 0xffffff, 0, 0xff0000, 0xff00, 0xff
@@ -52,10 +51,7 @@ class OnPlainFrame(OnDisplay):
         return {pixel for line in self.cell(column, row, width) for pixel in line}
 
     def wait_for_colors(self, colors, *place):
-        end = time.time() + PATIENCE
-        while self.colors(*place) != colors and time.time() < end:
-            time.sleep(0.02)
-        self.assertEqual(self.colors(*place), colors)
+        wait_until(lambda: self.colors(*place) == colors, lambda: f"{colors}, but {self.colors(*place)}")
 
 
 def escaped(text):
@@ -186,10 +182,7 @@ class Drawing(OnPlainFrame):
         self.eval("(progn (setq frame (selected-frame) other (make-frame '(left 20 top 0 width 20 height 5))) nil)")
         self.wait_for("(frame-visible-p other)", "t")
         self.eval("(progn (delete-frame other) (select-frame frame) nil)")
-        end = time.time() + PATIENCE
-        while self.screen.pixels(window, *area) != before and time.time() < end:
-            time.sleep(0.05)
-        self.assertEqual(self.screen.pixels(window, *area), before)
+        wait_until(lambda: self.screen.pixels(window, *area) == before, "picture as before")
 
 
 def gif(rows, interlaced):

@@ -4,10 +4,9 @@ import os
 import re
 import signal
 import subprocess
-import time
 import unittest
 
-from collection import PATIENCE
+from collection import PATIENCE, wait_until
 from machine import ISA_FILE, PCI_FILE, SUPERUSER, Machine, rows
 
 # A driver that needs no other modules.
@@ -24,13 +23,6 @@ def machine_with(text):
     machine.add_modules()
     machine.add_driver(re.search("DRIVER_NAME=(.*)", text)[1], text)
     return machine
-
-
-def wait_for(path):
-    end = time.monotonic() + PATIENCE
-    while not os.path.exists(path):
-        assert time.monotonic() < end, path
-        time.sleep(0.01)
 
 
 class Interruptions(unittest.TestCase):
@@ -56,7 +48,7 @@ class Interruptions(unittest.TestCase):
                 before = machine.read(command)
                 machine.write(command, WAITING, 0o755)
                 child = machine.start("-t", commands=[INSTALL, "count"], start_new_session=True)
-                wait_for(machine.path("started"))
+                wait_until(lambda: os.path.exists(machine.path("started")))
                 send(child.pid, number)
                 machine.write("signalled", "")
                 reply, _ = child.communicate(timeout=PATIENCE)
@@ -102,7 +94,7 @@ class Interruptions(unittest.TestCase):
                 netinfo = machine.read("usr/sbin/netinfo")
                 machine.write("usr/sbin/netinfo", WAITING, 0o755)
                 child = machine.start(commands=[install])
-                wait_for(machine.path("started"))
+                wait_until(lambda: os.path.exists(machine.path("started")))
                 child.kill()
                 child.communicate()
                 machine.write("signalled", "")

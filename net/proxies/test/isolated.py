@@ -6,7 +6,6 @@ connect from them; the hosts of HERE and REMOTE have names.
 
 import os
 import socket
-import time
 
 import namespaces
 from collection import PATIENCE, program
@@ -48,11 +47,3 @@ def connect(port, source="127.0.0.1"):
 def read(name):
     with open(os.path.join(STATE, name)) as file:
         return file.read()
-
-
-def wait_until(condition):
-    end = time.monotonic() + PATIENCE
-    while not condition():
-        if time.monotonic() > end:
-            raise AssertionError(f"nothing happened for {PATIENCE} seconds")
-        time.sleep(0.01)

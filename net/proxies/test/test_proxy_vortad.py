@@ -10,8 +10,8 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 
 import isolated
-from collection import PATIENCE, program, run
-from isolated import HERE, REMOTE, STRANGER, connect, wait_until
+from collection import PATIENCE, program, run, wait_until
+from isolated import HERE, REMOTE, STRANGER, connect
 from namespaces import SilentNameServer, needs_namespaces
 
 

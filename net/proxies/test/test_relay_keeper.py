@@ -8,8 +8,8 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 
 import isolated
-from collection import PATIENCE, run
-from isolated import REMOTE, STATE, connect, wait_until
+from collection import PATIENCE, run, wait_until
+from isolated import REMOTE, STATE, connect
 from namespaces import needs_namespaces
 
 MASTER = STATE + "/proxy_vortad_master"
