@@ -12,6 +12,7 @@
 #include "display/redisplay.hpp"
 #include "text/buffer.hpp"
 #include "text/columns.hpp"
+#include "text/letters.hpp"
 
 #include <algorithm>
 #include <string_view>
@@ -22,9 +23,16 @@ static const console* console_of(const window* w)
     return console_of(frame_of(w));
 }
 
-int tty_text_width(face_cache_element*, const unsigned char*, int count)
+int tty_text_width(face_cache_element*, const unsigned char* text, int count)
 {
-    return count;
+    int columns = 0;
+    for (std::string_view rest(reinterpret_cast<const char*>(text), size_t(count));
+         !rest.empty();) {
+        letter_size letter = first_letter(rest);
+        columns += letter.columns;
+        rest.remove_prefix(size_t(letter.bytes));
+    }
+    return columns;
 }
 int tty_line_width()
 {
@@ -111,6 +119,37 @@ static look default_look_of(frame* f)
     return result;
 }
 
+// ---- Blanks
+
+static void blank_rows(const console* c, const look& face, int x, int y, int width, int height,
+                       bool to_line_end)
+{
+    if (width <= 0 || height <= 0)
+        return;
+    const char* clear = to_line_end ? tty_data(c)->can.clear_line_end : nullptr;
+    tty_set_logical_cursor(c, y, x);
+    turn_on(c, face);
+    for (int row = y; row < y + height; ++row) {
+        tty_set_logical_cursor(c, row, x);
+        if (clear)
+            tty_emit_capability(c, clear);
+        else
+            tty_put_blanks(c, width);
+    }
+    turn_off(c, face);
+    tty_set_logical_cursor(c, y, x);
+}
+
+// A line may be higher than its text (`minimum-line-ascent').
+static void blank_around_text(const window* w, const screen_line& line, int start, int end)
+{
+    const console* c = console_of(w);
+    look face = look_of(w, default_face_index);
+    int top = line.baseline_y - line.line_ascent;
+    blank_rows(c, face, start, top, end - start, line.line_ascent - 1, false);
+    blank_rows(c, face, start, line.baseline_y, end - start, line.line_descent, false);
+}
+
 // ---- Text
 
 static void draw_text(window* w, int row, int column, int face_index, std::string_view text,
@@ -147,31 +186,51 @@ static std::string_view glyph_text(window* w, const screen_cell& rune)
     if (!is<image_instance>(image) || as<image_instance>(image)->instance_type != image_type::text)
         return {};
     const lisp_string& text = as_string(as<image_instance>(image)->text.text_string);
-    std::string_view shown(text.data, size_t(text.size));
-    return shown.substr(std::min(size_t(rune.glyph.offset), shown.size()));
+    return {text.data, size_t(text.size)};
 }
 
-// One character for each column of the rune, whatever it holds. Only letters have bytes of their own,
-// unless their beginning is CUT off.
-static void append_rune(window* w, const screen_cell& rune, bool cut)
+static void append_repeated(char c, int count)
+{
+    while (count-- > 0)
+        run_text.append(c);
+}
+
+// The columns of TEXT from START up to END. Of a wide letter that is cut, blanks are left.
+static void append_columns(const window* w, std::string_view text, int start, int end)
+{
+    int column = 0;
+    for (letter_size letter; !text.empty() && column < end;
+         text.remove_prefix(size_t(letter.bytes))) {
+        letter = first_letter(text);
+        int next = column + letter.columns;
+        if (column < start || next > end)
+            append_repeated(' ', std::min(next, end) - std::max(column, start));
+        else if (letter.bytes == 1)
+            run_text.append(shown_character(w, (unsigned char)text[0]));
+        else
+            run_text.append(text.data(), letter.bytes);
+        column = next;
+    }
+    append_repeated(' ', end - std::max(column, start));
+}
+
+// One character for each column of the rune, whatever it holds. Only letters have bytes of their own, but
+// none in the first CUT columns, which are not shown.
+static void append_rune(window* w, const screen_cell& rune, int cut)
 {
     int width = rune.pixel_width;
     if (rune.kind == rune_kind::letter && !cut) {
         std::string_view bytes = letter_text(rune);
         run_text.append(bytes.data(), int(bytes.size()));
-        return;
-    }
-    if (rune.kind == rune_kind::character) {
+    } else if (rune.kind == rune_kind::character) {
         run_text.append(shown_character(w, rune.character.code));
-        --width;
+        append_repeated(' ', width - 1);
     } else if (rune.kind == rune_kind::glyph) {
-        for (char c : glyph_text(w, rune).substr(0, size_t(width))) {
-            run_text.append(shown_character(w, (unsigned char)c));
-            --width;
-        }
+        append_repeated(' ', cut);
+        append_columns(w, glyph_text(w, rune), rune.glyph.offset + cut, rune.glyph.offset + width);
+    } else {
+        append_repeated(rune.kind == rune_kind::horizontal_line ? '-' : ' ', width);
     }
-    while (width-- > 0)
-        run_text.append(rune.kind == rune_kind::horizontal_line ? '-' : ' ');
 }
 
 static bool is_line_end(const screen_cell& rune)
@@ -202,10 +261,12 @@ void tty_draw_block(window* w, screen_line* line, int block, int first, int end,
             column = rune.x_pixel;
             face_index = face;
         }
-        append_rune(w, rune, rune.x_pixel < start_pixel);
+        append_rune(w, rune, std::clamp(start_pixel - rune.x_pixel, 0, int(rune.pixel_width)));
         run_end = rune.x_pixel + rune.pixel_width;
     }
     write_run();
+    if (line->line_ascent + line->line_descent > 1 && first < end)
+        blank_around_text(w, *line, std::max<int>(start_pixel, runes[first].x_pixel), run_end);
 }
 
 void tty_draw_vertical_divider(window* w, bool)
@@ -217,26 +278,7 @@ void tty_draw_vertical_divider(window* w, bool)
     draw_text(w, bottom, column, modeline_face_index, "|", 1);
 }
 
-// ---- Blanks
-
-static void blank_rows(const console* c, const look& face, int x, int y, int width, int height,
-                       bool to_line_end)
-{
-    if (width <= 0 || height <= 0)
-        return;
-    const char* clear = to_line_end ? tty_data(c)->can.clear_line_end : nullptr;
-    tty_set_logical_cursor(c, y, x);
-    turn_on(c, face);
-    for (int row = y; row < y + height; ++row) {
-        tty_set_logical_cursor(c, row, x);
-        if (clear)
-            tty_emit_capability(c, clear);
-        else
-            tty_put_blanks(c, width);
-    }
-    turn_off(c, face);
-    tty_set_logical_cursor(c, y, x);
-}
+// ---- Clearing
 
 void tty_blank_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
                          int height)

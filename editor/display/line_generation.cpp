@@ -48,8 +48,8 @@ struct text_line {
 static void set_selective_display(text_line& t)
 {
     Lisp_Object selective = t.b->selective_display;
-    if (is_integer(selective))
-        t.hidden_indentation = std::max(unbox_int(selective), 0);
+    if (is_integer(selective) && unbox_int(selective) > 0)
+        t.hidden_indentation = unbox_int(selective);
     else
         t.return_hides_rest = selective != nil;
 }
@@ -279,15 +279,17 @@ static bool add_tab(text_line& t)
         append_scroll_glyph(s, t.position - 1);
     }
     int room = s.room();
-    if (room <= 0)
+    if (room < 0 || (room == 0 && t.truncates))
         return false;
     // The glyph that stands for the text on the left takes one column.
     int origin = t.line->edges.left_in - std::max(t.start_column - 1, 0) * s.column_width;
     int stop_width = columns * s.column_width;
     int left = stop_width - (s.pixpos - origin) % stop_width;
-    append_blank_cell(s, std::min(left, room));
+    if (room > 0)
+        append_blank_cell(s, std::min(left, room));
     if (left > room)
-        s.pending->append({pending_item::blank, left - room, nil});
+        s.pending->append(
+            {room > 0 ? pending_item::rest_of_tab : pending_item::tab, left - room, nil});
     return left <= room;
 }
 
@@ -391,7 +393,7 @@ static bool add_text_letter(text_line& t, int c, int& end)
 // What did not fit on the line before; false: there is still too much of it.
 static bool add_pending_rest(text_line& t, const pending_items& items)
 {
-    bool is_prompt = items[0].kind == pending_item::prompt;
+    bool is_prompt = items[0].kind == pending_item::prompt_byte;
     t.s.position = is_prompt ? 0 : t.position;
     if (!add_pending_items(t.s, items))
         return false;
@@ -570,9 +572,13 @@ static int add_overlay_arrow(window* w, screen_line* line)
     block->runes->clear();
     line_writer s(w, block->runes, line->edges.left_in, line->edges.right_in, &none);
     if (is_string(overlay_arrow_string)) {
-        const lisp_string& text = as_string(overlay_arrow_string);
-        for (int i = 0; i < text.size && add_char_rune(s, (unsigned char)text.data[i]); ++i)
-            ;
+        std::string_view text(as_string(overlay_arrow_string).data,
+                              size_t(as_string(overlay_arrow_string).size));
+        for (letter_size letter; !text.empty(); text.remove_prefix(size_t(letter.bytes))) {
+            letter = first_letter(s, text);
+            if (!add_letter(s, text.substr(0, size_t(letter.bytes)), letter.columns))
+                break;
+        }
     } else {
         append_glyph_cell(s, overlay_arrow_string, nil, true);
     }

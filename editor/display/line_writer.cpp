@@ -9,6 +9,7 @@
 #include "display/redisplay_variables.hpp"
 
 #include <algorithm>
+#include <utility>
 
 // ---- Fonts
 
@@ -247,6 +248,7 @@ bool append_built_in_glyph(line_writer& s, built_in_glyph which, bool cursor_all
 void append_scroll_glyph(line_writer& s, int end)
 {
     int position = s.position, end_position = s.end_position;
+    bool within_character = std::exchange(s.within_character, false);
     s.position = s.scroll_start;
     s.end_position = end;
     s.scroll_start = 0;
@@ -256,6 +258,7 @@ void append_scroll_glyph(line_writer& s, int end)
     append_built_in_glyph(s, built_in_glyph::hscroll, s.position <= end);
     s.position = position;
     s.end_position = end_position;
+    s.within_character = within_character;
 }
 
 // ---- Characters of several runes
@@ -297,7 +300,7 @@ static void collect_items(Lisp_Object entry, pending_items& items)
                 collect_items(element, items);
     } else if (is_string(entry)) {
         for (int i = 0; i < as_string(entry).size; ++i)
-            items.append({pending_item::character, (unsigned char)as_string(entry).data[i], nil});
+            items.append({pending_item::string_byte, (unsigned char)as_string(entry).data[i], nil});
     } else if (is_integer(entry)) {
         items.append({pending_item::character, int(entry.word & 0xff), nil});
     } else if (is_glyph(entry)) {
@@ -305,18 +308,35 @@ static void collect_items(Lisp_Object entry, pending_items& items)
     }
 }
 
-static bool add_item(line_writer& s, const pending_item& item)
+static int add_letter_of_items(line_writer& s, const pending_items& items, int first)
 {
+    char bytes[longest_letter];
+    int count = 0;
+    for (; count < longest_letter && first + count < items.cur &&
+           items[first + count].kind == items[first].kind;
+         ++count)
+        bytes[count] = char(items[first + count].value);
+    letter_size letter = first_letter(s, {bytes, size_t(count)});
+    return add_letter(s, {bytes, size_t(letter.bytes)}, letter.columns) ? letter.bytes : 0;
+}
+
+// Adds the item FIRST, and with it all bytes of its letter. Returns how many these are; 0: the line is
+// full.
+static int add_item(line_writer& s, const pending_items& items, int first)
+{
+    const pending_item& item = items[first];
     switch (item.kind) {
     case pending_item::character:
         return add_char_rune(s, item.value);
     case pending_item::glyph:
         return append_glyph_cell(s, item.glyph_object, nil, true);
-    case pending_item::blank:
+    case pending_item::tab:
+    case pending_item::rest_of_tab:
         append_blank_cell(s, std::min(item.value, s.room()));
-        return true;
-    case pending_item::prompt: // add_prompt_letter adds it
-        break;
+        return 1;
+    case pending_item::string_byte:
+    case pending_item::prompt_byte:
+        return add_letter_of_items(s, items, first);
     }
     lisp_assert(!"a pending item");
 }
@@ -324,8 +344,8 @@ static bool add_item(line_writer& s, const pending_item& item)
 // All but the first one belong to a character that has begun.
 static bool add_items(line_writer& s, const pending_items& items)
 {
-    int i = 0;
-    for (; i < items.cur && add_item(s, items[i]); ++i)
+    int i = 0, added = 1;
+    for (; i < items.cur && (added = add_item(s, items, i)) > 0; i += added)
         s.within_character = true;
     s.within_character = false;
     if (i > 0 && i < items.cur)
@@ -341,24 +361,12 @@ bool add_display_table_entry(line_writer& s, Lisp_Object entry)
     return add_items(s, items);
 }
 
-// Returns how many items it has added, from FIRST on; 0: the line is full.
-static int add_prompt_letter(line_writer& s, const pending_items& items, int first)
-{
-    char bytes[longest_letter];
-    int count = std::min(items.cur - first, longest_letter);
-    for (int i = 0; i < count; ++i)
-        bytes[i] = char(items[first + i].value);
-    letter_size letter = first_letter(s, {bytes, size_t(count)});
-    return add_letter(s, {bytes, size_t(letter.bytes)}, letter.columns) ? letter.bytes : 0;
-}
-
 bool add_pending_items(line_writer& s, const pending_items& items)
 {
-    s.within_character = true;
+    s.within_character = items[0].kind != pending_item::tab;
     int i = 0, added = 1;
-    for (; i < items.cur && added > 0; i += added)
-        added = items[i].kind == pending_item::prompt ? add_prompt_letter(s, items, i)
-                                                      : add_item(s, items[i]);
+    for (; i < items.cur && (added = add_item(s, items, i)) > 0; i += added)
+        ;
     s.within_character = false;
     s.pending->append(items.data + i, items.cur - i);
     return i == items.cur;

@@ -61,14 +61,14 @@ static void place_whitespace_glyphs(margin& m, int& outer_room, int& inner_room)
 // As many as do not fit into the inner area move to the outer one.
 static void place_inside_glyphs(margin& m, int& outer_room, int inner_room)
 {
-    if (total_width(m, margin_place::outer_whitespace) > 0)
-        inner_room = 0;
+    // Behind a glyph that found no room there, none is wanted in the inner area.
+    int wanted_room = total_width(m, margin_place::outer_whitespace) > 0 ? 0 : inner_room;
     int total = 0;
     for_each_of(m, glyph_layout::inside_margin,
                 [&](const margin_glyph& entry) { total += entry.width; });
     bool moving = m.overflows;
     for_each_of(m, glyph_layout::inside_margin, [&](margin_glyph& entry) {
-        moving = moving && total > inner_room && entry.width <= outer_room;
+        moving = moving && total > wanted_room && entry.width <= outer_room;
         if (moving) {
             entry.place = margin_place::outer_inside;
             outer_room -= entry.width;
@@ -76,7 +76,6 @@ static void place_inside_glyphs(margin& m, int& outer_room, int inner_room)
         } else if (entry.width <= inner_room) {
             entry.place = margin_place::inner_inside;
             inner_room -= entry.width;
-            total -= entry.width;
         }
     });
 }

@@ -104,7 +104,7 @@ static void add_prompt(window* w, int start, pending_items* items)
         return;
     const lisp_string& prompt = as_string(minibuffer_prompt);
     for (int i = 0; i < prompt.size; ++i)
-        items->append({pending_item::prompt, (unsigned char)prompt.data[i], nil});
+        items->append({pending_item::prompt_byte, (unsigned char)prompt.data[i], nil});
 }
 
 // The last line may have no room for all of its height.

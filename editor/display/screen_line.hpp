@@ -104,9 +104,15 @@ extern screen_lines motion_lines; // MOTION_LINES of every window
 
 // What a position still owes to the next line, because it did not fit.
 struct pending_item {
-    // A character of the prompt belongs to no position.
-    enum { character, prompt, blank, glyph } kind;
-    int32_t value; // the character, or the width
+    enum {
+        character,
+        string_byte, // of a display table
+        prompt_byte, // belongs to no position
+        tab,         // all of it
+        rest_of_tab,
+        glyph,
+    } kind;
+    int32_t value; // the character or byte, or the width
     Lisp_Object glyph_object;
 };
 using pending_items = Dynarr<pending_item>;

@@ -27,6 +27,7 @@ TEXTS = {
     "printable from a code on": (r'(setq ctl-arrow 200) (insert "\307\310")', ["\\307\xc8"], None),
     "tabs": (r'(setq tab-width 4) (insert "\ta\tbcd\te\t")', ["    a   bcd e"], (0, 16)),
     "a tab at the edge": (r'(insert (make-string 26 ?a) "\tx")', ["a" * 26 + "   \\", "   x"], (1, 4)),
+    "a tab right at the edge": (r'(insert (make-string 29 ?a) "\tx") (goto-char 30)', ["a" * 29 + "\\", "   x"], (1, 0)),
     "long lines": ('(insert (make-string 29 ?a) "\n" (make-string 30 ?b) "\nc")',
                    ["a" * 29, "b" * 29 + "\\", "b", "c"], (3, 1)),
     "a wide mark at the edge": (
@@ -45,6 +46,8 @@ TEXTS = {
     "lines hidden behind a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',
                                        ["a" * 27 + " .."], (0, 27)),
     "hidden behind returns": (r'(setq selective-display t) (insert "a\rb\nc\r\nd")', ["a ...", "c ...", "d"], None),
+    "hidden behind returns, by a number that means no indentation": (
+        r'(setq selective-display 0) (insert "a\rb\n  c")', ["a ...", "  c"], None),
     "hidden without a mark": (r'(setq selective-display t selective-display-ellipses nil) (insert "a\rb\nc")',
                               ["a", "c"], None),
     "invisible text": ('(setq buffer-invisibility-spec (quote (no (yes . t)))) (insert "abc\ndef\nghi")'
