@@ -136,9 +136,11 @@ void redraw_where_glyph_is_shown(Lisp_Object x)
     for_every_frame([=](frame* f) {
         bool shown = false;
         for_each_window(f, [&](window* w) { shown = shown || is_shown_in(w, x); });
-        if (shown)
-            mark_frame_changed(f,
-                               change_kind::frame); // its place is the same, what is there is not
+        if (shown) // its place may stay the same, what is there does not
+            mark_frame_changed(f, change_kind::frame);
+        else if (as<glyph>(x)->glyph_type ==
+                 glyph_kind::buffer) // or stands where it showed nothing
+            mark_frame_changed(f, change_kind::clip);
         redraw_toolbar_buttons_with_glyph(f, x);
     });
 }

@@ -286,13 +286,12 @@ static void prepare_caches(const window_refresh& r, bool shows_echo_area)
         reset_glyph_cache(w);
 }
 
-static void draw_modeline(window* w)
+static output bring_modeline_up_to_date(window_refresh& r)
 {
-    screen_lines* lines = window_lines_of_kind(w, DESIRED_LINES);
-    if (lines->cur == 0 || !(*lines)[0].is_modeline)
-        return;
-    build_modeline_line(w, &(*lines)[0], DESIRED_LINES);
-    output_line_range(w, 0, 0, false);
+    const screen_lines& lines = *window_lines_of_kind(r.w, DESIRED_LINES);
+    if (lines.cur == 0 || !lines[0].is_modeline)
+        return output::nothing;
+    return rebuild_modeline(r.w, DESIRED_LINES) ? output::modeline : regenerate_around_point(r);
 }
 
 static void record_what_is_drawn(const window_refresh& r)
@@ -380,11 +379,13 @@ static void refresh_leaf(window* w)
     place_marker(w->point_marks[DESIRED_LINES], box_int(r.point), w->shown_buffer, false);
     prepare_caches(r, shows_echo_area);
     output what = bring_up_to_date(r);
+    if (what == output::modeline)
+        what = bring_modeline_up_to_date(r);
     record_what_is_drawn(r);
     if (what == output::everything)
         draw_everything(r);
     else if (what == output::modeline)
-        draw_modeline(w);
+        output_line_range(w, 0, 0, false);
     make_seen_records_current(w);
     note_scrolling(w, last_buffer, last_start);
     mark_face_cache_clean(w);
@@ -588,6 +589,7 @@ void redisplay_pass()
 {
     if (async_device_change_count)
         apply_async_device_changes();
+    notice_moved_overlay_arrow();
     if (!redisplay_changes.dirty && redisplay_no_preempt_depth == 0 &&
         preempted_pass_count < preempted_pass_limit)
         return;

@@ -67,6 +67,8 @@ bool update_changed_lines(window* w, int start, int point);
 bool update_extent_changed_lines(window* w, int start, int point, int first, int last);
 bool point_in_window_lines(window* w, int point, line_kind kind);
 bool ensure_modeline_line(window* w, line_kind kind); // false: the window has none
+bool rebuild_modeline(window* w,
+                      line_kind kind); // false: it leaves the text other room than before
 int motion_modeline_height(window* w);
 
 // ---- Output (redisplay_output.cpp)

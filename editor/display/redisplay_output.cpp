@@ -9,6 +9,7 @@
 #include "text/text.hpp"
 
 #include <algorithm>
+#include <climits>
 
 static bool has_changes(const frame* f, uint32_t bits)
 {
@@ -73,6 +74,24 @@ static bool is_drawn_alike(const line_output& out, const screen_cell& shown,
     return same_rune(shown, wanted) &&
            (shown.cursor == wanted.cursor || is_terminal_frame(out.f)) &&
            !(out.changed_faces && out.changed_faces[wanted.face_index].changed());
+}
+
+namespace {
+struct pixel_span {
+    int start = 0, end = INT_MAX;
+};
+} // namespace
+
+// What was to be seen of the line's text: the overlay arrow and the glyphs of margins may lie over it.
+static pixel_span seen_text(const screen_line& line)
+{
+    pixel_span seen;
+    for (const screen_block& block : *line.block_list)
+        if (block.type >= block_kind::right_inner_margin && block.type != block_kind::arrow_overlay)
+            seen.end = std::min(seen.end, block.start_pixel);
+        else if (block.type != block_kind::text)
+            seen.start = std::max(seen.start, block.end_pixel);
+    return seen;
 }
 
 static const face_cache_element* faces_if_any_changed(const window* w)
@@ -150,13 +169,20 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
         to.type != block_kind::arrow_overlay || cursor_area_of(out.w, *out.shown) == out.cursor;
     if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted) &&
         same_cursor) {
+        pixel_span seen = to.type == block_kind::text ? seen_text(*out.shown) : pixel_span{};
+        auto stays = [&](int i) {
+            const screen_cell& cell = old_runes[i];
+            return is_drawn_alike(out, cell, runes[i]) &&
+                   std::max<int>(cell.x_pixel, start_pixel) >= seen.start &&
+                   std::min(cell.x_pixel + cell.pixel_width, end_pixel) <= seen.end;
+        };
         int common = std::min(old_runes.cur, end);
-        while (first < common && is_drawn_alike(out, old_runes[first], runes[first]))
+        while (first < common && stays(first))
             ++first;
         if (first >= end)
             return false;
         if (old_runes.cur == runes.cur)
-            while (end > first + 1 && is_drawn_alike(out, old_runes[end - 1], runes[end - 1]))
+            while (end > first + 1 && stays(end - 1))
                 --end;
     }
     out.draw(wanted_block, first, end, start_pixel);

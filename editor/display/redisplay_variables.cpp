@@ -2,6 +2,7 @@
 
 #include "display/redisplay_variables.hpp"
 
+#include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
@@ -9,6 +10,8 @@
 #include "display/redisplay.hpp"
 #include "display/start_up_steps.hpp"
 #include "lisp/bindings.hpp"
+#include "text/marker.hpp"
+#include "text/text.hpp"
 
 #include <cstdlib>
 #include <cstring>
@@ -31,6 +34,22 @@ static void cursor_place_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
 static void cursor_look_changed(Lisp_Object, Lisp_Object*, Lisp_Object, int)
 {
     mark_changed_everywhere(change_kind::faces);
+}
+
+// The marker of the overlay arrow is moved without a word. This one stays where the arrow was.
+static Lisp_Object last_arrow_position;
+
+void notice_moved_overlay_arrow()
+{
+    if (!is_marker(overlay_arrow_position))
+        return;
+    const marker *arrow = as<marker>(overlay_arrow_position),
+                 *last = as<marker>(last_arrow_position);
+    if (arrow->owner == last->owner &&
+        (!arrow->owner || marker_char_pos(arrow) == marker_char_pos(last)))
+        return;
+    place_marker(last_arrow_position, overlay_arrow_position, buffer_to_lisp(arrow->owner), false);
+    mark_changed_everywhere(change_kind::clip);
 }
 
 constinit forwarded_variable redisplay_variables[] = {
@@ -96,6 +115,8 @@ void register_variables_redisplay()
           &window_scroll_functions, &redisplay_end_trigger_functions})
         *variable = nil;
     define_forwarded_variables(redisplay_variables);
+    last_arrow_position = make_marker();
+    register_static_root(&last_arrow_position);
 }
 
 // ---- Specifiers

@@ -59,6 +59,14 @@ bool ensure_modeline_line(window* w, line_kind kind)
     return true;
 }
 
+bool rebuild_modeline(window* w, line_kind kind)
+{
+    screen_line& line = (*window_lines_of_kind(w, kind))[0];
+    int height = line.line_ascent + line.line_descent;
+    build_modeline_line(w, &line, kind);
+    return line.line_ascent + line.line_descent == height;
+}
+
 // For a text that begins above it, only its height counts, and that is as before unless its face
 // has changed.
 static bool reserve_modeline(window* w, screen_lines* lines, line_kind kind)
@@ -140,18 +148,12 @@ static void reset_empty_caches(window* w)
         reset_glyph_cache(w);
 }
 
-void regenerate_window_lines(window* w, int start, int point, line_kind kind)
+// Behind the modeline, as many as it leaves room for.
+static void generate_text_lines(window* w, screen_lines* lines, int start, line_kind kind)
 {
     static constinit line_rest rest{};
     const buffer* b = as<buffer>(w->shown_buffer);
-    screen_lines* lines = window_lines_of_kind(w, kind);
-    lines->clear();
-    reset_empty_caches(w);
-    put_marker(w->start_marks[kind], start, w);
-    put_marker(w->point_marks[kind], point, w);
     w->cursor_line_index[kind] = w->cursor_rune_index[kind] = -1;
-
-    bool has_modeline = reserve_modeline(w, lines, kind);
     int y = w->top_px + window_top_edge_reserve_height(w);
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     line_edges edges = compute_window_margin_bounds(w, false);
@@ -178,8 +180,23 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
     if (kind == DESIRED_LINES)
         w->max_line_chars = widest;
     w->end_pos[kind] = b->text->end_char - start;
-    if (has_modeline && kind != MOTION_LINES)
-        build_modeline_line(w, &(*lines)[0], kind); // now that the end is known
+}
+
+void regenerate_window_lines(window* w, int start, int point, line_kind kind)
+{
+    screen_lines* lines = window_lines_of_kind(w, kind);
+    lines->clear();
+    reset_empty_caches(w);
+    put_marker(w->start_marks[kind], start, w);
+    put_marker(w->point_marks[kind], point, w);
+
+    bool has_modeline = reserve_modeline(w, lines, kind);
+    generate_text_lines(w, lines, start, kind);
+    if (has_modeline && kind != MOTION_LINES && !rebuild_modeline(w, kind)) {
+        lines->cur = 1;
+        generate_text_lines(w, lines, start, kind);
+        rebuild_modeline(w, kind);
+    }
 }
 
 // ---- Small changes
@@ -213,7 +230,8 @@ static bool regenerate_line(window* w, screen_line* line, int index)
     static constinit line_rest rest{};
     if (line->carried_over || line->is_continued)
         return false;
-    bool had_cursor = line->cursor_rune >= 0;
+    // Where it has been moved since, only the current lines know.
+    bool had_cursor = w->cursor_line_index[CURRENT_LINES] == index;
     int ascent = line->line_ascent, descent = line->line_descent;
     rest.clear();
     generate_window_line(w, line, false, line->bufpos + line->offset, w->hscroll_cols, &rest,
@@ -266,6 +284,12 @@ static int growth_since_drawn(window* w)
     return as<buffer>(w->shown_buffer)->text->end_char - old_end;
 }
 
+static bool was_point_moved(window* w, int point)
+{
+    const marker* seen = as<marker>(w->seen_point_marks[CURRENT_LINES]);
+    return seen->owner != as<buffer>(w->shown_buffer) || marker_char_pos(seen) != point;
+}
+
 bool update_changed_lines(window* w, int start, int point)
 {
     const buffer* b = as<buffer>(w->shown_buffer);
@@ -295,6 +319,9 @@ bool update_changed_lines(window* w, int start, int point)
     if (!agree(current[index], line) || !regenerate_line(w, &line, index) ||
         !is_on_line(line, text.last) || line.end_bufpos != end)
         return false;
+    // Several commands may have run: one has changed this line, another has moved point elsewhere.
+    if (line.cursor_rune < 0 && was_point_moved(w, point))
+        return false;
     record_ticks(w, start, point);
     output_line_range(w, index, index, true);
     clear_line_start_cache(w);
@@ -303,12 +330,6 @@ bool update_changed_lines(window* w, int start, int point)
     if (extents.first < 0 || (is_on_line(line, extents.first) && is_on_line(line, extents.last)))
         return true;
     return update_extent_changed_lines(w, start, point, extents.first, extents.last);
-}
-
-static bool was_point_moved(window* w, int point)
-{
-    const marker* seen = as<marker>(w->seen_point_marks[CURRENT_LINES]);
-    return seen->owner != as<buffer>(w->shown_buffer) || marker_char_pos(seen) != point;
 }
 
 static bool has_cursor(window* w)

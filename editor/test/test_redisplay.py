@@ -39,6 +39,13 @@ TEXTS = {
     "scrolled sideways": ('(setq truncate-lines t) (insert "0123456789abcdef\n01234\n\n0\t|")'
                           "(set-window-hscroll (selected-window) 10) (goto-char 3)",
                           ["$abcdef", "$", "", "$"], (0, 0)),
+    "a control character at the edge of what is scrolled away": (
+        r'(setq truncate-lines t) (insert "abc\001defgh") (set-window-hscroll (selected-window) 5) (goto-char 2)',
+        ["$defgh"], (0, 0)),
+    "a line changed, and point moved below the window": (
+        r'(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0) (goto-char 3) (insert "x")'
+        "(goto-char (point-max))",
+        ["8", "9", "10", "11", "12"], (4, 2)),
     "below a line that has grown": (r'(insert "abc\ndef") (goto-char 2) (sit-for 0) (insert "x") (sit-for 0) (goto-char 7)',
                                     ["axbc", "def"], (1, 1)),
     "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
@@ -65,14 +72,39 @@ TEXTS = {
                           '(let ((e (make-extent 1 5))) (set-extent-begin-glyph e (make-glyph "+"))'
                           "(set-extent-property e 'begin-glyph-layout 'whitespace))",
                           ["*    +ab", "    c"], None),
+    "a glyph for which only the white space has room": (
+        """(insert " ab") (set-specifier left-margin-width 3 (current-buffer)) (set-specifier use-left-overflow t (current-buffer))
+          (mapcar '(lambda (row) (let ((e (make-extent 1 3)))
+                                   (set-extent-begin-glyph e (make-glyph (car row)))
+                                   (set-extent-property e 'begin-glyph-layout (cdr row))))
+                  '(("+++" . whitespace) ("*" . inside-margin)))""", ["+++*ab"], None),
+    "text typed before a glyph that stood over its last blank": (
+        """(insert "ab ") (let ((e (make-extent 1 3))) (set-extent-end-glyph e (make-glyph "<<<"))
+          (set-extent-property e 'end-glyph-layout 'whitespace)) (sit-for 0) (insert "x")""", ["ab x<<<"], (0, 4)),
+    "lines that are higher than their text": (
+        "(set-specifier minimum-line-descent 1 (current-buffer)) (set-specifier minimum-line-ascent 2 (current-buffer))"
+        r'(insert "one\ntwo")', ["", "one", "", "", "two"], (4, 3)),
     "the overlay arrow": ('(insert "one\ntwo") (setq overlay-arrow-string "=>"'
                           "overlay-arrow-position (copy-marker 5))", ["one", "=>o"], None),
+    "an overlay arrow that moves with its marker": (
+        r'(insert "one\ntwo") (setq overlay-arrow-string "\342\206\222" overlay-arrow-position (copy-marker 1)) (sit-for 0)'
+        "(set-marker overlay-arrow-position 5)", ["one", "→wo"], None),
     "the overlay arrow over a tab": (r'(insert "abcdefghijkl\n\tx") (sit-for 0) (setq overlay-arrow-string "=>"'
                                      'overlay-arrow-position (copy-marker 14))'
                                      "(set-window-start (selected-window) 14) (goto-char 14)", ["=>      x"], (0, 0)),
     "display tables": ('(insert "abc") (let ((table (make-vector 256 nil)))'
                        '(aset table ?a "[A]") (aset table ?c (vector ?x (make-glyph "yz")))'
                        "(set-specifier current-display-table table (current-buffer)))", ["[A]bxyz"], None),
+    "letters in display tables": (
+        r"""(insert "abc") (let ((table (make-vector 256 nil))) (aset table ?b "\303\251\346\227\245")
+          (set-specifier current-display-table table (current-buffer)))""", ["aé日c"], (0, 5)),
+    "letters in glyphs": (
+        r"""(setq truncate-lines t) (set-glyph-image truncation-glyph "\342\206\222" (current-buffer)) (set-frame-width nil 30)
+          (insert "ab" (make-string 40 ?c)) (set-extent-begin-glyph (make-extent 2 3) (make-glyph "\346\227\245\303"))""",
+        ["a日?b" + "c" * 24 + "→"], None),
+    "a glyph that has shown nothing": (
+        """(insert "abc") (let ((glyph (make-glyph))) (set-extent-begin-glyph (make-extent 2 3) glyph) (sit-for 0)
+          (set-glyph-image glyph ">>"))""", ["a>>bc"], None),
     "a glyph that becomes another": (
         r"""(insert "abc") (let ((glyph (make-glyph "<<"))) (set-extent-begin-glyph (make-extent 2 3) glyph) (sit-for 0)
           (set-glyph-image glyph ">>"))""", ["a>>bc"], None),
@@ -231,6 +263,10 @@ CHANGES = r"""
         (setq overlay-arrow-string (nth (chance 3) '("=>" "===>" nil))
               overlay-arrow-position (copy-marker (save-excursion (goto-char (place)) (beginning-of-line) (point))))
         (if extent (set-extent-begin-glyph extent (make-glyph (make-string (1+ (chance 60)) ?G))))
+        (if extent (set-extent-end-glyph extent (make-glyph (make-string (chance 9) ?E))))
+        (if extent (set-extent-property extent 'end-glyph-layout (nth (chance 2) '(text whitespace))))
+        (if overlay-arrow-position (set-marker overlay-arrow-position (point-at-bol)))
+        (set-specifier minimum-line-descent (/ (chance 5) 4) (current-buffer))
         (setq selective-display (nth (chance 4) '(nil nil t 3)))
         (set-specifier left-margin-width (* 3 (chance 2)) (current-buffer))
         (set-face-reverse-p (nth (chance 2) '(bold modeline)) (= (chance 2) 0)
@@ -247,6 +283,7 @@ CHANGES = r"""
 (let ((i 0))
   (while (< i 800)
     (eval (nth (chance (length changes)) changes))
+    (while (= (chance 3) 0) (eval (nth (chance (length changes)) changes)))
     (keep-text-in-windows (next-window))
     (sit-for 0)
     (ding t)

@@ -162,6 +162,11 @@ class Drawing(OnPlainFrame):
                 """(setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker (point-at-bol)))""",
                 "(beginning-of-line)", '(insert "a")', '(insert "b")', "(goto-char 2)", "(forward-char 1)",
                 "(delete-char 2)", "(progn (end-of-line) (backward-char 3))", "(scroll-left 2)", "(scroll-right 2)",
+                "(progn (goto-char (point-max)) (sit-for 0) (goto-char 3) (delete-region 2 3))",
+                """(progn (make-face 'large) (set-face-font 'large "-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*")
+                          (setq modeline-format (list "small" (modeline-part-in-face 'large "large")))
+                          (redraw-modeline))""",
+                '(progn (setq modeline-format "small") (redraw-modeline))',
                 """(set-glyph-image continuation-glyph "<=>")""", "(set-specifier left-toolbar '([:style 3D]))",
                 "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)",
                 """(progn (set-face-background 'default "yellow" (get-buffer-create "other"))
