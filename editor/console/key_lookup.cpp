@@ -58,15 +58,13 @@ static void add_extent_keymap(const extent* e, map_collector& maps)
 }
 
 // The innermost extent's first.
-static void add_extent_keymaps_at(Lisp_Object object, int position, Lisp_Object under_pointer,
-                                  map_collector& maps)
+static void add_extent_keymaps_at(Lisp_Object object, int position, map_collector& maps,
+                                  Lisp_Object but_for = nil)
 {
-    if (is<extent>(under_pointer))
-        add_extent_keymap(as<extent>(under_pointer), maps);
     std::vector<Lisp_Object> found;
     map_extents(object, position, position, 0, [&](extent* e) {
         Lisp_Object map = extent_root_plist_get(e, symbols.keymap);
-        if (to_lisp(e) != under_pointer && map != nil)
+        if (to_lisp(e) != but_for && map != nil)
             found.push_back(map);
         return false;
     });
@@ -100,12 +98,23 @@ static void add_buffer_keymaps(Lisp_Object object, map_collector& maps)
 static void add_modeline_keymaps(buffer* b, Lisp_Object event, map_collector& maps)
 {
     Lisp_Object position = event_modeline_position(event);
-    if (position != nil && is_string(b->generated_modeline_string) &&
-        unbox_int(position) < as_string(b->generated_modeline_string).size)
-        add_extent_keymaps_at(b->generated_modeline_string, unbox_int(position), nil, maps);
+    int index = position == nil ? -1 : unbox_int(position) - 1; // 0 is beside the text
+    if (index >= 0 && is_string(b->generated_modeline_string) &&
+        index < as_string(b->generated_modeline_string).size)
+        add_extent_keymaps_at(b->generated_modeline_string, index, maps);
     Lisp_Object map = symbol_value_seen_from_buffer(symbols.modeline_map, to_lisp(b));
     if (map != unbound_marker && map != nil)
         maps.add(coerce_to_keymap(map, true, true));
+}
+
+// A glyph of an extent is at no position, but its extent has a keymap all the same.
+static void add_text_keymaps(Lisp_Object buffer, Lisp_Object event, map_collector& maps)
+{
+    Lisp_Object under_pointer = event_glyph_extent(event), position = event_point(event);
+    if (is<extent>(under_pointer))
+        add_extent_keymap(as<extent>(under_pointer), maps);
+    if (position != nil)
+        add_extent_keymaps_at(buffer, unbox_int(position), maps, under_pointer);
 }
 
 static void add_button_keymaps(Lisp_Object event, map_collector& maps)
@@ -121,11 +130,10 @@ static void add_button_keymaps(Lisp_Object event, map_collector& maps)
     Lisp_Object shown = as<window>(over)->shown_buffer;
     if (!is<buffer>(shown))
         return;
-    if (event_over_modeline_p(event) != nil) {
+    if (event_over_modeline_p(event) != nil)
         add_modeline_keymaps(as<buffer>(shown), event, maps);
-    } else if (Lisp_Object position = event_point(event); position != nil) {
-        add_extent_keymaps_at(shown, unbox_int(position), event_glyph_extent(event), maps);
-    }
+    else
+        add_text_keymaps(shown, event, maps);
     if (shown != mouse_grabbed_buffer)
         add_buffer_keymaps(shown, maps);
 }
@@ -168,7 +176,7 @@ static int relevant_keymaps(Lisp_Object event_or_keys, int maximum, Lisp_Object*
     }
     if (last != nil)
         add_extent_keymaps_at(to_lisp(current_buffer_record), current_buffer_record->point_char,
-                              nil, maps);
+                              maps);
     add_buffer_keymaps(to_lisp(current_buffer_record), maps);
     return maps.finish();
 }

@@ -200,13 +200,19 @@ static void locate_in_margin(lookup& l, const screen_line& line)
     take_place_in_object(l, line, cell);
 }
 
+// Glyphs of extents stand at no position.
+static int position_of(const screen_line& line, const screen_cell& cell)
+{
+    return cell.text_pos > 0 ? cell.text_pos + line.offset : 0;
+}
+
 // Behind a glyph comes the position of the next character.
 static int position_behind_glyphs(const screen_line& line, const Dynarr<screen_cell>& runes,
                                   int rune)
 {
     for (int i = rune + 1; i < runes.cur; ++i)
         if (runes[i].kind != rune_kind::glyph)
-            return runes[i].text_pos + line.offset;
+            return position_of(line, runes[i]);
     return line.end_bufpos + line.offset;
 }
 
@@ -237,7 +243,7 @@ static void locate_in_text(lookup& l, const screen_line& line, int row)
         take_glyph(found, cell);
         return;
     }
-    found.position = found.closest_position = cell.text_pos + line.offset;
+    found.position = found.closest_position = position_of(line, cell);
     bool glyphs_follow = false;
     if (cell.kind == rune_kind::glyph) {
         found.closest_position = position_behind_glyphs(line, runes, rune);
@@ -258,10 +264,12 @@ static void set_closest_position(lookup& l, const screen_line& line)
     const Dynarr<screen_cell>& runes = text_runes(line);
     if (runes.cur == 0)
         return;
-    if (l.x < line.edges.left_white)
-        l.found.closest_position = runes[0].text_pos + line.offset;
-    else if (l.x >= line.edges.right_white)
-        l.found.closest_position = runes[runes.cur - 1].text_pos + line.offset;
+    if (l.x < line.edges.left_white) {
+        int first = position_of(line, runes[0]);
+        l.found.closest_position = first ? first : line.bufpos + line.offset;
+    } else if (l.x >= line.edges.right_white) {
+        l.found.closest_position = position_of(line, runes[runes.cur - 1]);
+    }
 }
 
 // ---- A window

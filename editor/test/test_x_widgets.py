@@ -322,6 +322,40 @@ class Mouse(Widgets):
         self.screen.drag(1, (100, line + 39), (100, 10))
         self.wait_for("(list (window-height) (window-height (next-window)))", "(4 22)")
 
+    def test_keymaps_of_extents(self):
+        self.start()
+        self.eval(r"""(progn
+          (setq map (make-sparse-keymap))
+          (define-key map 'button1 '(lambda (e) (interactive "e") (note (list (event-point e) (event-modeline-position e)))))
+          (defun button (extent) (set-extent-property extent 'keymap map) extent)
+          (insert "one\ntwo\nthree\n")
+          (set-extent-begin-glyph (button (make-extent 5 8)) (make-glyph "<>"))
+          (set-specifier left-margin-width 2 (current-buffer))
+          (let ((e (button (make-extent 9 14))))
+            (set-extent-begin-glyph e (make-glyph "*"))
+            (set-extent-property e 'begin-glyph-layout 'outside-margin))
+          (setq modeline-format (list "ab" (cons (button (make-extent nil nil)) "cd") "ef"))
+          (goto-char 1))""")
+        text, glyph, margin = self.place(1, 4), self.place(1, 2), self.place(2, 0)
+        for growth in 0, 1:
+            self.settle()
+            for place, notes in (text, f"({5 + growth} nil)"), (glyph, "(nil nil)"), (margin, "(nil nil)"):
+                self.screen.point(*place)
+                self.screen.click(1)
+                self.expect(notes)
+            self.eval('(progn (goto-char 1) (insert "x"))')
+        # What is left of the text is closest to its beginning.
+        self.settle()
+        self.eval("""(define-key global-map 'button1 '(lambda (e) (interactive "e") (note (event-closest-point e))))""")
+        self.screen.point(*self.place(1, 0))
+        self.screen.click(1)
+        self.expect("7")
+        line = TEXT_TOP + int(self.eval("(window-pixel-height)")) - 8
+        for column in 1, 2, 3, 4:
+            self.screen.point(self.place(0, column)[0], line)
+            self.screen.click(1)
+        self.expect("(nil 3)", "(nil 4)")
+
     def test_wheel(self):
         self.start()
         self.eval(r'(progn (insert (make-string 100 ?\n)) (goto-char 1))')
