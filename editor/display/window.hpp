@@ -60,6 +60,7 @@ struct window : lcrecord_head {
             redraw : 1, scrolled : 1;
     } flags;
     int32_t drawn_height, drawn_width; // what it was when it was last drawn
+    float exact_height, exact_width;   // its share of a combination (window_size.cpp)
     static record_type_pair type;
 
     bool live() const { return !flags.dead; }

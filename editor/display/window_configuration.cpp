@@ -17,6 +17,7 @@
 #include "text/text.hpp"
 
 #include <algorithm>
+#include <array>
 #include <tuple>
 
 // The indices are those of other entries, which come first, or -1.
@@ -330,6 +331,16 @@ static bool keep_new_minibuffer(frame* f)
     return true;
 }
 
+// What all windows take, in pixels. With another font, other scrollbars or borders it is not the same for
+// as many characters.
+static std::array<int, 4> place_of_windows(const frame* f)
+{
+    const window* root = as<window>(f->root_win);
+    bool has_more = f->has_minibuffer && !f->minibuffer_only();
+    int minibuffer_height = has_more ? as<window>(f->minibuf_win)->height_px : 0;
+    return {root->left_px, root->top_px, root->width_px, root->height_px + minibuffer_height};
+}
+
 static void select_saved_window(const window_configuration* c, frame* f, Lisp_Object next_current)
 {
     // It is gone when it was too small for the frame's present size.
@@ -396,6 +407,7 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     push_unwind_handler(release_window_configuration, old);
     mark_window_subtree_for_config(f->root_win);
     int rows = f->rows, cols = f->cols;
+    auto place = place_of_windows(f);
     if (rows != c->frame_rows || cols != c->frame_cols)
         request_frame_size(f, c->frame_rows, c->frame_cols, false);
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
@@ -404,7 +416,8 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     f->shadow_dirty = true;
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;
-    if (keep_new_minibuffer(f) || rows != f->rows || cols != f->cols)
+    if (keep_new_minibuffer(f) || rows != f->rows || cols != f->cols ||
+        place != place_of_windows(f))
         request_frame_size(f, rows, cols, false);
     select_saved_window(c, f, next_current);
     return unwind_to_depth(depth);

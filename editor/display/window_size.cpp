@@ -6,18 +6,22 @@
 #include "display/start_up_steps.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 // Heights and widths follow the same rules.
 struct extent_in_window {
     int32_t window::*size;
     int32_t window::*edge;
+    float window::*exact;
     Lisp_Object window::*children; // that divide it
     Lisp_Object window::*others;   // that have all of it
 };
 constexpr extent_in_window height_of_window{&window::height_px, &window::top_px,
-                                            &window::first_vchild, &window::first_hchild};
+                                            &window::exact_height, &window::first_vchild,
+                                            &window::first_hchild};
 constexpr extent_in_window width_of_window{&window::width_px, &window::left_px,
-                                           &window::first_hchild, &window::first_vchild};
+                                           &window::exact_width, &window::first_hchild,
+                                           &window::first_vchild};
 
 static const extent_in_window& side_of(bool is_height)
 {
@@ -43,28 +47,38 @@ static int minimum_size(window* w, bool is_height)
     return characters * character_size(w, is_height);
 }
 
+// What is cut off for whole characters must not add up while the frame's edge is dragged. So a window's
+// exact share is kept, and counts as long as its size differs from that by less than a character.
+static double exact_size(const window* w, const extent_in_window& side, int unit)
+{
+    int size = w->*side.size;
+    float exact = w->*side.exact;
+    return std::abs(exact - float(size)) < float(unit) ? exact : size;
+}
+
 // Each child keeps its share of the size, in whole characters but for the last one.
 static void share_out(window* w, const extent_in_window& side, int old_size, int unit,
                       bool is_height)
 {
-    int64_t sum = 0, size = w->*side.size;
-    int edge = w->*side.edge, position = edge;
+    int size = w->*side.size, edge = w->*side.edge;
     Lisp_Object first = w->*side.children;
     if (first == nil || (old_size == size && as<window>(first)->*side.edge == edge))
         return;
-    for (Lisp_Object x = w->*side.children; x != nil; x = as<window>(x)->next_sibling) {
+    double whole = 0, sum = 0;
+    for (Lisp_Object x = first; x != nil; x = as<window>(x)->next_sibling)
+        whole += exact_size(as<window>(x), side, unit);
+    int start = 0;
+    for (Lisp_Object x = first; x != nil; x = as<window>(x)->next_sibling) {
         window* child = as<window>(x);
-        child->*side.edge = position;
-        sum += child->*side.size;
-        int64_t end = sum;
-        if (child->next_sibling == nil) {
-            end = size;
-        } else if (old_size != size) {
-            end = (old_size + 2 * size * sum) / (2 * int64_t(old_size));
-            end -= end % unit;
-        }
-        set_window_pixel_size(x, edge + int(end) - position, true, is_height);
-        position = edge + int(end);
+        child->*side.edge = edge + start;
+        double share = exact_size(child, side, unit) * size / std::max(whole, 1.0);
+        sum += share;
+        int end = size;
+        if (child->next_sibling != nil)
+            end = old_size == size ? start + child->*side.size : int(sum + 0.5) / unit * unit;
+        set_window_pixel_size(x, end - start, true, is_height);
+        child->*side.exact = float(share);
+        start = end;
     }
 }
 

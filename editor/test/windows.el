@@ -121,6 +121,17 @@
          (split-window (next-window) 20)
          (list (frame-tree) (progn (set-frame-height nil 31) (frame-tree)))))
 
+(check "a frame that shrinks and grows line by line leaves the windows their shares"
+       '((vertical 14 13) (vertical 20 20))
+       (on-frame 40
+         (split-window)
+         (mapcar '(lambda (height)
+                    (while (/= (frame-property nil 'height) height)
+                      (set-frame-height nil (funcall (if (< (frame-property nil 'height) height) '1+ '1-)
+                                                     (frame-property nil 'height))))
+                    (frame-tree))
+                 '(28 41))))
+
 (check "windows that get too small are deleted"
        '(vertical 11 9)
        (on-frame 40
