@@ -24,6 +24,7 @@
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/printer.hpp"
+#include "lisp/suspension.hpp"
 
 #include <csignal>
 
@@ -415,6 +416,13 @@ static Lisp_Object restore_inhibit_quit(Lisp_Object saved)
     return inhibit_quit = saved;
 }
 
+// Whether there is one on which a warning can be read.
+static bool user_has_frame()
+{
+    Lisp_Object frame = selected_frame();
+    return frame != nil && !is_stream_frame(as<::frame>(frame));
+}
+
 void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil)
 {
     int depth = binding_depth();
@@ -422,7 +430,12 @@ void run_device_init_function(Lisp_Object function, Lisp_Object argument_or_nil)
     push_unwind_handler(restore_inhibit_quit, inhibit_quit);
     gc_forbidden = 1;
     inhibit_quit = t;
-    if (argument_or_nil == nil)
+    if (user_has_frame())
+        call_suppressing_errors(nil, shared.frame, errb_mode::warn, [=] {
+            return argument_or_nil == nil ? call_lisp(function)
+                                          : call_lisp(function, argument_or_nil);
+        });
+    else if (argument_or_nil == nil)
         call_lisp(symbols.call_with_condition_handler, symbols.really_early_error_handler,
                   function);
     else
@@ -513,7 +526,7 @@ Lisp_Object make_device(Lisp_Object type, Lisp_Object connection, Lisp_Object pr
         ops->device_open_finish_op(d, props);
     if (c->selected_device == nil)
         c->selected_device = device;
-    d->tag_matches = device_tag_matches(d);
+    compute_device_tag_matches(d);
     return unwind_to_depth(depth, device);
 }
 

@@ -66,7 +66,7 @@ void set_frame_minibuffer_property(frame* f, Lisp_Object value)
 {
     bool own_minibuffer = f->has_minibuffer || f->minibuffer_only();
     if (is_window(value)) {
-        if (!as<window>(value)->is_minibuffer())
+        if (!resolve_window_or_selected(value)->is_minibuffer())
             signal_error_with_object("Surrogate minibuffer windows must be minibuffer windows",
                                      value);
         if (own_minibuffer)

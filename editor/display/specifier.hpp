@@ -173,7 +173,7 @@ void recompute_cached_specifier_everywhere(Lisp_Object specifier);
 
 // ---- Tags (specifier_tags.cpp)
 
-Lisp_Object device_tag_matches(device* d); // for a new device; runs the tags' predicates
+void compute_device_tag_matches(device* d); // of a new one; runs the tags' predicates
 bool device_matches_tag_set(Lisp_Object device, Lisp_Object tag_set);
 bool tag_set_valid_p(Lisp_Object tag_set);
 Lisp_Object canonical_tag_set(Lisp_Object tag_set);

@@ -123,16 +123,15 @@ static Lisp_Object tag_holds_on(device* d, Lisp_Object predicate)
     return box_bool(predicate == nil || call_lisp(predicate, to_lisp(d)) != nil);
 }
 
-Lisp_Object device_tag_matches(device* d)
+// Every tag has an entry before the first predicate runs: that may signal an error.
+void compute_device_tag_matches(device* d)
 {
-    Lisp_Object matches = copy_alist(user_tags), rest = matches;
-    gc_protect guard(matches, rest);
-    for (; is_cons(rest); rest = cdr_of(rest)) {
-        Lisp_Object predicate = cdr_of(car_of(rest));
+    Lisp_Object tags = user_tags, match = d->tag_matches = copy_alist(tags);
+    gc_protect guard(tags, match);
+    for (Lisp_Object rest = match; is_cons(rest); rest = cdr_of(rest))
         cdr_of(car_of(rest)) = t;
-        cdr_of(car_of(rest)) = tag_holds_on(d, predicate);
-    }
-    return matches;
+    for (; is_cons(match); match = cdr_of(match), tags = cdr_of(tags))
+        cdr_of(car_of(match)) = tag_holds_on(d, cdr_of(car_of(tags)));
 }
 
 // (device-matches-specifier-tag-set-p DEVICE TAG-SET)

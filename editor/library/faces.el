@@ -307,14 +307,22 @@ them, it would win over what is set globally later."
         (around (cond ((framep locale) (frame-device locale)) ((devicep locale) 'global))))
     (if (and value around (equal value (x-get-resource name class type around nil t))) nil value)))
 
+(defun resource-name (symbol)
+  "Return the name of SYMBOL as one part of a resource's name, with dashes for what would divide it."
+  (if (equal (symbol-name symbol) "")
+      "-"
+    (mapconcat '(lambda (character) (if (memq character '(?. ?*)) "-" (char-to-string character)))
+               (symbol-name symbol) "")))
+
 (defun init-face-from-resources (face &optional locale)
   "Set the properties of FACE that the window system's resources tell for LOCALE."
   (when (fboundp 'x-get-resource)
-    (dolist (resource face-resources)
-      (let ((value (resource-of-locale (format "%s.%s" face (nth 1 resource)) (concat "Face." (nth 2 resource))
-                                       (nth 3 resource) locale)))
-        (if value
-            (set-face-property face (car resource) (if (consp value) (car value) value) locale 'x))))))
+    (let ((name (resource-name face)))
+      (dolist (resource face-resources)
+        (let ((value (resource-of-locale (concat name "." (nth 1 resource)) (concat "Face." (nth 2 resource))
+                                         (nth 3 resource) locale)))
+          (if value
+              (set-face-property face (car resource) (if (consp value) (car value) value) locale 'x)))))))
 
 (defun init-global-faces ()
   "Set up the faces for the first device of a window system."

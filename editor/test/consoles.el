@@ -86,3 +86,15 @@
          (register-tty-color "blue" "4" "5")
          (list (tty-color-list) (find-tty-color "red") (find-tty-color "green")
                (condition-case e (register-tty-color 'red "0" "1") (error e)))))
+
+(check "a new device has all tags though the predicate of one fails"
+       '((error "Not here") t)
+       (let ((fails nil) device)
+         (define-specifier-tag 'plain)
+         (define-specifier-tag 'picky '(lambda (device) (if fails (signal 'error '("Not here")))))
+         (setq fails t)
+         (unwind-protect
+             (list (condition-case e (make-device 'stream other-terminal) (error e))
+                   (progn (setq device (find-device other-terminal))
+                          (device-matches-specifier-tag-set-p device '(plain))))
+           (delete-device device))))

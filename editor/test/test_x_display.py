@@ -109,6 +109,8 @@ class Frames(OnDisplay):
         self.start(LC_ALL="C.UTF-8")
         self.eval('(switch-to-buffer "\xdcber")')
         self.screen.wait_for(lambda: self.screen.title(self.window()) == "quill: \xdcber", "title in UTF-8")
+        self.eval("""(progn (setq frame-title-format '("t:" (-8 "%-") "x")) (redraw-modeline))""")
+        self.screen.wait_for(lambda: self.screen.title(self.window()) == "t:x", "title without dashes")
 
     def test_the_window_manager_chooses_the_size(self):
         self.start("-fn", "6x13")
@@ -180,10 +182,34 @@ class Frames(OnDisplay):
         self.screen.ask_to_close(self.window("other"))
         self.wait_for("(list (frame-live-p other) (length (device-frame-list)))", "(nil 1)")
 
+    def test_names_of_several_parts(self):
+        self.start("-xrm", "*my-face.attributeBackground: red")
+        self.eval('(mapcar (quote make-face) (list (intern "") (quote my.face)))')
+        for name in "*shell*<2>", "*", "":
+            self.check(f"""(frame-name (setq other (make-frame '(name "{name}"))))""", f'"{name}"')
+        self.check("(face-background-name 'my.face other)", '"red"')
+
+    def test_a_frame_comes_up_though_its_faces_cannot(self):
+        self.start()
+        self.eval("""(fset 'init-frame-faces '(lambda (frame) (error "No faces")))""")
+        self.check("(frame-live-p (make-frame))", "t")
+        self.wait_for("""(save-excursion (set-buffer (get-buffer-create "*Warnings*")) (goto-char 1)
+                                         (null (search-forward "No faces" nil t)))""", "nil")
+
     def test_a_frame_without_a_minibuffer_uses_another(self):
         self.start()
         self.eval("(setq old (selected-frame) other (make-frame '(minibuffer nil)))")
         self.check("(eq (minibuffer-window other) (minibuffer-window old))", "t")
+        self.eval("(setq gone (minibuffer-window (setq third (make-frame))))")
+        self.eval("(delete-frame third)")
+        self.assertIn("window-live-p", self.eval("(set-frame-properties other (list 'minibuffer gone))"))
+
+    def test_a_snapshot_fits_the_frame_after_its_font_has_changed(self):
+        self.start("-geometry", "60x20")
+        self.eval("""(progn (split-window) (setq saved (current-window-configuration))
+                            (set-face-font 'default "-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*")
+                            (sit-for 0) (set-window-configuration saved))""")
+        self.check("(= (+ (nth 3 (window-pixel-edges (minibuffer-window))) 8) (frame-pixel-height))", "t")
 
     def test_a_deletion_is_carried_through(self):
         self.start()

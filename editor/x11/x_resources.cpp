@@ -122,10 +122,15 @@ static const device* device_of_locale(Lisp_Object locale, Lisp_Object device)
     return is_open(device) ? as<::device>(device) : nullptr;
 }
 
+// The locale's name is one part of the path, whatever characters it has.
 static void add_locale(x_resource_path* path, const char* kind, const char* locale_class,
                        Lisp_Object name)
 {
-    path->names += std::string(".") + kind + "." + (is_string(name) ? as_string(name).data : "");
+    std::string part = is_string(name) && as_string(name).size > 0 ? as_string(name).data : "-";
+    for (char& c : part)
+        if (c == '.' || c == '*')
+            c = '-';
+    path->names += std::string(".") + kind + "." + part;
     path->classes += std::string(".QuillLocaleType.") + locale_class;
 }
 
