@@ -202,7 +202,9 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     ::window* w = as<::window>(window);
     int old_point = point_of(w);
     w->flags.force_start = true;
-    if (!position_visible_in_window(w, old_point))
+    // A line that is higher than the window is never visible as a whole.
+    if (!position_visible_in_window(w, old_point) &&
+        line_start_cache_seek(w, old_point, 0) != start_position(w))
         start_at_point(w, old_point);
 
     if (count == shared.dash) {

@@ -51,10 +51,11 @@ If it is one of `built-in-face-specifiers', the other arguments choose the speci
 
 (defun read-face-value (what &optional check)
   "Read a face, and a string for its property WHAT.
-CHECK is called with the string and signals an error for one that the display does not know."
+CHECK makes it from the string. For one that the display lacks it signals an error or returns nil."
   (let* ((face (read-face-name (format "Set %s of face: " what)))
          (value (read-string (format "Set %s of face %s to: " what face))))
-    (if check (funcall check value))
+    (if (and check (null (funcall check value)))
+        (error "This display has no %s %s" what value))
     (list face value)))
 
 (defun read-face-switch (what)
@@ -74,11 +75,23 @@ CHECK is called with the string and signals an error for one that the display do
   "Return the name of the foreground colour of FACE in DOMAIN. See `face-property-instance'."
   (color-instance-name (face-foreground-instance face domain default no-fallback)))
 
+(defun display-meant-p (tag-set)
+  "Say whether a window system's display is in use and TAG-SET, a tag or a list of them, applies to it."
+  (and (eq (console-type) 'x)
+       (device-matches-specifier-tag-set-p (selected-device) (if (listp tag-set) tag-set (list tag-set)))))
+
 (defun warn-of-unknown-value (value make tag-set)
   "Warn when the display in use, if TAG-SET means it, has no font or colour VALUE. MAKE makes one.
 Faces themselves say nothing and do without."
-  (if (and (stringp value) (eq (console-type) 'x) (device-matches-specifier-tag-set-p (selected-device) tag-set))
+  (if (and (stringp value) (display-meant-p tag-set))
       (funcall make value nil 'warn)))
+
+(defun warn-of-unusable-image (image tag-set)
+  "Warn when the display in use, if TAG-SET means it, cannot show IMAGE, as when its file is missing.
+Faces and glyphs themselves say nothing and do without."
+  (if (and (or (stringp image) (and (vectorp image) (not (eq (aref image 0) 'inherit))))
+           (display-meant-p tag-set))
+      (make-image-instance image nil nil 'warn)))
 
 (defun set-face-foreground (face color &optional locale tag-set how-to-add)
   "Make COLOR the foreground colour of FACE. See `set-face-property'."
@@ -128,7 +141,8 @@ Faces themselves say nothing and do without."
 
 (defun set-face-background-pixmap (face pixmap &optional locale tag-set how-to-add)
   "Make PIXMAP the picture behind text in FACE. See `set-face-property'."
-  (interactive (read-face-value "background pixmap"))
+  (interactive (read-face-value "background pixmap" 'make-image-instance))
+  (warn-of-unusable-image pixmap tag-set)
   (set-face-property face 'background-pixmap pixmap locale tag-set how-to-add))
 
 (defun face-display-table (face &optional locale tag-set exact-p)

@@ -59,6 +59,7 @@ class Session(SessionTest):
         self.type(b"\x1bxno-such\r", "[No match]")
         self.type(b"\x07", "Quit")
         self.type(b"typed", "typed")  # the quit character has ended the read, not only the note
+        self.type(b"\x1bxset-face-foreground\ryellow\rorangered\r", "This display has no foreground colour orangered")
 
     def test_other_windows_while_a_question_waits(self):
         self.start(self.write("text", "the text\n"), rows=20)

@@ -248,6 +248,17 @@ static char *a[] = {
             rows = self.screen.pixels(self.window(), 0, 0, 1, 2 * self.height)
             self.assertEqual([y for y, row in enumerate(rows) if row == [BLACK]], list(range(top, top + 4)))
 
+    def test_a_picture_higher_than_the_window_is_scrolled_past(self):
+        self.check(r"""(let (starts)
+          (insert (make-string 99 ?\n))
+          (set-extent-begin-glyph (make-extent 5 6) (make-glyph (vector 'xbm :data (list 8 400 (make-string 400 ?x)))))
+          (goto-char 1)
+          (while (< (length starts) 6)
+            (sit-for 0)
+            (setq starts (cons (window-start) starts))
+            (scroll-up nil))
+          (equal starts (sort (copy-sequence starts) '>)))""", "t")
+
     def test_faces_of_mail_headers(self):
         header = rb"""X-Face:  NN>4=V?NP6{xR*]=mQ;)Np3#?+q@{.'ie0p$tK8?30q1e0\Cyd]DE0z=7D^^sNRUiDJ8y3J
 """
@@ -325,12 +336,14 @@ class ColorsAndFonts(OnDisplay):
 
     def test_faces_warn_of_what_the_display_lacks(self):
         self.start()
-        self.eval("""(progn (set-face-font 'bold "no font") (set-face-background 'bold "no colour" nil '(tty))
+        self.eval("""(progn (set-face-font 'bold "no font") (set-face-background 'bold "no colour" nil 'tty)
+                            (set-face-background-pixmap 'bold "/no.xpm") (make-glyph "/no.xbm")
                             (set-face-background 'bold "no hue") (set-face-background 'bold "red"))""")
         self.wait_for("""(save-excursion
                            (set-buffer (get-buffer-create "*Warnings*"))
                            (mapcar (lambda (name) (goto-char 1) (not (null (search-forward name nil t))))
-                                   '("no font" "no hue" "no colour" "red")))""", "(t t nil nil)")
+                                   '("no font" "no hue" "no colour" "red" "/no.xpm" "/no.xbm")))""",
+                      "(t t nil nil t t)")
 
 
 if __name__ == "__main__":
