@@ -170,7 +170,7 @@ class Terminal:
         def is_settled():
             holds = condition(self.screen)
             return not self.read(0.02 if holds else 0.1) and holds
-        wait_until(is_settled, lambda: f"{what} on this screen:\n{self.screen.text()}", pause=0)
+        return wait_until(is_settled, lambda: f"{what} on this screen:\n{self.screen.text()}", pause=0)
 
     def expect(self, *texts):
         """Wait until the screen shows all TEXTS."""
