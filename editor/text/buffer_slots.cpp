@@ -30,8 +30,9 @@ static constinit struct {
 
 // ---- Modes
 
-// A positive mode is a slot's bit in a buffer's local_flags: the buffer follows the default until
-// the variable is set there, and again after kill-all-local-variables.
+// The buffer follows the default until the variable is set there, and again after
+// kill-all-local-variables; buffer_local_slot_modes has the slot's bit in local_flags for it.
+constexpr int follows_default = 1;
 constexpr int own = 0; // each buffer has its own value, whatever its major mode
 constexpr int of_major_mode =
     -1;                         // each buffer has its own value, reset by kill-all-local-variables
@@ -55,26 +56,26 @@ constexpr slot_mode slot_modes[] = {
     {&buffer_slots::local_variables, internal},
     {&buffer_slots::major_mode, of_major_mode},
     {&buffer_slots::mode_name, of_major_mode},
-    {&buffer_slots::modeline_format, 0x1},
+    {&buffer_slots::modeline_format, follows_default},
     {&buffer_slots::local_keymap, by_function},
-    {&buffer_slots::abbrev_table, 0x1000},
+    {&buffer_slots::abbrev_table, follows_default},
     {&buffer_slots::syntax_table, by_function},
-    {&buffer_slots::case_fold_search, 0x8},
-    {&buffer_slots::tab_width, 0x80},
-    {&buffer_slots::fill_column, 0x400},
-    {&buffer_slots::left_margin, 0x800},
-    {&buffer_slots::auto_fill_function, 0x10},
-    {&buffer_slots::file_type, 0x4000},
+    {&buffer_slots::case_fold_search, follows_default},
+    {&buffer_slots::tab_width, follows_default},
+    {&buffer_slots::fill_column, follows_default},
+    {&buffer_slots::left_margin, follows_default},
+    {&buffer_slots::auto_fill_function, follows_default},
+    {&buffer_slots::file_type, follows_default},
     {&buffer_slots::case_down_table, by_function},
     {&buffer_slots::case_up_table, by_function},
     {&buffer_slots::case_canonical_table, by_function},
     {&buffer_slots::case_equivalence_table, by_function},
-    {&buffer_slots::truncate_lines, 0x100},
-    {&buffer_slots::ctl_arrow, 0x200},
-    {&buffer_slots::selective_display, 0x20},
-    {&buffer_slots::selective_display_ellipses, 0x40},
-    {&buffer_slots::overwrite_mode, 0x4},
-    {&buffer_slots::abbrev_mode, 0x2},
+    {&buffer_slots::truncate_lines, follows_default},
+    {&buffer_slots::ctl_arrow, follows_default},
+    {&buffer_slots::selective_display, follows_default},
+    {&buffer_slots::selective_display_ellipses, follows_default},
+    {&buffer_slots::overwrite_mode, follows_default},
+    {&buffer_slots::abbrev_mode, follows_default},
     {&buffer_slots::undo_list, own},
     {&buffer_slots::dedicated_frame, internal},
     {&buffer_slots::file_format, of_major_mode},
@@ -89,8 +90,12 @@ static_assert(std::size(slot_modes) == buffer_slot_count);
 
 constinit buffer buffer_local_slot_modes = [] {
     buffer modes{};
-    for (const slot_mode& row : slot_modes)
-        modes.*row.slot = box_int(row.mode);
+    int bit = 1;
+    for (const slot_mode& row : slot_modes) {
+        modes.*row.slot = box_int(row.mode == follows_default ? bit : row.mode);
+        if (row.mode == follows_default)
+            bit *= 2;
+    }
     return modes;
 }();
 
