@@ -1,11 +1,11 @@
-"""What native code calls by name in the Lisp library must be there."""
+"""What native code calls by name in the Lisp library must be there, and so must all that is documented."""
 
 import glob
 import os
 import re
 import unittest
 
-from collection import run
+from collection import BIN, run
 
 SOURCES = os.path.join(os.path.dirname(os.path.abspath(__file__)), "..")
 CALL = re.compile(r"\b(?:call_lisp\w*|follow_function_indirection|fboundp)\((?:\w+, *)?symbols\.(\w+)")
@@ -15,6 +15,11 @@ OPTIONAL = {"ad-activate"}
 
 
 class NativeCalls(unittest.TestCase):
+    def check_all(self, names, condition="(fboundp name)"):
+        form = f"(mapcar '(lambda (name) (if {condition} nil (princ name) (terpri))) '({' '.join(sorted(names))}))"
+        result = run("tessel", "-batch", "-l", "byte-compile-file", "-eval", form)
+        self.assertEqual((result.stdout, result.returncode), (b"", 0), result.stderr)
+
     def test_all_functions_exist(self):
         names = set()
         for path in glob.glob(os.path.join(SOURCES, "*", "*.cpp")):
@@ -23,9 +28,16 @@ class NativeCalls(unittest.TestCase):
             symbols = dict(SYMBOL.findall(text))
             names |= {symbols[name] for name in CALL.findall(text) if name in symbols}
         self.assertGreater(len(names), 60, "the sources call functions otherwise now")
-        form = "(mapcar '(lambda (name) (if (fboundp name) nil (princ name) (terpri))) '(%s))"
-        result = run("tessel", "-batch", "-eval", form % " ".join(sorted(names - OPTIONAL)))
-        self.assertEqual((result.stdout, result.returncode), (b"", 0), result.stderr)
+        self.check_all(names - OPTIONAL)
+
+    def test_all_that_is_documented_exists(self):
+        # The primitives and variables of a file that start_up_tables.hpp leaves out are missing without a word.
+        with open(os.path.join(BIN, "..", "share", "tessel", "DOC"), encoding="latin-1") as file:
+            text = file.read()
+        functions, variables = (re.findall(f"\x1f{letter}(.*)", text) for letter in "FV")
+        self.assertTrue("car" in functions and "features" in variables)
+        self.check_all(functions)
+        self.check_all(variables, "(or (boundp name) (built-in-variable-type name))")  # some begin without a value
 
 
 if __name__ == "__main__":
