@@ -1,4 +1,4 @@
-;;; hooks.el --- functions that are called at given moments, and with given keys
+;;; hooks.el --- functions that are called at given moments
 
 (defun add-hook (hook function &optional append local)
   "Add FUNCTION to the functions of HOOK, a symbol, unless it is there already.
@@ -35,9 +35,3 @@ that hold everywhere still run."
 (defun hook-without (value function)
   "Return the functions of the hook's VALUE without FUNCTION."
   (delete function (copy-sequence (hook-functions value))))
-
-(defun define-keys (keymap bindings)
-  "Define in KEYMAP each of BINDINGS, (KEYS COMMAND) for one pair after the other."
-  (while bindings
-    (define-key keymap (car bindings) (cadr bindings))
-    (setq bindings (cddr bindings))))

@@ -11,6 +11,7 @@
     (define-key global-map (vector character) 'self-insert-command)
     (setq character (1+ character))))
 
+(define-key global-map "\C-c" (make-sparse-keymap)) ; what users bind themselves goes behind it
 (define-keys global-map
   '("\C-@" set-mark-command       "\C-a" beginning-of-line        "\C-b" backward-letter
     "\C-d" delete-letter          "\C-e" end-of-line              "\C-f" forward-letter
@@ -50,8 +51,6 @@
     backspace delete-backward-letter (control ?/) undo
     deletechar delete-letter))
 
-(define-key global-map "\C-c" (make-sparse-keymap)) ; what users bind themselves goes behind it
-
 (defvar other-keys-map (make-sparse-keymap 'other-keys-map)
   "More keys that work everywhere, for commands that `global-map' has on characters.
 Menus and help texts name those: a keymap's parents serve when it has nothing itself.")
@@ -71,28 +70,6 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
   (while (<= digit ?9)
     (define-key global-map (vector (list 'meta digit)) 'digit-argument)
     (setq digit (1+ digit))))
-
-(defun global-set-key (keys command)
-  "Let KEYS run COMMAND wherever a buffer's own keymap does not say otherwise."
-  (interactive "kSet key: \nCSet key %s to command: ")
-  (define-key global-map keys command))
-
-(defun local-set-key (keys command)
-  "Let KEYS run COMMAND in all buffers of this major mode."
-  (interactive "kSet key here: \nCSet key %s to command: ")
-  (or (current-local-map) (use-local-map (make-sparse-keymap)))
-  (define-key (current-local-map) keys command))
-
-(defun global-unset-key (keys)
-  "Let KEYS do nothing wherever a buffer's own keymap does not say otherwise."
-  (interactive "kUnset key: ")
-  (dolist (map (list global-map other-keys-map))
-    (if (lookup-key map keys) (define-key map keys nil))))
-
-(defun local-unset-key (keys)
-  "Let KEYS do in all buffers of this major mode what they do elsewhere."
-  (interactive "kUnset key here: ")
-  (if (current-local-map) (define-key (current-local-map) keys nil)))
 
 ;; ---- Keys that stand for others
 

@@ -14,6 +14,7 @@
           "letters"
           "backquote"
           "hooks"
+          "keymaps"
           "syntax"
           "readers"
           "files"
