@@ -9,9 +9,10 @@ import unittest
 from collection import PATIENCE, FolderTest, program
 from screen import Terminal
 
-# A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room.
+# A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room. What it sends
+# for one key begins what others send for another.
 POOR = r"""poor|a poor terminal, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
- smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI,"""
+ smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI, kf42=\E[[,"""
 
 
 class Terminals(FolderTest):
@@ -92,7 +93,7 @@ class Terminals(FolderTest):
         self.start(lisp=r"""(global-set-key [(meta f5)] '(lambda () (interactive) (insert "M-f5")))""")
         for keys, text in [("one\rtwo\x1b[A|", "one|"), ("\x1b[1;5H<", "<one|"), ("\x1b[1;6F>", "two>"),
                            ("\x1b[1;7D\x1b[3;7~", "\ntwo\n"), ("\x1bOp\x1bOy\x1bOk\x1bOM.", "two09+\n."),
-                           ("\x1b[15;3~", ".M-f5")]:
+                           ("\x1b[15;3~", ".M-f5"), ("\x1b\x1b[D|", ".M-|f5")]:
             self.sent_for(keys.encode(), text)
 
     def test_a_poor_terminal(self):

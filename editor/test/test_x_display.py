@@ -359,7 +359,18 @@ class Input(OnDisplay):
 
     def test_the_mouse(self):
         self.start("-geometry", "80x24+0+0")
-        self.eval("(progn (setq current-menubar nil) (sit-for 0))")
+        self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
+                  " (set-mouse-pixel-position (selected-window) 1 1))")
+        # A click that a macro repeats is no second one, which would select the word.
+        self.screen.key("x", "Control_L")
+        self.screen.type("(")
+        self.screen.click(1)
+        self.screen.type("Z")
+        self.screen.key("x", "Control_L")
+        self.screen.type(")")
+        self.screen.key("x", "Control_L")
+        self.screen.type("e")
+        self.wait_for("(buffer-string)", '"ZZword"')
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (note (list (event-button event) (event-x-pixel event) (event-y-pixel event)))))""")
         self.screen.point(123, 45)

@@ -115,6 +115,15 @@
            (kill-buffer "macro"))))
 (check "in large buffers, too, places are where they are said to be" 22500000 (part-of 3 4 30000000))
 
+(check "keys that the mode has are not told as global ones" '(t nil)
+       (save-excursion
+         (set-buffer (get-buffer-create "bound"))
+         (lisp-interaction-mode)
+         (describe-bindings)
+         (set-buffer "*Help*")
+         (mapcar (lambda (command) (goto-char 1) (search-forward command nil t) (> (point) 1))
+                 '("lisp-indent-line" "indent-for-tab-command"))))
+
 (check "help texts name keys that are characters, and all others work as well" '("M-w M-d M-<" kill-ring-save nil)
        (list (substitute-command-keys "\\[kill-ring-save] \\[kill-word] \\[beginning-of-buffer]")
              (key-binding [(control insert)])
