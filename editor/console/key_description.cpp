@@ -397,7 +397,7 @@ struct where_is_search {
 static Lisp_Object where_is(Lisp_Object definition, std::vector<Lisp_Object> maps, bool first_only)
 {
     where_is_search search{definition, maps, 0, first_only};
-    gc_protect guard(search.found);
+    gc_protect guard(search.found, search.definition);
     gc_protect_array maps_guard(maps.data(), int(maps.size()));
     for (; search.map_index < maps.size(); ++search.map_index) {
         Lisp_Object before = search.found;
@@ -469,9 +469,9 @@ static bool is_mouse_key(Lisp_Object keysym)
 
 struct binding_table {
     bool partial, mice_only;
-    std::vector<Lisp_Object> shadows;
-    std::vector<Lisp_Object>
-        visited{}; // maps of this traversal: a child hides its parents' bindings
+    Lisp_Object shadows;       // a list of maps
+    Lisp_Object visited = nil; // maps of this traversal: a child hides its parents' bindings
+    Lisp_Object found = nil;   // what the rows show, as looking for shadows may load keymaps
     std::vector<described_binding> rows{};
 
     bool is_hidden(const key_data& key, Lisp_Object definition) const
@@ -481,11 +481,11 @@ struct binding_table {
         if (partial && is_symbol(definition) &&
             get(definition, symbols.suppress_keymap, nil) != nil)
             return true;
-        for (Lisp_Object map : shadows)
-            if (lookup_one_with_parents(map, key) != nil)
+        for (Lisp_Object rest = shadows; is_cons(rest); rest = cdr_of(rest))
+            if (lookup_one_with_parents(car_of(rest), key) != nil)
                 return true;
-        for (Lisp_Object map : visited)
-            if (keymap_lookup_one(map, key, false) != nil)
+        for (Lisp_Object rest = visited; is_cons(rest); rest = cdr_of(rest))
+            if (keymap_lookup_one(car_of(rest), key, false) != nil)
                 return true;
         return false;
     }
@@ -493,10 +493,12 @@ struct binding_table {
     void add_map(Lisp_Object map)
     {
         for_each_key(map, 0, true, [&](const key_data& key, Lisp_Object definition) {
-            if (!is_hidden(key, definition))
-                rows.push_back({key, definition});
+            if (is_hidden(key, definition))
+                return;
+            found = cons(definition, found);
+            rows.push_back({key, definition});
         });
-        visited.push_back(map);
+        visited = cons(map, visited);
     }
 };
 
@@ -588,19 +590,20 @@ static void insert_rows(std::vector<described_binding>& rows, const std::string&
     }
 }
 
-static std::vector<Lisp_Object> shadows_behind(Lisp_Object shadow, Lisp_Object prefix)
+static Lisp_Object shadows_behind(Lisp_Object shadow, Lisp_Object prefix)
 {
     std::vector<key_data> keys;
     for (int i = 0; i < as_vector(prefix).size; ++i)
         keys.push_back(parse_key_spec(as_vector(prefix).contents[i]));
-    std::vector<Lisp_Object> maps;
+    Lisp_Object maps = nil;
+    gc_protect guard(shadow, maps);
     for (; is_cons(shadow); shadow = cdr_of(shadow)) {
         Lisp_Object map = coerce_to_keymap(car_of(shadow), true, true);
         if (!keys.empty())
             map = coerce_to_keymap(lookup_keys_in_keymap(map, keys.data(), int(keys.size()), true),
                                    false, true);
         if (map != nil)
-            maps.push_back(map);
+            maps = cons(map, maps);
     }
     return maps;
 }
@@ -613,6 +616,7 @@ void insert_keymap_tree_description(Lisp_Object map, bool partial, Lisp_Object s
     for (; is_cons(maps); maps = cdr_of(maps)) {
         Lisp_Object keys = car_of(car_of(maps));
         binding_table table{partial, mice_only, shadows_behind(shadow, keys)};
+        gc_protect table_guard(table.shadows, table.visited, table.found);
         for_keymap_and_parents(cdr_of(car_of(maps)), [&](keymap* m) {
             table.add_map(to_lisp(m));
             return nil;
