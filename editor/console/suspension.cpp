@@ -64,7 +64,7 @@ static void show_frames(const console* c, bool visible)
 // (suspend-console &optional CONSOLE)
 // Give the terminal CONSOLE back to the program that controls it.
 // Its frames are no longer shown, and its `controlling-process' is stopped.
-// See `resume-console'.
+// See `resume-console'. When nobody could call that, do what `suspend-quill' does.
 static Lisp_Object suspend_console(Lisp_Object console)
 {
     ::console* c = resolve_console_arg(console);

@@ -63,6 +63,7 @@
          (minibuffer-history-variable (or history 'minibuffer-history))
          (minibuffer-history-position 0)
          (minibuffer-typed-line "")
+         (outer-question (car minibuffer-innermost))
          (minibuffer-innermost (cons buffer command-loop-level))
          ;; Those of the command that reads.
          (current-prefix-arg current-prefix-arg)
@@ -92,7 +93,10 @@
             (set-buffer buffer)
             (setq buffer-read-only nil) ; C-x C-q works here, too
             (erase-buffer)))
-      (minibuffer-leave-window window outer-buffer outer-window configuration))
+      (minibuffer-leave-window window outer-buffer outer-window configuration)
+      ;; The frame of an earlier question may have been closed meanwhile.
+      (if (and outer-question (buffer-live-p outer-question) (active-minibuffer-window))
+          (set-window-buffer (active-minibuffer-window) outer-question)))
     (minibuffer-remember line minibuffer-history-variable)
     line))
 

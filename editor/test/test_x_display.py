@@ -290,28 +290,40 @@ class Input(OnDisplay):
             self.expect("(quit)")
             self.screen.key("Caps_Lock")
 
-    def test_a_question_is_not_answered_in_the_minibuffer_of_an_older_one(self):
-        self.start("-geometry", "60x10+0+0")
-        self.eval("(setq first (selected-frame) other (make-frame '(width 60 height 10 left 0 top 500)))")
+    def go_to(self, frame):
+        self.screen.focus(self.window(frame))
+        self.wait_for(f"(eq (selected-frame) {frame})", "t")
+
+    def ask_in_two_frames(self):
         for frame, number in ("first", 1), ("other", 2):
-            self.screen.focus(self.window(frame))
-            self.wait_for(f"(eq (selected-frame) {frame})", "t")
+            self.go_to(frame)
             self.screen.key("colon", "Alt_L")
             self.screen.type(f"(note {number})")
             self.wait_for("(minibuffer-depth)", str(number))
-        self.screen.focus(self.window("first"))
-        self.wait_for("(eq (selected-frame) first)", "t")
+
+    def test_questions_in_two_frames(self):
+        self.start("-geometry", "60x10+0+0")
+        self.eval("(setq first (selected-frame) other (make-frame '(width 60 height 10 left 0 top 500)))")
+        self.ask_in_two_frames()
+        self.go_to("first")
         self.screen.type("\r")
         self.expect('(error "Another question was asked since; answer that first")')
-        self.screen.focus(self.window("other"))
-        self.wait_for("(eq (selected-frame) other)", "t")
+        self.go_to("other")
         self.screen.type("\r")
         self.expect("2")
         self.wait_for("(minibuffer-depth)", "1")
-        self.eval("(delete-frame other)")
-        self.screen.focus(self.window("first"))
-        self.wait_for("(eq (selected-frame) first)", "t")
+        self.go_to("first")
         self.screen.type("\r")
+        self.expect("1")
+        # The older one outlives its frame.
+        self.wait_for("(minibuffer-depth)", "0")
+        self.ask_in_two_frames()
+        self.eval("(delete-frame first)")
+        self.screen.type("\r")
+        self.expect("2")
+        self.wait_for("(minibuffer-depth)", "1")
+        self.screen.key("x", "Control_L")
+        self.screen.type("o\r")
         self.expect("1")
 
     def test_no_command_goes_on_in_another_frame(self):
