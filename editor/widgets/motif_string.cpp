@@ -9,6 +9,20 @@
 
 #include <string>
 
+// Motif keeps what it has drawn such letters with, and takes it for that of a later window with the same
+// number, on another display. It exports these, but forgets to call the second one.
+extern "C" {
+XftDraw* _XmXftDrawCreate(Display* display, Window window);
+void _XmXftDrawDestroy(Display* display, Window window, XftDraw* draw);
+}
+
+static void forget_drawing(Widget widget, XtPointer, XtPointer)
+{
+    Display* display = XtDisplay(widget);
+    if (Window window = XtWindow(widget))
+        _XmXftDrawDestroy(display, window, _XmXftDrawCreate(display, window));
+}
+
 static XmRenderTable fonts_of(Widget widget)
 {
     XmRenderTable fonts = nullptr;
@@ -33,6 +47,7 @@ static std::string name_of_font(Widget widget, XftFont* font)
     fonts = XmRenderTableAddRenditions(XmRenderTableCopy(fonts, nullptr, 0), &rendition, 1,
                                        XmMERGE_REPLACE);
     XtVaSetValues(widget, XmNrenderTable, fonts, nullptr);
+    XtAddCallback(widget, XmNdestroyCallback, forget_drawing, nullptr);
     XmRenderTableFree(fonts);
     XmRenditionFree(rendition);
     return name;
