@@ -10,6 +10,7 @@
 #include "macro_directives.hpp"
 #include "object_file.hpp"
 #include "options.hpp"
+#include "output_files.hpp"
 #include "sections.hpp"
 #include "stabs.hpp"
 

@@ -8,13 +8,12 @@
 #include "listing.hpp"
 #include "object_file.hpp"
 #include "options.hpp"
+#include "output_files.hpp"
 #include "sections.hpp"
 #include "statements.hpp"
 
-#include <filesystem>
 #include <libiberty/libiberty.h>
 #include <macro.hpp>
-#include <output_check.hpp>
 #include <string>
 #include <unistd.h>
 #include <utility>
@@ -49,36 +48,6 @@ static int macro_expr(const char* message, int index, sb& text, int& value)
         koda_bad("%s", message);
     value = result.X_add_number;
     return int(std::exchange(input_line_pointer, saved) - text.ptr);
-}
-
-// Whether the file of the object's name is none of this run: when it fails, an older one goes, too.
-static bool output_is_stale;
-
-static void remove_stale_output()
-{
-    if (output_is_stale)
-        remove_output(out_file_name);
-}
-
-void spare_sources(const std::vector<std::string>& files)
-{
-    for (const char* output : {out_file_name, listing_file_name})
-        if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty()) {
-            output_is_stale = false;
-            koda_fatal("the output `%s' would overwrite the source %s", output, input.c_str());
-        }
-}
-
-static void check_outputs(const std::vector<std::string>& files)
-{
-    spare_sources(files.empty() ? std::vector<std::string>{""} : files); // "" is the standard input
-    std::error_code problem;
-    auto place = [&](const char* name) {
-        return std::filesystem::weakly_canonical(std::filesystem::absolute(name, problem), problem);
-    };
-    if (listing_file_name && place(listing_file_name) == place(out_file_name) &&
-        !std::filesystem::is_other(out_file_name, problem)) // such as /dev/null
-        koda_fatal("the listing would overwrite the object `%s'", out_file_name);
 }
 
 static void make_sections()
@@ -132,9 +101,7 @@ int main(int argc, char** argv)
         xatexit(dump_statistics);
     macro_init(false, flag_mri, macro_expr);
 
-    xatexit(remove_stale_output);
-    output_file_create(out_file_name);
-    output_is_stale = true;
+    output_file_create();
     // The first of several definitions of a symbol counts.
     for (const defsym& entry : defsym_list)
         if (!symbol_find(entry.name.c_str()))
@@ -148,8 +115,7 @@ int main(int argc, char** argv)
         write_object_file();
     bool listed = listing_print(listing_file_name);
     if (complete)
-        output_file_close(out_file_name);
-    output_is_stale = !complete || (!flag_always_generate_output && had_errors());
+        output_file_close();
     input_scrub_end();
     xexit(had_errors() || !listed ? 1 : 0);
 }

@@ -11,58 +11,12 @@
 #include "sections.hpp"
 
 #include <algorithm>
-#include <output_check.hpp>
 #include <string>
-#include <sys/mman.h>
-#include <target_names.hpp>
-#include <unistd.h>
 #include <utility>
 #include <vector>
 
-bfd* stdoutput;
-
 static broken_word* broken_words; // the last one first
 static int new_broken_words;      // since the last label
-
-// The object stays in memory until it is complete: the source may still include a file of its name.
-static int object_bytes;
-
-[[noreturn]] static void cannot(const char* what, const char* name)
-{
-    koda_perror(what, name);
-    xexit(1);
-}
-
-void output_file_create(const char* name)
-{
-    if (strcmp(name, "-") == 0)
-        koda_fatal("Can't open a bfd on stdout %s ", name);
-    object_bytes = memfd_create("object", MFD_CLOEXEC);
-    // The library refuses names of folders, and does not say why.
-    stdoutput = bfd_fdopenw("the object", library_target, dup(object_bytes));
-    if (!stdoutput)
-        cannot("FATAL: Can't create %s", name);
-    bfd_set_format(stdoutput, bfd_object);
-    bfd_set_arch_mach(stdoutput, bfd_arch_i386, 0);
-}
-
-void output_file_close(const char* name)
-{
-    if (!bfd_close(std::exchange(stdoutput, nullptr)))
-        cannot("FATAL: Can't close %s\n", name);
-    bfd_set_error(bfd_error_system_call);
-    remove_output(name); // other names of an old file keep it
-    FILE* file = fopen(name, "w");
-    if (!file)
-        cannot("FATAL: Can't create %s", name);
-    char block[1 << 16];
-    off_t done = 0;
-    for (ssize_t size; (size = pread(object_bytes, block, sizeof block, done)) > 0; done += size)
-        if (fwrite(block, 1, size_t(size), file) != size_t(size))
-            cannot("FATAL: Can't write %s", name);
-    if (fclose(file) != 0)
-        cannot("FATAL: Can't write %s", name);
-}
 
 void write_print_statistics()
 {

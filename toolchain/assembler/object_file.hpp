@@ -25,8 +25,6 @@ struct broken_word {
 void queue_broken_word(char* bytes, const expressionS& difference);
 void reserve_broken_words(); // at a label: room for the jumps of the words before it
 
-void output_file_create(const char* name);
-void output_file_close(const char* name);
 void write_object_file();
 void write_print_statistics();
 

@@ -43,7 +43,4 @@ constexpr int max_include_nest = 100;
 // Returns the source files; "" is the standard input.
 std::vector<std::string> parse_args(int argc, char** argv);
 
-// Ends the run if it is about to write one of these files.
-void spare_sources(const std::vector<std::string>& files);
-
 void print_version_id(); // once in a run

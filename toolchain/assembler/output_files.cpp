@@ -1,0 +1,88 @@
+// The object stays in memory until it is complete: the source may still include a file of its name.
+// What a failed run leaves under that name is no object, not even an older one.
+#include "output_files.hpp"
+
+#include "messages.hpp"
+#include "object_library.hpp"
+#include "options.hpp"
+
+#include <cstring>
+#include <filesystem>
+#include <libiberty/libiberty.h>
+#include <output_check.hpp>
+#include <sys/mman.h>
+#include <target_names.hpp>
+#include <unistd.h>
+#include <utility>
+
+bfd* stdoutput;
+
+static int object_bytes;
+static bool output_is_stale; // the file of the object's name is none of this run
+
+static void remove_stale_output()
+{
+    if (output_is_stale)
+        remove_output(out_file_name);
+}
+
+void spare_sources(const std::vector<std::string>& files)
+{
+    for (const char* output : {out_file_name, listing_file_name})
+        if (std::string input = output ? overwritten_input(output, files) : ""; !input.empty()) {
+            output_is_stale = false;
+            koda_fatal("the output `%s' would overwrite the source %s", output, input.c_str());
+        }
+}
+
+void check_outputs(const std::vector<std::string>& sources)
+{
+    spare_sources(sources.empty() ? std::vector<std::string>{""} : sources); // the standard input
+    std::error_code problem;
+    auto place = [&](const char* name) {
+        return std::filesystem::weakly_canonical(std::filesystem::absolute(name, problem), problem);
+    };
+    if (listing_file_name && place(listing_file_name) == place(out_file_name) &&
+        !std::filesystem::is_other(out_file_name, problem)) // such as /dev/null
+        koda_fatal("the listing would overwrite the object `%s'", out_file_name);
+}
+
+[[noreturn]] static void cannot(const char* what)
+{
+    koda_perror(what, out_file_name);
+    xexit(1);
+}
+
+void output_file_create()
+{
+    if (strcmp(out_file_name, "-") == 0)
+        koda_fatal("Can't open a bfd on stdout %s ", out_file_name);
+    object_bytes = memfd_create("object", MFD_CLOEXEC);
+    // The library refuses names of folders, and does not say why.
+    stdoutput = bfd_fdopenw("the object", library_target, dup(object_bytes));
+    if (!stdoutput)
+        cannot("FATAL: Can't create %s");
+    bfd_set_format(stdoutput, bfd_object);
+    bfd_set_arch_mach(stdoutput, bfd_arch_i386, 0);
+    output_is_stale = true;
+    xatexit(remove_stale_output);
+}
+
+void output_file_close()
+{
+    if (!bfd_close(std::exchange(stdoutput, nullptr)))
+        cannot("FATAL: Can't close %s\n");
+    bfd_set_error(bfd_error_system_call);
+    remove_output(out_file_name); // other names of an old file keep it
+    FILE* file = fopen(out_file_name, "w");
+    if (!file)
+        cannot("FATAL: Can't create %s");
+    char block[1 << 16];
+    off_t done = 0;
+    for (ssize_t size; (size = pread(object_bytes, block, sizeof block, done)) > 0; done += size)
+        if (fwrite(block, 1, size_t(size), file) != size_t(size))
+            cannot("FATAL: Can't write %s");
+    if (fclose(file) != 0)
+        cannot("FATAL: Can't write %s");
+    output_is_stale = had_errors() && !flag_always_generate_output;
+}
