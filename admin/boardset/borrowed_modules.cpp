@@ -35,7 +35,7 @@ static void build(const word_list& modules)
 }
 
 borrowed_modules::borrowed_modules(const std::string& driver, const std::string& file)
-    : is_ready(ensure(driver, file) && ensure("dlpi", nd_folder("dlpi/DUMMY.bcfg"))) // it has none
+    : is_ready(ensure(driver, file) && ensure("dlpi", nd_folder("dlpi/")))
 {
     if (is_ready && !installed.empty())
         build(installed);

@@ -81,7 +81,7 @@ static bool copy_files(const word_list& names, const fs::path& package, const fs
 bool copy_package(const std::string& file, const std::string& target)
 {
     const fs::path source = file;
-    return copyfile(source, target / source.filename()) &&
+    return (!source.has_filename() || copyfile(source, target / source.filename())) &&
            copy_files(package_files, source.parent_path(), target);
 }
 

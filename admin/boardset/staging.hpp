@@ -19,7 +19,7 @@ public:
 };
 
 // Copies a board-configuration file and those files of the package around it that are there; empty files
-// are left out.
+// are left out. A package without such a file is named by its folder, with a slash at the end.
 bool copy_package(const std::string& file, const std::string& target);
 
 // The first entry of a System file: 0, 1 when there is none, -1 when the file cannot be opened.
