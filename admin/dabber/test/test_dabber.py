@@ -190,7 +190,8 @@ class Dabber(FolderTest):
                 (image[:table + 100], "COFF error: symtab size"),
                 (image[:-1], "COFF error: strtab size"),
                 (coff(string_offset=24), "COFF error: symbol string index"),
-                (image[:12] + bytes(4) + image[16:], "Symbol table not found")]:
+                (image[:12] + bytes(4) + image[16:], "Symbol table not found"),
+                (build(["-nostdlib", "-static", "-s"]), "Symbol table not found")]:
             self.assert_symbol_error(damaged, "data", f"file: {message}")
 
     def test_file_errors(self):

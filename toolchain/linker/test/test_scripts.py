@@ -285,6 +285,13 @@ class Scripts(Project):
                    "SECT .text,$8048100\nORDER .text .data\nALIAS .text,code\nPUBLIC five=5\nNAME x\nSTART _start\nEND")
         self.link("-c", "x.mri")
         self.assertEqual(self.execute("x"), (24 + 16, ""))
+        # Alignments are powers of two: that of the section, and that of each file's part.
+        self.compile(a=".globl _start\n_start: movl $two - 0x8048800, %ebx" + EXIT + ".data\n.long 1",
+                     b=".globl two\n.data\ntwo: .long 2")
+        self.write("x.mri", "LOAD a.o\nLOAD b.o\nSECT .text,$8048000\nORDER .text .data\nALIGN .data,$7ff\n"
+                   "ALIGNMOD .data=33\nNAME x\nSTART _start")
+        self.link("-c", "x.mri")
+        self.assertEqual(self.execute("x"), (64, ""))
         for command, message in [("FORMAT ELF", "unknown format type ELF"), ("LOADS a", "unrecognised keyword in MRI style "
                                  "script 'LOADS'"), ("LOAD ,", "x.mri:1: parse error in MRI style script")]:
             self.write("x.mri", command)
