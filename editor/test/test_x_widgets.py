@@ -224,6 +224,49 @@ class Bars(Widgets):
         wait_for_top("(= line 199)")
         self.screen.drag(1, (x, bottom - 15), (x, 100), (x, 0))
         wait_for_top("(= line 0)")
+        # Delete calls the second drag off.
+        self.screen.drag(1, (x, 40), (x, 70), (x, 120))
+        wait_for_top("(> line 15)")
+        start = self.eval("(window-start)")
+        self.screen.point(x, 120)
+        self.screen.press(1)
+        self.screen.point(x, 200)
+        wait_for_top("(> line 80)")
+        self.screen.key("Delete")
+        self.wait_for("(progn (sit-for 0) (window-start))", start)
+
+    def test_a_frame_goes_while_its_thumb_is_held(self):
+        self.start()
+        x = int(self.eval("(frame-pixel-width)")) - 10
+
+        def scrollbar():
+            self.settle()
+            self.wait_until_idle()
+            return self.screen.pixels(self.screen.top_level(self.window("first")), x, 30, 1, 300)
+
+        self.eval("""(progn (insert "a buffer with few lines, but more letters than the other shows")
+                            (setq first (selected-frame) other (make-frame '(left 600 width 40))))""")
+        self.wait_for("(frame-visible-p other)", "t")
+        thumb = scrollbar()
+        self.eval(r"""(progn (switch-to-buffer "long") (insert (make-string 200 ?\n)) (goto-char 1)
+                             (set-window-buffer (frame-selected-window other) "long") (sit-for 0))""")
+        self.screen.point(600 + int(self.eval("(frame-pixel-width other)")) - 10, 60)
+        self.screen.press(1)
+        self.screen.point(700, 200)
+        self.wait_for("(progn (sit-for 0) (> (window-start (frame-selected-window other)) 1))", "t")
+        self.eval("""(progn (delete-frame other) (list-fonts "-"))""")  # the server has done it, too
+        self.screen.focus(self.window("first"))
+        self.screen.key("a")
+        self.wait_for("(char-before (point))", "97")
+        self.eval('(switch-to-buffer "*scratch*")')
+        self.assertEqual(scrollbar(), thumb)
+
+    def test_shadows_of_a_pattern(self):
+        file = self.write("a.xbm", "#define a_width 2\n#define a_height 2\nstatic char a_bits[] = {\n0x01, 0x02};\n")
+        widgets = "menubar*top", "menubar*bottom", "XzwScrollBar*top", "XzwScrollBar*bottom", "topToolBar", "bottomToolBar"
+        self.start(*(word for name in widgets for word in ("-xrm", f"*{name}ShadowPixmap: {file}")))
+        frame = self.screen.pixels(self.screen.top_level(self.window()), 10, 1, 100, 1)
+        self.assertEqual(len(set(frame[0])), 2)
 
     def test_toolbar(self):
         self.start()

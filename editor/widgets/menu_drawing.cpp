@@ -54,22 +54,23 @@ void make_menu_gcs(Widget w)
                      ? scaled_pixel(w, background, 0.85, part.foreground)
                      : part.foreground;
 
-    auto make = [&](menu_gc which, Pixel pixel, Pixel behind, Pixmap stipple, int fill_style) {
-        XGCValues values{};
-        values.foreground = pixel;
-        values.background = behind;
-        values.stipple = stipple;
-        values.fill_style = fill_style;
-        values.graphics_exposures = False;
-        unsigned long mask = GCForeground | GCBackground | GCFillStyle | GCGraphicsExposures;
-        state.gcs[which] = XCreateGC(XtDisplay(w), RootWindowOfScreen(XtScreen(w)),
-                                     stipple ? mask | GCStipple : mask, &values);
+    auto make = [&](menu_gc which, Pixel pixel, Pixel behind, XGCValues fill = {},
+                    unsigned long fill_mask = 0) {
+        fill.foreground = pixel;
+        fill.background = behind;
+        fill.graphics_exposures = False;
+        state.gcs[which] =
+            XCreateGC(XtDisplay(w), RootWindowOfScreen(XtScreen(w)),
+                      fill_mask | GCForeground | GCBackground | GCGraphicsExposures, &fill);
     };
-    make(foreground_gc, part.foreground, background, None, FillSolid);
-    make(button_gc, part.button_foreground, background, None, FillSolid);
-    make(background_gc, background, part.foreground, None, FillSolid);
-    make(select_gc, select, background, None, FillSolid);
-    make(veil_gc, background, part.foreground, state.gray_stipple, FillStippled);
+    make(foreground_gc, part.foreground, background);
+    make(button_gc, part.button_foreground, background);
+    make(background_gc, background, part.foreground);
+    make(select_gc, select, background);
+    XGCValues gray{};
+    gray.fill_style = FillStippled;
+    gray.stipple = state.gray_stipple;
+    make(veil_gc, background, part.foreground, gray, GCFillStyle | GCStipple);
     auto color_of = [w](Pixel pixel) {
         XColor color{};
         color.pixel = pixel;
@@ -84,7 +85,9 @@ void make_menu_gcs(Widget w)
             pixel = part.foreground;
             pixmap = state.gray_stipple;
         }
-        make(which, pixel, background, pixmap, pixmap ? FillOpaqueStippled : FillSolid);
+        XGCValues fill{};
+        unsigned long mask = fill_with_pattern(XtDisplay(w), pixmap, &fill);
+        make(which, pixel, background, fill, mask);
     };
     make_shadow(top_shadow_gc, shadows.top, part.top_shadow_pixmap);
     make_shadow(bottom_shadow_gc, shadows.bottom, part.bottom_shadow_pixmap);

@@ -135,12 +135,10 @@ static void make_gcs(Widget w)
         XGCValues values{};
         values.foreground = pixmap ? white : pixel;
         values.background = pixmap ? black : background;
-        values.fill_style = pixmap ? FillOpaqueStippled : FillSolid;
-        values.stipple = pixmap;
         values.graphics_exposures = False;
-        unsigned long mask = GCForeground | GCBackground | GCFillStyle | GCGraphicsExposures;
-        return XCreateGC(XtDisplay(w), RootWindowOfScreen(XtScreen(w)),
-                         pixmap ? mask | GCStipple : mask, &values);
+        unsigned long mask = GCForeground | GCBackground | GCGraphicsExposures |
+                             fill_with_pattern(XtDisplay(w), pixmap, &values);
+        return XCreateGC(XtDisplay(w), RootWindowOfScreen(XtScreen(w)), mask, &values);
     };
     bar.background_gc = make(background, None);
     bar.shadows = {make(shadows.top, top_pixmap), make(shadows.bottom, bottom_pixmap)};
@@ -524,6 +522,7 @@ static void abort_action(Widget w, XEvent* event, String*, Cardinal*)
         return;
     bar.numbers.value = bar.saved_value;
     show_value(w);
+    report(w, xzw_scrollbar_reason::drag, 0, event); // what it scrolls goes back, too
     report(w, xzw_scrollbar_reason::value_changed, 0, event);
 }
 
@@ -616,6 +615,8 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
 static void destroy(Widget w)
 {
     stop_timer(w);
+    if (bar_of(w).action != bar_action::none)
+        XtUngrabKeyboard(w, CurrentTime); // else the toolkit sends the next key to what is gone
     free_gcs(w);
     XFreePixmap(XtDisplay(w), bar_of(w).gray_stipple);
 }
@@ -737,7 +738,8 @@ WIDGET_CLASS_DATA static scrollbar_class_record class_record = {
                                   "<Btn2Down>:    Jump()\n"
                                   "<Btn2Motion>:  Drag()\n"
                                   "<Btn2Up>:      Release()\n"
-                                  "<Key>Delete:   Abort()"),
+                                  "<Key>Delete:   Abort()\n"
+                                  "<Key>osfDelete: Abort()"), // as Motif calls that key
         .query_geometry = XtInheritQueryGeometry,
         .display_accelerator = XtInheritDisplayAccelerator,
     }};

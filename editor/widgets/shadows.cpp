@@ -87,6 +87,20 @@ Pixmap make_gray_stipple(Widget widget)
                                  2);
 }
 
+unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values)
+{
+    Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    if (pattern == None ||
+        !XGetGeometry(display, pattern, &root, &x, &y, &width, &height, &border, &depth))
+        return 0;
+    bool is_bitmap = depth == 1;
+    (is_bitmap ? values->stipple : values->tile) = pattern;
+    values->fill_style = is_bitmap ? FillOpaqueStippled : FillTiled;
+    return GCFillStyle | (is_bitmap ? GCStipple : GCTile);
+}
+
 // ---- Frames
 
 void draw_shadow_frame(Display* display, Window window, shadow_gcs gcs, const pixel_area& area,

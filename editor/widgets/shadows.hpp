@@ -17,6 +17,11 @@ Pixel scaled_pixel(Widget widget, Pixel background, double factor, Pixel fallbac
 
 Pixmap make_gray_stipple(Widget widget); // every other pixel
 
+// Lets a context fill with PATTERN, if there is one; returns what that adds to the mask. A bitmap gets
+// the context's colours; pixmaps as deep as the screen, which is what users' resources become, have
+// their own.
+unsigned long fill_with_pattern(Display* display, Pixmap pattern, XGCValues* values);
+
 // What is drawn with: on a screen without shades, pass a context that stipples.
 struct shadow_gcs {
     GC top, bottom;

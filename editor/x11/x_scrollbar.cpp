@@ -47,6 +47,20 @@ static x_scrollbar_data* x_data(const window_scrollbar_record* s)
 
 // While a thumb is dragged, its size stays.
 static bool x_slider_size_frozen, x_vertical_drag_active;
+static int dragged_id; // of its scrollbar, or 0
+
+static void begin_drag(int id, bool is_vertical)
+{
+    dragged_id = id;
+    x_slider_size_frozen = true;
+    x_vertical_drag_active = is_vertical;
+}
+
+static void end_drag()
+{
+    dragged_id = 0;
+    x_slider_size_frozen = x_vertical_drag_active = false;
+}
 
 static constinit struct {
     symbol_global line_up{"scrollbar-line-up"}, line_down{"scrollbar-line-down"},
@@ -150,6 +164,8 @@ static drag_origin origin_now(window* w, int value)
 static int start_for_drag(const wlib_scrollbar_values& v, const drag_origin& origin, int value)
 {
     double start = origin.window_start;
+    if (value == origin.value - 1) // the same place: the widget has it rounded down
+        return origin.window_start;
     if (value < origin.value)
         start = origin.value <= v.minimum
                     ? v.minimum
@@ -187,14 +203,14 @@ static void x_vertical_scrollbar_callback(Widget widget, int id, void* call_data
     case wlib_scroll_action::to_end:
         return queue(w, symbols.to_bottom, window);
     case wlib_scroll_action::drag:
-        x_slider_size_frozen = x_vertical_drag_active = true;
+        begin_drag(id, true);
         if (data->origin.value < 0)
             data->origin = origin_now(w, event->position);
         return queue(
             w, symbols.vertical_drag,
             cons(window, box_int(start_for_drag(data->values, data->origin, event->position))));
     case wlib_scroll_action::changed:
-        x_slider_size_frozen = x_vertical_drag_active = false;
+        end_drag();
         data->origin = origin_now(w, event->position);
     }
 }
@@ -220,10 +236,10 @@ static void x_horizontal_scrollbar_callback(Widget widget, int id, void* call_da
     case wlib_scroll_action::to_end:
         return queue(w, symbols.to_right, window);
     case wlib_scroll_action::drag:
-        x_slider_size_frozen = true;
+        begin_drag(id, false);
         return queue(w, symbols.horizontal_drag, cons(window, box_int(event->position)));
     case wlib_scroll_action::changed:
-        x_slider_size_frozen = false;
+        end_drag();
     }
 }
 
@@ -261,8 +277,11 @@ static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record
 
 static void x_release_scrollbar(window_scrollbar_record* s)
 {
-    if (XtIsManaged(x_data(s)->widget))
-        XtUnmanageChild(x_data(s)->widget);
+    if (!XtIsManaged(x_data(s)->widget))
+        return;
+    XtUnmanageChild(x_data(s)->widget);
+    if (x_data(s)->id == dragged_id)
+        end_drag(); // nobody tells when the user lets go
 }
 
 static void x_free_scrollbar(window_scrollbar_record* s)

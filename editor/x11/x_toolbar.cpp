@@ -7,6 +7,7 @@
 #include "display/redisplay.hpp"
 
 #include "widgets/frame_widget.hpp"
+#include "widgets/shadows.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_output.hpp"
@@ -44,16 +45,14 @@ static void for_each_button(const frame* f, toolbar_position position, Function 
 
 // ---- Contexts
 
-static GC make_toolbar_gc(Widget w, Pixel pixel, Pixmap stipple)
+static GC make_toolbar_gc(Widget w, Pixel pixel, Pixmap pattern)
 {
     XGCValues values{};
     values.foreground = pixel;
     values.background = w->core.background_pixel;
     values.graphics_exposures = False;
-    values.fill_style = FillOpaqueStippled;
-    values.stipple = stipple;
     XtGCMask mask = GCForeground | GCBackground | GCGraphicsExposures;
-    return XtGetGC(w, stipple ? mask | GCFillStyle | GCStipple : mask, &values);
+    return XtGetGC(w, mask | fill_with_pattern(XtDisplay(w), pattern, &values), &values);
 }
 
 static void x_make_toolbar_gcs(frame* f)
