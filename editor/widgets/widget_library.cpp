@@ -29,11 +29,11 @@ constexpr back_end back_ends[] = {
 };
 
 template <class Function>
-static void for_owning_back_ends(const wlib_instance* instance, Function function)
+static void for_owning_back_end(const wlib_instance* instance, Function function)
 {
     for (const back_end& b : back_ends)
         if (instance->widget && b.owns(instance->widget))
-            function(b);
+            return function(b); // which may destroy the widget
 }
 
 // ---- Finding
@@ -127,7 +127,7 @@ static void update_instance(wlib_instance* instance, bool deep)
     for (wlib_value* item = instance->entry->tree.get(); item; item = item->next.get())
         if (item->change != wlib_change::none)
             if (Widget widget = wlib_name_to_widget(instance, item->name))
-                for_owning_back_ends(
+                for_owning_back_end(
                     instance, [&](const back_end& b) { b.update(instance, widget, item, deep); });
 }
 
@@ -245,7 +245,7 @@ static void destroy_instance(wlib_instance* instance)
 {
     if (instance->widget)
         XtRemoveCallback(instance->widget, XtNdestroyCallback, forget_widget, instance);
-    for_owning_back_ends(instance, [&](const back_end& b) { b.destroy(instance); });
+    for_owning_back_end(instance, [&](const back_end& b) { b.destroy(instance); });
     delete instance;
 }
 
@@ -330,7 +330,7 @@ static void pop_all(int id, bool up)
         if (!i->popup || !i->widget)
             continue;
         XtRealizeWidget(i->widget);
-        for_owning_back_ends(i, [&](const back_end& b) {
+        for_owning_back_end(i, [&](const back_end& b) {
             if (b.pop)
                 b.pop(i, up);
         });
@@ -360,7 +360,7 @@ static bool read_widget(wlib_instance* instance, wlib_value* item)
     Widget widget = wlib_name_to_widget(instance, item->name);
     if (!widget)
         return false;
-    for_owning_back_ends(instance, [&](const back_end& b) {
+    for_owning_back_end(instance, [&](const back_end& b) {
         if (b.read)
             b.read(instance, widget, item);
     });
@@ -392,7 +392,7 @@ void wlib_update_other_instances(Widget widget, wlib_instance* instance)
         item && read_widget(instance, item))
         for (wlib_instance* i = instance->entry->instances; i; i = i->next)
             if (Widget other = i == instance ? nullptr : wlib_name_to_widget(i, item->name))
-                for_owning_back_ends(i, [&](const back_end& b) { b.update(i, other, item, true); });
+                for_owning_back_end(i, [&](const back_end& b) { b.update(i, other, item, true); });
     at_work = false;
 }
 
