@@ -92,8 +92,10 @@ static std::string canonical_console(const std::string& name)
 {
     std::string semicanonical = semicanonical_console(name);
     size_t colon = std::min(semicanonical.rfind(':'), semicanonical.size());
-    Lisp_Object host = host_address_string(to_string(semicanonical.substr(0, colon)));
-    return as_string(host).data + semicanonical.substr(colon);
+    std::string host = semicanonical.substr(0, colon);
+    // Where nobody knows this name, it would take seconds to find that out.
+    host = host == "localhost" ? "127.0.0.1" : as_string(host_address_string(to_string(host))).data;
+    return host + semicanonical.substr(colon);
 }
 
 static std::string semicanonical_device(const std::string& name)
