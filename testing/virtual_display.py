@@ -55,9 +55,10 @@ FUNCTIONS = {
 
 def bind(kind, functions):
     """Give the class KIND functions of the X libraries."""
-    libraries = [ctypes.CDLL("libX11.so.6"), ctypes.CDLL("libXtst.so.6")]
+    libraries = {"XTest": "libXtst.so.6", "XFixes": "libXfixes.so.3"}
     for name, (result, *arguments) in functions.items():
-        function = getattr(libraries["Test" in name], name)
+        library = next((file for prefix, file in libraries.items() if name.startswith(prefix)), "libX11.so.6")
+        function = getattr(ctypes.CDLL(library), name)
         function.restype, function.argtypes = result, arguments
         setattr(kind, name, staticmethod(function))
 

@@ -1,7 +1,7 @@
 """An X display for tests of the editor: it types, and does what window managers do."""
 
 import ctypes
-from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_uint, c_ulong, c_void_p
+from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
 
 from virtual_display import VirtualDisplay, bind
 
@@ -19,7 +19,13 @@ class SelectionEvent(ctypes.Structure):
                 ("time", c_ulong), ("room", c_long * 14)]
 
 
+class CursorImage(ctypes.Structure):
+    _fields_ = [("x", c_short), ("y", c_short), ("width", c_ushort), ("height", c_ushort), ("xhot", c_ushort),
+                ("yhot", c_ushort), ("serial", c_ulong), ("pixels", POINTER(c_ulong))]
+
+
 FUNCTIONS = {
+    "XFixesGetCursorImage": (POINTER(CursorImage), c_void_p),
     "XCreateSimpleWindow": (c_ulong, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_uint, c_ulong, c_ulong),
     "XDestroyWindow": (c_int, c_void_p, c_ulong),
     "XUnmapWindow": (c_int, c_void_p, c_ulong),
@@ -55,6 +61,13 @@ class Display(VirtualDisplay):
         rows = ctypes.string_at(image.data, image.bytes_per_line * height)
         words = memoryview(rows).cast("I")
         return [[word & 0xffffff for word in words[row * width:(row + 1) * width]] for row in range(height)]
+
+    def pointer_colors(self):
+        """The colours of the mouse pointer's picture, as 0xRRGGBB."""
+        image = self.XFixesGetCursorImage(self.display)
+        pixels = image.contents.pixels[:image.contents.width * image.contents.height]
+        self.XFree(image)
+        return {pixel & 0xffffff for pixel in pixels if pixel >> 24 & 0xff}
 
     def type(self, text):
         for character in text:

@@ -202,6 +202,18 @@ def gif(rows, interlaced):
             b"\x02" + bytes((len(bits),)) + bits + b"\0;")
 
 
+def gray_jpeg_of_four_inks():
+    """All 8 by 8 pixels have half of each ink: in every block, no coefficient differs from 0."""
+    def part(kind, *data):
+        data = b"".join(bytes((x,)) if isinstance(x, int) else x for x in data)
+        return b"\xff" + bytes((kind,)) + (len(data) + 2).to_bytes(2, "big") + data
+
+    one_code = bytes((1,)) + bytes(16)  # "0", for nothing
+    return (b"\xff\xd8" + part(0xdb, 0, b"\1" * 64) + part(0xc0, 8, b"\0\x08\0\x08", 4, b"\1\x11\0\2\x11\0\3\x11\0\4\x11\0") +
+            part(0xc4, 0, one_code) + part(0xc4, 0x10, one_code) + part(0xda, 4, b"\1\0\2\0\3\0\4\0", b"\0\x3f\0") +
+            b"\0\xff\xd9")
+
+
 class Images(OnPlainFrame):
     def shown(self, image, width, height):
         """The pixels of IMAGE at the beginning of the buffer."""
@@ -220,6 +232,8 @@ class Images(OnPlainFrame):
                               capture_output=True, check=True).stdout
         picture = self.shown(f'"{self.write("a.jpg", jpeg)}"', 8, 8)
         self.assertEqual({pixel & 0xf0f0f0 for line in picture for pixel in line}, {0xf00000})
+        picture = self.shown(f'"{self.write("inks.jpg", gray_jpeg_of_four_inks())}"', 8, 8)
+        self.assertLess(max(pixel & 0xff for line in picture for pixel in line), 0x80)  # black makes it darker
 
         xpm = b"""/* XPM */
 static char *a[] = {
@@ -279,6 +293,16 @@ static char *a[] = {
         self.check(f"""(progn (setq x-bitmap-file-path '("{self.folder}"))
                               (image-instance-width (make-image-instance [xbm :file "a.xbm"])))""", "8")
 
+    def test_pointers(self):
+        xpm = '/* XPM */\nstatic char *a[] = {\n"2 1 2 1",\n"a c blue",\n"b c white",\n"ab"};'
+        watch = '[cursor-font :data "watch" :foreground "red"]'
+        for image, colors in ((f'[xpm :file "{self.write("a.xpm", xpm)}"]', {BLUE, WHITE}), (watch, {RED, WHITE})):
+            self.check(f"""(let ((i (make-image-instance '{image} nil 'pointer)))
+                             (set-frame-pointer nil i)
+                             (image-instance-hotspot-x i))""", "nil")
+            self.screen.point(10, len(image))  # the server looks at each move
+            self.screen.wait_for(lambda: self.screen.pointer_colors() == colors, f"pointer with {colors}")
+
     def test_errors(self):
         jpeg = bytearray(subprocess.run(["cjpeg"], input=b"P6 8 8 255\n" + bytes(192), capture_output=True,
                                         check=True).stdout)
@@ -296,6 +320,7 @@ static char *a[] = {
                 ('[xbm :data (0 10 "ab")]', "nil", "Width must be > 0"),
                 ('[xbm :data ("8" 10 "ab")]', "nil", "Must be (width height bits)"),
                 ('[xbm :file "/nowhere"]', "nil", "Opening bitmap file"),
+                ('[xbm :file "/dev/zero"]', "nil", "Opening bitmap file"),
                 ('[xpm :data "no picture"]', "nil", "invalid XPM data"),
                 ('[gif :data "GIF89a"]', "nil", "Unable to decode GIF"),
                 ('[jpeg :data "no picture"]', "nil", "JPEG decoding error"),

@@ -24,6 +24,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string_view>
+#include <sys/stat.h>
 #include <unistd.h>
 
 constinit struct x_image_keywords x_image_keywords;
@@ -248,12 +249,19 @@ static Lisp_Object default_bitmap_path()
     return nconc_two(nreverse(directories), path);
 }
 
+// Reading a pipe or a device could take for ever.
+static bool is_regular_file(Lisp_Object name)
+{
+    struct stat status;
+    return os_stat(as_string(name).data, &status) == 0 && S_ISREG(status.st_mode);
+}
+
 Lisp_Object find_bitmap_file(Lisp_Object name)
 {
     std::string_view text(as_string(name).data, size_t(as_string(name).size));
     if (text.starts_with('/') || text.starts_with("./") || text.starts_with("../")) {
         Lisp_Object full = expand_file_name(name);
-        return file_readable_p(full) != nil ? full : nil;
+        return is_regular_file(full) && file_readable_p(full) != nil ? full : nil;
     }
     if (default_x_device == nil)
         return nil;

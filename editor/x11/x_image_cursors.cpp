@@ -11,6 +11,7 @@
 #include <X11/Xmu/CurUtil.h>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 static Lisp_Object data_of(Lisp_Object instantiator)
 {
@@ -23,10 +24,32 @@ static Lisp_Object color_or(Lisp_Object instantiator, Lisp_Object keyword, Lisp_
     return color == nil ? otherwise : color;
 }
 
+namespace {
+class loaded_font {
+    Display* display;
+
+public:
+    Font id;
+
+    loaded_font(Display* display, const char* name, Lisp_Object instantiator) : display(display)
+    {
+        x_error_capture capture(display);
+        id = XLoadFont(display, name);
+        if (capture.failed())
+            signal_condition_noreturn(errors.error,
+                                      list_of_three(string_from_message_text("couldn't load font"),
+                                                    string_from_external_text(name), instantiator));
+    }
+    ~loaded_font() { XUnloadFont(display, id); }
+    loaded_font(const loaded_font&) = delete;
+    loaded_font& operator=(const loaded_font&) = delete;
+};
+} // namespace
+
 // ---- Standard cursors
 
-static void recolor_cursor_if_asked(image_instance* image, Lisp_Object foreground,
-                                    Lisp_Object background)
+static void recolor_cursor_if_asked(image_instance* image, Lisp_Object instantiator, int shape,
+                                    Lisp_Object foreground, Lisp_Object background)
 {
     if (foreground == nil && background == nil)
         return;
@@ -34,7 +57,13 @@ static void recolor_cursor_if_asked(image_instance* image, Lisp_Object foregroun
     p.foreground = x_color_for_image(foreground, image);
     p.background = x_color_for_image(background, image);
     XColor colors[] = {x_cursor_foreground(p.foreground), x_cursor_background(p.background)};
-    XRecolorCursor(x_image_display(image), x_data(image)->cursor, &colors[0], &colors[1]);
+    // The X library took the cursor from the user's theme, if there is one, and such cursors keep their
+    // colours. When the font is loaded twice, it does not know it for that of the standard cursors.
+    Display* display = x_image_display(image);
+    loaded_font source(display, "cursor", instantiator), mask(display, "cursor", instantiator);
+    Cursor colored = XCreateGlyphCursor(display, source.id, mask.id, unsigned(shape),
+                                        unsigned(shape + 1), &colors[0], &colors[1]);
+    XFreeCursor(display, std::exchange(x_data(image)->cursor, colored));
 }
 
 static void cursor_font_make_instance(Lisp_Object instance, Lisp_Object instantiator,
@@ -47,10 +76,11 @@ static void cursor_font_make_instance(Lisp_Object instance, Lisp_Object instanti
     Lisp_Object name = data_of(instantiator);
     if (!x_is_cursor_name(name))
         signal_error_with_object("Unrecognized cursor-font name", name);
-    x_begin_image(image, type)->cursor =
-        XCreateFontCursor(display, unsigned(XmuCursorNameToIndex(as_string(name).data)));
+    int shape = XmuCursorNameToIndex(as_string(name).data);
+    x_begin_image(image, type)->cursor = XCreateFontCursor(display, unsigned(shape));
     recolor_cursor_if_asked(
-        image, color_or(instantiator, x_image_keywords.foreground, pointer_foreground),
+        image, instantiator, shape,
+        color_or(instantiator, x_image_keywords.foreground, pointer_foreground),
         color_or(instantiator, x_image_keywords.background, pointer_background));
 }
 
@@ -78,26 +108,6 @@ struct cursor_characters {
         has_mask = count == 4;
         return count == 2 || count == 4;
     }
-};
-
-class loaded_font {
-    Display* display;
-
-public:
-    Font id;
-
-    loaded_font(Display* display, const char* name, Lisp_Object instantiator) : display(display)
-    {
-        x_error_capture capture(display);
-        id = XLoadFont(display, name);
-        if (capture.failed())
-            signal_condition_noreturn(errors.error,
-                                      list_of_three(string_from_message_text("couldn't load font"),
-                                                    string_from_external_text(name), instantiator));
-    }
-    ~loaded_font() { XUnloadFont(display, id); }
-    loaded_font(const loaded_font&) = delete;
-    loaded_font& operator=(const loaded_font&) = delete;
 };
 } // namespace
 

@@ -212,11 +212,20 @@ struct jpeg_decoder : jpeg_decompress_struct {
 static void add_jpeg_colors(const jpeg_decoder& decoder, x_color_table& colors)
 {
     // Without colours all three parts are in the first row.
-    auto part = [&](int row) {
-        return decoder.colormap[decoder.out_color_components > row ? row : 0];
+    auto part = [&](int row, int i) -> int {
+        return decoder.colormap[decoder.out_color_components > row ? row : 0][i];
     };
+    // Pictures for printers have four inks; most programs write how much light each lets through.
+    auto light = [&](int row, int i) {
+        int ink = part(row, i), black = part(3, i);
+        return decoder.saw_Adobe_marker ? ink * black / 255 : (255 - ink) * (255 - black) / 255;
+    };
+    bool has_inks = decoder.out_color_space == JCS_CMYK;
     for (int i = 0; i < decoder.actual_number_of_colors; ++i)
-        colors.add(part(0)[i], part(1)[i], part(2)[i]);
+        if (has_inks)
+            colors.add(light(0, i), light(1, i), light(2, i));
+        else
+            colors.add(part(0, i), part(1, i), part(2, i));
 }
 
 static void jpeg_make_instance(Lisp_Object instance, Lisp_Object instantiator, Lisp_Object,

@@ -15,6 +15,7 @@
 
 #include <X11/xpm.h>
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -75,7 +76,6 @@ static std::string text_of_picture(const xpm_file& file)
 Lisp_Object read_xpm_file_text(Lisp_Object name, bool invalid_allowed)
 {
     xpm_file file;
-    file.valuemask = XpmHotspot;
     int result = XpmReadFileToXpmImage(as_string(name).data, &file, &file);
     switch (result) {
     case XpmSuccess: {
@@ -169,20 +169,25 @@ static Lisp_Object color_of_symbol(Lisp_Object value, const image_instance* imag
     return is<color_instance>(color) && as<color_instance>(color)->console_data ? color : nil;
 }
 
-// The image frees the colours that it uses, so that each is allocated once more for it.
-static std::vector<XpmColorSymbol> build_xpm_color_overrides(const image_instance* image,
+namespace {
+struct color_override {
+    std::string symbol, color; // "#rrrrggggbbbb"
+};
+} // namespace
+
+static std::vector<color_override> build_xpm_color_overrides(const image_instance* image,
                                                              Lisp_Object alist)
 {
-    Display* display = x_image_display(image);
-    std::vector<XpmColorSymbol> overrides;
+    std::vector<color_override> overrides;
     for (; is_cons(alist); alist = cdr_of(alist)) {
         Lisp_Object name = car_of(car_of(alist)), value = cdr_of(car_of(alist));
         Lisp_Object instance = value == nil ? nil : color_of_symbol(value, image);
         if (instance == nil)
             continue;
-        XColor color = x_data(as<color_instance>(instance))->color;
-        if (x_alloc_closest_color(display, x_image_colormap(display), &color))
-            overrides.push_back({as_string(name).data, nullptr, color.pixel});
+        const XColor& color = x_data(as<color_instance>(instance))->color;
+        char text[sizeof "#rrrrggggbbbb"];
+        std::snprintf(text, sizeof text, "#%04x%04x%04x", color.red, color.green, color.blue);
+        overrides.push_back({as_string(name).data, text});
     }
     return overrides;
 }
@@ -212,23 +217,51 @@ static int free_colors(Display* display, Colormap colormap, Pixel* pixels, int c
     return True;
 }
 
-static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, Lisp_Object text,
-                        bool monochrome, xpm_attributes* attributes)
+static bool is_same_color(const XColor& a, const XColor& b)
 {
-    attributes->valuemask = XpmReturnPixels | XpmAllocColor | XpmFreeColors;
-    attributes->alloc_color = allocate_color;
-    attributes->free_colors = free_colors;
+    return a.red == b.red && a.green == b.green && a.blue == b.blue;
+}
+
+// Pointers need no cells. Their pixmap has a bit for each pixel, which is set for the first colour.
+static int note_pointer_color(Display* display, Colormap colormap, char* name, XColor* color,
+                              void* closure)
+{
+    if (name && !x_parse_color(display, colormap, name, color))
+        return -1;
+    auto* colors = static_cast<std::vector<XColor>*>(closure);
+    colors->push_back(*color);
+    color->pixel = is_same_color(*color, colors->front());
+    return 1;
+}
+
+static int free_no_colors(Display*, Colormap, Pixel*, int, void*)
+{
+    return True;
+}
+
+// POINTER_COLORS gets those of a pointer, and is null for other images.
+static int make_pixmaps(const image_instance* image, Lisp_Object instantiator, Lisp_Object text,
+                        bool monochrome, std::vector<XColor>* pointer_colors,
+                        xpm_attributes* attributes)
+{
+    attributes->valuemask = XpmReturnPixels | XpmAllocColor | XpmFreeColors | XpmColorClosure;
+    attributes->alloc_color = pointer_colors ? note_pointer_color : allocate_color;
+    attributes->free_colors = pointer_colors ? free_no_colors : free_colors;
+    attributes->color_closure = pointer_colors;
     if (monochrome) {
         attributes->valuemask |= XpmColorKey | XpmDepth;
         attributes->color_key = XPM_MONO;
         attributes->depth = 1;
     }
-    std::vector<XpmColorSymbol> overrides = build_xpm_color_overrides(
+    std::vector<color_override> overrides = build_xpm_color_overrides(
         image, instantiator_keyword_value(instantiator, x_image_keywords.color_symbols));
-    if (!overrides.empty()) {
+    std::vector<XpmColorSymbol> symbols;
+    for (color_override& o : overrides)
+        symbols.push_back({o.symbol.data(), o.color.data(), 0});
+    if (!symbols.empty()) {
         attributes->valuemask |= XpmColorSymbols;
-        attributes->colorsymbols = overrides.data();
-        attributes->numsymbols = unsigned(overrides.size());
+        attributes->colorsymbols = symbols.data();
+        attributes->numsymbols = unsigned(symbols.size());
     }
     Display* display = x_image_display(image);
     x_image_data* data = x_data(image);
@@ -279,37 +312,10 @@ static void keep_pixels(x_image_data* data, const xpm_attributes& attributes)
     data->pixel_count = int(attributes.npixels);
 }
 
-// The darker one of the picture's first two colours is drawn where the pixmap's bits are set.
-static void choose_cursor_colors(Display* display, const image_instance* image, XColor* foreground,
-                                 XColor* background)
-{
-    const x_image_data* data = x_data(image);
-    const unsigned long *first = data->pixels, *end = first + data->pixel_count;
-    const unsigned long* other =
-        std::find_if(first, end, [=](unsigned long pixel) { return pixel != *first; });
-    foreground->pixel = *first;
-    background->pixel = other == end ? end[-1] : *other;
-    x_query_color(display, x_image_colormap(display), foreground);
-    x_query_color(display, x_image_colormap(display), background);
-    auto brightness = [](const XColor* c) { return c->red / 3 + c->green / 3 + c->blue / 3; };
-    if (brightness(background) < brightness(foreground))
-        std::swap(*foreground, *background);
-    if (foreground->pixel & 1)
-        return;
-    XGCValues values;
-    values.function = GXxor;
-    values.foreground = 1;
-    GC gc = XCreateGC(display, data->pixmap, GCFunction | GCForeground, &values);
-    XFillRectangle(display, data->pixmap, gc, 0, 0, unsigned(image->pixmap.width),
-                   unsigned(image->pixmap.height));
-    XFreeGC(display, gc);
-}
-
 static void make_cursor(image_instance* image, Lisp_Object instantiator,
-                        const xpm_attributes& attributes, Lisp_Object pointer_foreground,
-                        Lisp_Object pointer_background)
+                        const xpm_attributes& attributes, const std::vector<XColor>& colors,
+                        Lisp_Object pointer_foreground, Lisp_Object pointer_background)
 {
-    Display* display = x_image_display(image);
     auto& p = image->pixmap;
     unsigned x = 0, y = 0;
     if (attributes.valuemask & XpmHotspot) {
@@ -319,15 +325,18 @@ static void make_cursor(image_instance* image, Lisp_Object instantiator,
         p.hotspot_y = box_int(y);
     }
     x_check_cursor_size(image, instantiator, p.width, p.height);
-    x_image_data* data = x_data(image);
     XColor foreground, background;
-    if (data->pixel_count < 2) {
+    if (colors.size() < 2) {
         p.foreground = x_color_for_image(pointer_foreground, image);
         p.background = x_color_for_image(pointer_background, image);
         foreground = x_cursor_foreground(p.foreground);
         background = x_cursor_background(p.background);
     } else {
-        choose_cursor_colors(display, image, &foreground, &background);
+        foreground = colors.front();
+        auto other = std::find_if(colors.begin(), colors.end(), [&](const XColor& color) {
+            return !is_same_color(color, foreground);
+        });
+        background = other == colors.end() ? foreground : *other;
     }
     x_make_cursor(image, instantiator, foreground, background, x, y);
 }
@@ -352,25 +361,29 @@ static void xpm_make_instance(Lisp_Object instance, Lisp_Object instantiator,
     image_type type = x_choose_image_type(instantiator, mask, {color_pixmap, mono_pixmap, pointer});
     x_image_data* data = x_begin_image(image, type);
     xpm_attributes attributes;
-    int result = make_pixmaps(image, instantiator, source, type != color_pixmap, &attributes);
+    std::vector<XColor> pointer_colors;
+    int result = make_pixmaps(image, instantiator, source, type != color_pixmap,
+                              type == pointer ? &pointer_colors : nullptr, &attributes);
     if ((result == XpmColorFailed || result == XpmColorError) && type == color_pixmap &&
         (mask & type_mask(mono_pixmap))) {
         image->instance_type = type = mono_pixmap;
         free_pixmaps(display, data);
         XpmFreeAttributes(&attributes);
         static_cast<XpmAttributes&>(attributes) = {};
-        result = make_pixmaps(image, instantiator, source, true, &attributes);
+        result = make_pixmaps(image, instantiator, source, true, nullptr, &attributes);
     }
     if (result != XpmSuccess)
         signal_xpm_error(result, source);
-    keep_pixels(data, attributes);
+    if (type != pointer)
+        keep_pixels(data, attributes);
     image->pixmap.width = int(attributes.width);
     image->pixmap.height = int(attributes.height);
     image->pixmap.file_name = instantiator_keyword_value(instantiator, image_keywords.file);
     if (type == color_pixmap)
         image->pixmap.depth = real_depth(display, data->pixmap);
     else if (type == pointer)
-        make_cursor(image, instantiator, attributes, pointer_foreground, pointer_background);
+        make_cursor(image, instantiator, attributes, pointer_colors, pointer_foreground,
+                    pointer_background);
 }
 
 // ---- The format
