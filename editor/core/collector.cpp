@@ -495,7 +495,8 @@ void collect_garbage()
     run_hook_trapping_errors("Error in post-gc-hook", symbols.post_gc_hook);
     if (old_pointer != nil)
         show_mouse_pointer(frame, old_pointer);
-    else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil)
+    else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil &&
+             minibuffer_depth() == 0) // the question comes back as well
         show_collecting("... done");
     unwind_to_depth(depth);
     queue_memory_warning();

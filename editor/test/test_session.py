@@ -61,6 +61,12 @@ class Session(SessionTest):
         self.type(b"typed", "typed")  # the quit character has ended the read, not only the note
         self.type(b"\x1bxset-face-foreground\ryellow\rorangered\r", "This display has no foreground colour orangered")
 
+    def test_no_message_of_a_collection_hides_a_question(self):
+        self.write(".tessel", r"""(define-key minibuffer-local-map "\C-o" '(lambda () (interactive)
+          (garbage-collect) (insert (prin1-to-string message-stack))))""")
+        self.start()
+        self.type(b"\x1b:\x0f", "Eval: nil")
+
     def test_other_windows_while_a_question_waits(self):
         self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
