@@ -12,11 +12,14 @@ With NO-RECORD, do not count it as used."
     (if (window-dedicated-p (selected-window))
         (pop-to-buffer buffer)
       (or no-record (record-buffer buffer))
-      (set-window-buffer (if (eq (selected-window) (minibuffer-window))
-                             (next-window (minibuffer-window))
-                           (selected-window))
-                         buffer)
+      (set-window-buffer (window-for-text) buffer)
       (set-buffer buffer))))
+
+(defun window-for-text ()
+  "Return the selected window or, when that is a minibuffer's, another one, if need be of another frame."
+  (let ((window (selected-window)))
+    (if (window-minibuffer-p window) (setq window (next-window window 'none)))
+    (if (window-minibuffer-p window) (frame-selected-window (last-nonminibuf-frame)) window)))
 
 (defun buffer-for-user (name)
   "Return the buffer that NAME is or names; a new one gets the default major mode."
@@ -34,9 +37,9 @@ With NO-RECORD, do not count it as used."
   "Return a window that shows BUFFER or may show it, never the minibuffer's, splitting one if need be."
   (or (let ((shown (get-buffer-window buffer)))
         (and shown (not (and not-this-window (eq shown (selected-window)))) shown))
-      (let ((window (selected-window)))
-        (if (eq window (minibuffer-window)) (setq window (next-window window 'none)))
-        (cond ((not (one-window-p t))
+      (let ((window (window-for-text)))
+        (cond ((not (eq (window-frame window) (selected-frame))) window)
+              ((not (one-window-p t))
                (setq window (get-lru-window))
                (if (and not-this-window (eq window (selected-window))) (next-window window 'none) window))
               ((and (> (window-height window) (* 2 window-min-height))

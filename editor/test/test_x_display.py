@@ -211,6 +211,16 @@ class Frames(OnDisplay):
                             (sit-for 0) (set-window-configuration saved))""")
         self.check("(= (+ (nth 3 (window-pixel-edges (minibuffer-window))) 8) (frame-pixel-height))", "t")
 
+    def test_a_frame_that_is_only_a_minibuffer_shows_texts_elsewhere(self):
+        self.start()
+        self.eval("(setq window (selected-window))")
+        for command in "find-file", "display-buffer":
+            self.check(f"""(progn
+              (select-frame (make-frame '(minibuffer only)))
+              (set-window-buffer window "*scratch*")
+              ({command} "letter")
+              (buffer-name (window-buffer window)))""", '"letter"')
+
     def test_a_deletion_is_carried_through(self):
         self.start()
         self.eval("""(progn

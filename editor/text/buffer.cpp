@@ -99,6 +99,8 @@ void startup_buffer()
     if (directory.back() != '/')
         directory += '/';
     current_buffer_record->directory = string_from_external_text(directory.c_str());
+    // Commands run there, too, in frames that have nothing else.
+    as<buffer>(minibuffer_buffer)->directory = current_buffer_record->directory;
 }
 
 void late_setup_buffer()
