@@ -446,8 +446,8 @@ static Cursor cursor_of_glyph(Lisp_Object glyph, device* d)
 
 // (x-grab-pointer &optional DEVICE CURSOR IGNORE-KEYBOARD)
 // Give all events of the pointer to the selected frame of DEVICE, and keep the pointer in it.
-// CURSOR is a pointer glyph to show meanwhile. Keys wait until the grab ends,
-// unless IGNORE-KEYBOARD is non-nil. Return t if the server agreed.
+// CURSOR is a pointer glyph to show meanwhile. With IGNORE-KEYBOARD non-nil,
+// keys wait until the grab ends. Return t if the server agreed.
 static Lisp_Object x_grab_pointer(Lisp_Object device, Lisp_Object cursor,
                                   Lisp_Object ignore_keyboard)
 {
