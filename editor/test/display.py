@@ -3,7 +3,7 @@
 import ctypes
 from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
 
-from virtual_display import VirtualDisplay, bind
+from virtual_display import Color, VirtualDisplay, bind
 
 
 class ClientMessage(ctypes.Structure):
@@ -39,6 +39,8 @@ FUNCTIONS = {
     "XChangeKeyboardMapping": (c_int, c_void_p, c_int, c_int, c_void_p, c_int),
     "XResizeWindow": (c_int, c_void_p, c_ulong, c_uint, c_uint),
     "XInternAtom": (c_ulong, c_void_p, c_char_p, c_int),
+    "XDefaultColormap": (c_ulong, c_void_p, c_int),
+    "XLookupColor": (c_int, c_void_p, c_ulong, c_char_p, POINTER(Color), POINTER(Color)),
     "XSendEvent": (c_int, c_void_p, c_ulong, c_int, c_long, c_void_p),
 }
 
@@ -68,6 +70,12 @@ class Display(VirtualDisplay):
         pixels = image.contents.pixels[:image.contents.width * image.contents.height]
         self.XFree(image)
         return {pixel & 0xffffff for pixel in pixels if pixel >> 24 & 0xff}
+
+    def color(self, name):
+        """The (red, green, blue) of the colour that the server calls NAME."""
+        color, shown = Color(), Color()
+        self.XLookupColor(self.display, self.XDefaultColormap(self.display, 0), name.encode(), byref(color), byref(shown))
+        return tuple(color.rgb)
 
     def type(self, text):
         for character in text:

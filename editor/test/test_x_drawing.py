@@ -1,5 +1,7 @@
 """What the editor draws on an X display, pixel by pixel."""
 
+import os
+import re
 import subprocess
 import unittest
 
@@ -345,9 +347,16 @@ class ColorsAndFonts(OnDisplay):
                             (make-color-instance "no colour" nil t))""",
                    "((4626 13364 43947) t t nil nil)")
         self.assertIn("unrecognized color", self.eval('(make-color-instance "no colour")'))
-        # What the editor knows itself, and what the server says.
-        for known, asked in ("gray75", "grey75"), ("ForestGreen", "forest green"), ("navy", "navy blue"):
-            self.check(f'(equal (make-color-instance "{known}") (make-color-instance "{asked}"))', "t")
+
+    def test_colours_that_the_editor_does_not_ask_for(self):
+        self.start()
+        with open(os.path.join(os.path.dirname(os.path.abspath(__file__)), "../x11/x_color.cpp")) as file:
+            known = re.findall(r'\{"([^"]+)", 0x', file.read())
+        self.assertIn("gray75", known)
+        for name in known:
+            with self.subTest(name):
+                self.check(f'(color-instance-rgb-components (make-color-instance "{name}"))',
+                           "({} {} {})".format(*self.screen.color(name)))
 
     def test_fonts(self):
         self.start("-fn", "fixed")
