@@ -1,9 +1,25 @@
 """A user at the editor's terminal, for tests: keys are typed, and texts expected on the screen."""
 
 import os
+import re
 
 from collection import PATIENCE, FolderTest, program
 from screen import Terminal
+
+NAMED = {"RET": "\r", "TAB": "\t", "SPC": " ", "DEL": "\x7f", "ESC": "\x1b"}
+KEY = rf"(?:M-)?(?:C-\S|{'|'.join(NAMED)})|M-\S"
+BEHIND_PREFIX = r"(?<=C-[chx])(?: \S(?!\S))*"
+KEYS = re.compile(rf" ?(?<!\S)(?:{KEY})(?!\S)(?:{BEHIND_PREFIX})? ?")
+
+
+def keys(text):
+    """Return what the terminal sends for TEXT, such as "C-n M-d last C-e !", "C-x b my notes RET" or "M-: (+ 1 2) RET":
+    names of keys as in the help texts, and what is typed between them. The blanks around keys are not typed."""
+    def sent(key):
+        if key.startswith("M-"):
+            return "\x1b" + sent(key[2:])
+        return chr(ord(key[2]) & 0x1f) if key.startswith("C-") else NAMED.get(key, key)
+    return KEYS.sub(lambda found: "".join(map(sent, found.group().split())), text).encode()
 
 
 class SessionTest(FolderTest):
@@ -21,8 +37,9 @@ class SessionTest(FolderTest):
     def expect(self, *texts):
         self.terminal.expect(*texts)
 
-    def type(self, keys, *texts):
-        self.terminal.type(keys)
+    def type(self, text, *texts):
+        """Type TEXT, as `keys' has it or in bytes, and wait for TEXTS."""
+        self.terminal.type(keys(text) if isinstance(text, str) else text)
         self.expect(*texts)
 
     def content(self, path):

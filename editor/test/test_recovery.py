@@ -8,7 +8,7 @@ import subprocess
 
 from collection import program
 from screen import Terminal
-from session import SessionTest
+from session import SessionTest, keys
 
 
 class Recovery(SessionTest):
@@ -28,12 +28,12 @@ class Recovery(SessionTest):
         self.assertEqual(os.WTERMSIG(self.wait_for_end()), signal.SIGHUP)
 
     def test_what_the_user_gives_up_leaves_nothing(self):
-        for undo, answers in (b"", b"nyes\r"), (b"\x1f", b""):
+        for undo, answers in ("", "nyes RET"), ("C-_", ""):
             self.start(self.text)
             self.type(b"new ", "new old")
             self.type(b"\x1bxdo-auto-save\r", "Auto-saving...done")
             self.assertIn("#text#", self.kept())
-            self.terminal.type(undo + b"\x18\x03" + answers)
+            self.terminal.type(keys(f"{undo} C-x C-c {answers}"))
             self.assertEqual(self.wait_for_end(), 0)
             self.assertEqual(self.kept(), ["text"])
 
@@ -48,7 +48,7 @@ class Recovery(SessionTest):
         self.type(b"yes\r", "Recover text?")
         self.type(b"yes\r", "from #text<2>#", "save it to keep it")
         self.type(b"\x18k\r", "modified; kill anyway?")
-        self.type(b"no\r\x18\x16" + self.text.encode() + b"\r", "is modified; kill anyway?")
+        self.type(f"no RET C-x C-v {self.text} RET", "is modified; kill anyway?")
         self.terminal.type(b"yes\r")
         self.expect("from #text#")
         self.assertIn("#text#", self.kept())
@@ -56,7 +56,7 @@ class Recovery(SessionTest):
 
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
-        self.type(b"x" * 300, "--C301")
+        self.type("x" * 300, "--C301")
         self.type(b" ", "--C302")  # after so many keys, the text is auto-saved
         os.unlink(self.path("work/#text#"))
         self.hang_up()
@@ -76,7 +76,7 @@ class Recovery(SessionTest):
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
                                  environment=self.environment | {"PS1": "ready> "})
         self.addCleanup(self.terminal.close)
-        self.type(f"{program('tessel-tty')} {self.text}\r".encode(), "--All--")
+        self.type(f"{program('tessel-tty')} {self.text} RET", "--All--")
         self.type(b"new ", "new old")
         self.type(b"\x1a", "Stopped", "ready>")
         self.type(b"kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded\r",

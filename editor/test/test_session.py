@@ -16,8 +16,8 @@ class Session(SessionTest):
         attributes = os.listxattr(path)
         self.start(path)
         self.expect("first line\nsecond line", "notes.txt", "(Text)")
-        self.type(b"\x0e\x1bdlast\x05!", "last line!")
-        self.type(b"\x18\x13", "Wrote")
+        self.type("C-n M-d last C-e !", "last line!")
+        self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "first line\nlast line!\n")
         self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
         self.assertEqual(os.listxattr(path), attributes)
@@ -43,7 +43,7 @@ class Session(SessionTest):
         self.assertEqual(self.content(path), "one\ntwo\n>three\n")
         # Another file in place of a changed one.
         self.type(b"more", ">more")
-        self.type(b"\x18\x16" + b"\x01\x0b" + other.encode() + b"\r", "Buffer text is modified; kill anyway?")
+        self.type(f"C-x C-v C-a C-k {other} RET", "Buffer text is modified; kill anyway?")
         self.type(b"no\r", ">more")
         # A command while another one is asked for.
         self.type(b"\x1bx\x1bx", "Command attempted to use minibuffer while in minibuffer")
@@ -52,7 +52,7 @@ class Session(SessionTest):
         self.write("only-this.txt", "found\n")
         self.start()
         self.expect("*scratch*")
-        self.type(f"\x18\x06{self.folder}/on\t".encode(), f"Find file: {self.folder}/only-this.txt")
+        self.type(f"C-x C-f {self.folder}/on TAB", f"Find file: {self.folder}/only-this.txt")
         self.type(b"\r", "found")
         self.type(b"\x1bxbeginning-of-b\t", "M-x beginning-of-buffer")
         self.type(b"\x07", "Quit")
@@ -91,20 +91,20 @@ class Session(SessionTest):
     def test_what_keeps_the_region(self):
         self.start(self.write("text", "one\ntwo\nthree"))
         self.expect("one\ntwo\nthree")
-        for keys, seen, left in (
-            (b"\x1b1\x0e\x151\x0e\x1b-\x0e", "L2", "|two\nthree"),  # numbers of lines
-            (b"\x0e\x0e\x0e", "End of buffer", "|"),
-            (b"\x0e\x1b\x17", "L2", "|two\nthree"),  # another cut will follow
-            (b"\x1bg\r3\r", "L3", "|three"),  # an empty answer is asked again
+        for motion, seen, left in (
+            ("M-1 C-n C-u 1 C-n M-- C-n", "L2", "|two\nthree"),  # numbers of lines
+            ("C-n C-n C-n", "End of buffer", "|"),
+            ("C-n M-C-w", "L2", "|two\nthree"),  # another cut will follow
+            ("M-g RET 3 RET", "L3", "|three"),  # an empty answer is asked again
         ):
-            self.type(b"\x1b<\x00" + keys, seen)
+            self.type(f"M-< C-@ {motion}", seen)
             self.type(b"\x17|", left + "\n\n")
             self.type(b"\x1f\x1f", "one\ntwo\nthree")
         self.type(b"\x18h\x154\x1bxindent-rigidly\r", "    one\n    two\n    three")
 
     def test_typed_letters_are_undone_whole(self):
         self.start(self.write("text", "one\ntwo\n"))
-        self.type(b"\x0e" + "я".encode() * 12 + b"\x1f.", "one\n.two")
+        self.type(f"C-n {'я' * 12} C-_ .", "one\n.two")
 
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
@@ -122,7 +122,7 @@ class Session(SessionTest):
 
     def test_point_can_be_seen_in_narrow_windows(self):
         self.start(self.write("text", ""))
-        self.type(b"\x183" + b"0123456789" * 9 + b"end", "9end ")
+        self.type(f"C-x 3 {'0123456789' * 9}end", "9end ")
         self.type(b"\x01", "0123456789012345678901234567890123456")
         self.type(b"\x05", "9end ")
         self.type(b"\x181", "0123456789" * 7)  # wrapped
@@ -133,7 +133,7 @@ class Session(SessionTest):
 
     def test_long_answers_are_scrolled(self):
         self.start()
-        self.type(b"\x18\x06" + b"x" * 90 + b"yz", "$" + "x" * 30, "yz")
+        self.type(f"C-x C-f {'x' * 90}yz", "$" + "x" * 30, "yz")
         self.type(b"\x1bn", "\nEnd of history")  # messages are not
         self.type(b"\x01", "\nFind file: /")
         self.type(b"\x07", "Quit")
@@ -148,7 +148,7 @@ class Session(SessionTest):
         self.type(b"\x182", "shown twice\n\n")
         self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
         self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
-        self.type(b"\x08w" + b"save-buffer\r", "save-buffer is on C-x C-s")
+        self.type("C-h w save-buffer RET", "save-buffer is on C-x C-s")
         self.type(b"\x08fdelete-by-key\r", "key sends\nthis; those")
         self.type(b"\x1b#", "M-# is undefined")
         self.type(b"\x11", "C-q -")
@@ -255,7 +255,7 @@ class Session(SessionTest):
         self.type(b"\x1b:(setq executing-kbd-macro t)\r", "\nt")
         self.type(b"c", "ababc\n")
         self.type(b"\x1b:(add-hook 'auto-save-hook 'no-such-function)\r", "\n(no-such-function")
-        self.type(b"d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
+        self.type("d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
         self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # all the same
 
     def test_every_word_of_the_command_line_counts(self):
@@ -273,7 +273,7 @@ class Session(SessionTest):
         os.makedirs(deep)
         self.start(deep)
         self.expect(self.folder[:20], "/deep/ is a directory")  # the middle may be left out
-        self.type(b"\x18i" + deep.encode() + b"\r", "not a regular file: ", "/deep/deep/")
+        self.type(f"C-x i {deep} RET", "not a regular file: ", "/deep/deep/")
 
     def test_a_file_whose_name_cannot_be_visited(self):
         self.write("~draft", "")
