@@ -42,6 +42,17 @@
                   (after-change (car case) (nth 1 case) (nth 2 case) '(delete-region 4 9)))
                '((5 9) (5 9 (detachable nil)) (2 7) (1 4) (7 12))))
 
+(check "an extent that comes after all others went with their text can go as well" nil
+       (in-text "0123456789"
+         (make-extent 8 10)
+         (delete-region 6 11)
+         (delete-region 2 6)
+         (let ((extent (make-extent 1 2)) (inhibit-read-only t))
+           (goto-char 1)
+           (insert "x")
+           (delete-extent extent)
+           (extent-live-p extent))))
+
 ;; ---- Long random edits, compared with rules that are written down once more here
 
 (defvar seed 1)

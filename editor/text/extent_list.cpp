@@ -276,6 +276,9 @@ extent_walk::~extent_walk()
 
 void extent_list_add(extent_info& info, extent* e)
 {
+    // While there were no extents, the stack did not follow the text.
+    if (info.extents.size() == 0)
+        info.stack.place = -1;
     extent_place place = extent_order_insert(info.extents, e);
     if (covers_stack(info, e))
         extent_order_insert(info.stack.extents, e);
