@@ -343,7 +343,7 @@ static Lisp_Object process_mark(Lisp_Object x)
 // It is called with the process and a string for every piece of output. With
 // nil, the output goes to the buffer again; with t, it waits until there is
 // another filter. Return FILTER.
-static Lisp_Object set_process_filter(Lisp_Object x, Lisp_Object filter)
+Lisp_Object set_process_filter(Lisp_Object x, Lisp_Object filter)
 {
     process* p = checked_process(x);
     if (p->infd >= 0 && filter == t)

@@ -50,12 +50,14 @@ void drop_process(process* p);
 void connect_process(process* p, int infd, int outfd);
 process* make_process_from_descriptors(Lisp_Object name, Lisp_Object buffer, int infd, int outfd);
 void close_process_channels(process* p);
+Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: the output waits
 
 // ---- Output and input (process_io.cpp)
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
-void write_to_process(process* p, const char* bytes, size_t size);   // BYTES must not move
-void insert_at_process_mark(process* p, const char* text, int size); // into its live buffer
+void write_to_process(process* p, const char* bytes, size_t size); // BYTES must not move
+// Into its live buffer. False: a warning tells why that was not possible.
+bool insert_at_process_mark(process* p, const char* text, int size);
 // A filter or sentinel.
 void call_process_function(const char* warning_text, Lisp_Object function, process* p,
                            Lisp_Object text);

@@ -3,7 +3,10 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/quit.hpp"
+#include "core/shared_symbols.hpp"
 #include "lisp/bindings.hpp"
+#include "lisp/catch.hpp"
+#include "lisp/printer.hpp"
 #include "system/files.hpp"
 #include "system/process.hpp"
 #include "system/start_up_steps.hpp"
@@ -57,7 +60,7 @@ static Lisp_Object restore_read_only(Lisp_Object buffer_and_value)
     return nil;
 }
 
-void insert_at_process_mark(process* p, const char* text, int size)
+static void insert_into_buffer(process* p, const char* text, int size)
 {
     buffer* b = as<buffer>(p->buffer);
     const marker* mark = as<marker>(p->mark);
@@ -84,6 +87,29 @@ void insert_at_process_mark(process* p, const char* text, int size)
 
 uint32_t pieces_read;
 
+bool insert_at_process_mark(process* p, const char* text, int size)
+{
+    bool failed;
+    Lisp_Object held = to_lisp(p);
+    gc_protect guard(held);
+    Lisp_Object error = call_with_every_error_caught(
+        [=] {
+            insert_into_buffer(p, text, size);
+            return nil;
+        },
+        &failed);
+    if (!failed)
+        return true;
+    if (car_of(error) == errors.quit)
+        signal(errors.quit, cdr_of(error));
+    Lisp_Object reason =
+        text_for_report(error, [](Lisp_Object x) { return prin1_to_string(x, t); });
+    queue_warning_formatted(errors.error, shared.warning,
+                            "Error inserting the output of process %s: %s", name_text(p->name),
+                            name_text(reason));
+    return false;
+}
+
 int process_read_output(process* p)
 {
     char bytes[1024];
@@ -101,8 +127,9 @@ int process_read_output(process* p)
     if (p->filter != nil)
         call_process_function("Error in process filter", p->filter, p,
                               string_from_bytes(bytes, count));
-    else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live())
-        insert_at_process_mark(p, bytes, count);
+    else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
+             !insert_at_process_mark(p, bytes, count))
+        set_process_filter(to_lisp(p), t); // a warning for every piece would help nobody
     return count;
 }
 

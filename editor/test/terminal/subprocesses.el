@@ -34,6 +34,16 @@
              (set-process-buffer p nil)
              (delete-process p)))))
 
+(check "output that cannot be inserted waits, and the process can end"
+       '(t "abc" nil)
+       (in-text "abc"
+         (let ((p (start "p" (current-buffer) "exec yes")))
+           (set-extent-property (make-extent 1 4) 'read-only t)
+           (set-marker (process-mark p) 2)
+           (wait-while (null (process-filter p)))
+           (delete-process p)
+           (list (process-filter p) (buffer-substring) (process-list)))))
+
 (check "names are unique, and free again when the process is gone"
        '("cat" "cat<1>" "cat<2>" "cat<1>")
        (let (processes)
