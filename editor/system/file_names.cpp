@@ -299,6 +299,8 @@ static string resolved(const string& path, int links_followed = 0)
     char directory[PATH_MAX] = "/";
     if (realpath(path.c_str(), directory))
         return directory;
+    if (path[0] != '/') // HOME may be relative
+        return realpath(".", directory) ? resolved(string(directory) + '/' + path) : "";
     if (errno != ENOENT || links_followed == 40)
         return {};
     size_t start = path.size();

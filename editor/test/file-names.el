@@ -51,6 +51,11 @@
                         '("link/again" "link/new/er" "link/" "dangling" "link/up"))
                 (list (condition-case e (file-truename "loop") (error (car e)))))))
 
+(check "a relative name of which nothing exists" t
+       (in-folder
+        (let ((name "none/a"))
+          (string-equal (file-truename name name) (concat (file-truename "/proc/self/cwd") "/none/a/none/a")))))
+
 (defun note-call (&rest call) (setq calls (cons call calls)) "/other")
 
 (check "a handler takes over unless it is inhibited, and leaves the match data alone"
