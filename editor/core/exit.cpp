@@ -125,7 +125,7 @@ void prepare_for_exit(int signal_number, Lisp_Object)
     take_exit_step([] { do_auto_save(t, nil); });
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
-    if (signal_number != 0 && signal_number != SIGTERM)
+    if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
         print_crash_report(signal_number);
     take_exit_step([] { hang_up_buffer_processes(nil); });
     take_exit_step(release_locks_of_modified_buffers);

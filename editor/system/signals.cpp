@@ -52,6 +52,12 @@ signal_handler install_signal_handler(int signal_number, signal_handler handler)
     return old.sa_handler;
 }
 
+static bool is_ignored(int signal_number)
+{
+    struct sigaction action;
+    return sigaction(signal_number, nullptr, &action) == 0 && action.sa_handler == SIG_IGN;
+}
+
 void install_fatal_signal_handlers()
 {
     // While the program builds itself, a crash should end it as simply as possible.
@@ -69,8 +75,11 @@ void install_fatal_signal_handlers()
     // Writing a file that gets too large is an error then, as on a full disk.
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
-    for (int signal_number : {SIGHUP, SIGQUIT, SIGTERM, SIGXCPU, SIGUSR1, SIGUSR2})
-        install_signal_handler(signal_number, ending_signal_handler);
+    // With a user, SIGINT gets another handler later. A batch run goes on where `nohup' or the shell
+    // wants it to.
+    for (int signal_number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGXCPU, SIGUSR1, SIGUSR2})
+        if (!noninteractive || !is_ignored(signal_number))
+            install_signal_handler(signal_number, ending_signal_handler);
 }
 
 // ---- The interval timer

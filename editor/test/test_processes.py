@@ -2,8 +2,10 @@
 
 import os
 import shutil
+import signal
 import subprocess
 import tempfile
+import time
 import unittest
 
 from collection import PATIENCE, FolderTest, program
@@ -71,6 +73,30 @@ class OnTerminal(FolderTest):
         # A shell would have the terminal now; there is none.
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
+
+
+class Batch(FolderTest):
+    def test_signals_while_a_program_runs(self):
+        self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP; echo > begun\n"
+                              "while [ ! -e enough ]; do sleep 0.1; done; echo > done")
+        for number, handler, status, outcome in (signal.SIGINT, signal.SIG_DFL, -signal.SIGINT, "ended"), \
+                                                (signal.SIGHUP, signal.SIG_IGN, 0, "done"):  # as by nohup
+            with self.subTest(number):
+                editor = subprocess.Popen([program("tessel-tty"), "-batch", "-eval", '(call-process "sh" "program")'],
+                                          cwd=self.folder, stderr=subprocess.DEVNULL,
+                                          preexec_fn=lambda: signal.signal(number, handler))
+                self.wait_for_file("begun")
+                editor.send_signal(number)
+                if status == 0:
+                    self.write("enough", "")
+                self.assertEqual(editor.wait(PATIENCE), status)
+                self.wait_for_file(outcome)
+
+    def wait_for_file(self, name):
+        end = time.time() + PATIENCE
+        while not os.path.exists(self.path(name)) and time.time() < end:
+            time.sleep(0.01)
+        os.unlink(self.path(name))
 
 
 class Directories(unittest.TestCase):
