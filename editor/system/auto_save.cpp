@@ -250,8 +250,8 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
             buffer* b = as<buffer>(cdr_of(car_of(buffers)));
             time_t started = std::time(nullptr);
             if (!b->live() || (current_only != nil && b != original) || !needs_auto_save(b) ||
-                (!with_handlers &&
-                 find_file_name_handler(b->auto_save_file_name, symbols.write_region) != nil) ||
+                (find_file_name_handler(b->auto_save_file_name, symbols.write_region) != nil) !=
+                    with_handlers ||
                 is_postponed(b, started, quiet) || !b->live())
                 continue;
             if (!any && !quiet)

@@ -98,14 +98,20 @@
                           (set-buffer "in-text")))
                  (progn (set-buffer-modified-p nil) (do-auto-save t) (list (funcall list-text)))))))
 
-(check "a file that cannot be written does not keep the others from being saved"
-       '(nil "xx1")
+(check "a file that cannot be written is tried once, and does not keep the others from being saved"
+       '(nil "xx1" 1)
        (in-saved-buffer 2
          (insert "1")
          (save-excursion
            (set-buffer (get-buffer-create "hopeless"))
            (setq buffer-auto-save-file-name "/no/such/folder")
            (insert "text"))
-         (unwind-protect
-             (list (do-auto-save) (file-text "#f#"))
-           (kill-buffer "hopeless"))))
+         (let ((attempts 0))
+           (fset 'choose-auto-save-file
+                 '(lambda (failed)
+                    (if (and failed (string-equal (buffer-name) "hopeless")) (setq attempts (1+ attempts)))
+                    nil))
+           (unwind-protect
+               (list (do-auto-save) (file-text "#f#") attempts)
+             (fmakunbound 'choose-auto-save-file)
+             (kill-buffer "hopeless")))))
