@@ -24,16 +24,17 @@ other arguments and the value are those of `call-process'."
         (let ((buffer-file-format nil))
           (write-region start end file nil 'quiet)
           (if (not (and delete (not (stringp start))))
-              (apply 'call-process program (list file) buffer display arguments)
+              (apply 'call-process program (list file directory) buffer display arguments)
             ;; The text stays until all has gone well.
             (let ((from (copy-marker (min start end))) (to (copy-marker (max start end))))
               (if (and (>= (point) from) (<= (point) to))
                   (goto-char to))
-              (prog1 (apply 'call-process program (list file) buffer display arguments)
+              (prog1 (apply 'call-process program (list file directory) buffer display arguments)
                 (delete-region from to)))))
       (if (file-exists-p file)
           (delete-file file))
-      (delete-directory directory))))
+      (if (file-exists-p directory)
+          (delete-directory directory)))))
 
 (defun start-process (name buffer program &rest arguments)
   "Start PROGRAM with the ARGUMENTS, which are strings, and return the process for it.

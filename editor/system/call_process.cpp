@@ -131,25 +131,28 @@ static void insert_program_output(int descriptor, Lisp_Object target, bool displ
 
 // (call-process-internal PROGRAM &optional INFILE BUFFER DISPLAY &rest ARGS)
 // Run PROGRAM with the arguments ARGS, which are strings, and wait for it to end.
-// Its input comes from the file INFILE; nil means that there is none. A list of
-// one name means a file that is deleted as soon as it is open. The program's
-// output is inserted into BUFFER at point: a buffer or its name, t for the
-// current buffer, nil to drop it, or 0 to drop it and not wait for the
-// program. BUFFER may also be (REAL-BUFFER STDERR), where STDERR tells what
-// happens to error messages: t puts them with the output, nil drops them, and
-// a string names a file for them. A non-nil DISPLAY shows the output as it
-// arrives. Return the exit status as an integer, or a string that describes
-// the signal that ended the program. Without waiting, return nil.
+// Its input comes from the file INFILE; nil means that there is none. A list
+// (FILE DIRECTORY) means a file that is alone in a directory, and both are
+// deleted as soon as it is open. The program's output is inserted into BUFFER
+// at point: a buffer or its name, t for the current buffer, nil to drop it, or
+// 0 to drop it and not wait for the program. BUFFER may also be (REAL-BUFFER
+// STDERR), where STDERR tells what happens to error messages: t puts them with
+// the output, nil drops them, and a string names a file for them. A non-nil
+// DISPLAY shows the output as it arrives. Return the exit status as an integer,
+// or a string that describes the signal that ended the program. Without
+// waiting, return nil.
 static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
 {
     auto argument = [=](int i) { return i < count ? arguments[i] : nil; };
     check_string(argument(0));
-    Lisp_Object program = nil, input_file = nil;
+    Lisp_Object program = nil, input_file = nil, input_directory = nil;
     errno = 0;
     int found = search_path_for_file(exec_path_list(), argument(0), "", &program, X_OK);
     int search_errno = errno ? errno : ENOENT;
-    gc_protect guard(program, input_file);
+    gc_protect guard(program, input_file, input_directory);
     bool input_is_temporary = is_cons(argument(1));
+    if (input_is_temporary)
+        input_directory = expand_file_name(car(cdr_of(argument(1))), nil);
     if (argument(1) != nil)
         input_file = expand_file_name(input_is_temporary ? car_of(argument(1)) : argument(1), nil);
     call_destination destination = parse_destination(argument(2));
@@ -167,8 +170,10 @@ static Lisp_Object call_process_internal(int count, Lisp_Object* arguments)
     if (input < 0)
         signal_file_error_errno("Opening process input file",
                                 list_of_one(string_from_external_text(input_name)));
-    if (input_is_temporary) // now, as nobody is left to do it when the editor is ended
+    if (input_is_temporary) { // now, as nobody is left to do it when the editor is ended
         unlink(input_name);
+        rmdir(name_text(input_directory));
+    }
     int ends[2] = {-1, -1};
     if (!destination.waits)
         ends[1] = os_open("/dev/null", O_WRONLY | O_CLOEXEC);

@@ -95,7 +95,7 @@ class Recovery(SessionTest):
         self.terminal.wait_for(lambda screen: os.path.exists(self.path("begun")))
         self.hang_up()
         self.terminal.wait_for(lambda screen: os.path.exists(self.path("ended")))
-        self.assertEqual([files for _, _, files in os.walk(self.path("tmp")) if files], [])
+        self.assertEqual(os.listdir(self.path("tmp")), [])
 
     def test_a_file_that_gets_too_large_is_an_error(self):
         self.start(self.text)

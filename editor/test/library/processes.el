@@ -12,8 +12,15 @@
                    (buffer-string)))
                '(end 3 1)))
 
-(check "nobody else can look into the input of a command"
-       "700\n"
-       (in-text "text"
-         (call-process-region 1 5 "sh" t t nil "-c" "stat -c %a $(dirname \"$(readlink /proc/$$/fd/0)\")")
-         (buffer-string)))
+(check "nobody else can look into the input of a command, and while that runs nothing is left of it"
+       '("drwx------" "")
+       (in-folder
+        (let* ((folder default-directory) mode
+               (process-environment (cons (concat "TMPDIR=" folder) process-environment))
+               (write-region-annotate-functions
+                (list (lambda (start end)
+                        (setq mode (nth 8 (file-attributes (car (directory-files folder t "^tessel")))))
+                        nil))))
+          (in-text "text"
+            (call-process-region 1 5 "ls" t t nil folder)
+            (list mode (buffer-string))))))
