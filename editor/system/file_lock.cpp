@@ -239,7 +239,7 @@ static Lisp_Object unlock_buffer()
 
 // (file-locked-p &optional FILENAME)
 // Return nil if no editor is changing FILENAME, t if this one is, else the name of the user who is.
-static Lisp_Object file_locked_p(Lisp_Object name)
+Lisp_Object file_locked_p(Lisp_Object name)
 {
     if (!locking_is_on())
         return nil;

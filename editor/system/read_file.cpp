@@ -32,8 +32,8 @@ struct file_read {
     bool visit, replace;
     Lisp_Object start, end; // of the part wanted, or nil
     struct stat status = {};
-    bool found = true; // and could be opened
-    int reason = 0;    // why not
+    bool found = true;   // and could be opened
+    int reason = ENOENT; // why not; handlers don't tell
     bool regular = true;
     int inserted = 0;
 
@@ -316,7 +316,7 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         note_unmodified(file, value == nil);
         if (!file.regular)
             return signal_not_regular(file);
-        if (!handled && !file.found)
+        if (handled ? b->visited_modtime == -1 : !file.found)
             signal_not_found(file);
     }
     decode_inserted_text(file);

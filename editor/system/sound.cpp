@@ -94,7 +94,7 @@ static Lisp_Object play_sound(Lisp_Object sound, Lisp_Object volume, Lisp_Object
     bool tried_default = false;
     // A description may name another sound; names that lead back to themselves must end too.
     for (int names = 0; names <= 500;) {
-        if (is_symbol(sound) && sound != t)
+        if (is_symbol(sound))
             sound = cdr(assq_unchecked(sound, sound_alist));
         found = read_description(sound);
         sound = found.sound;

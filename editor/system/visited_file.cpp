@@ -116,18 +116,20 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
         note_visited_time(b, recorded_time(time));
         return nil;
     }
-    note_visited_time(b, std::time(nullptr));
+    struct stat status;
     if (is_string(b->file_name)) {
         Lisp_Object name = expand_file_name(b->file_name);
-        gc_protect guard(name);
+        gc_protect guard(name, object);
         if (file_exists_p(name) != nil) {
             if (auto value = ask_file_name_handler(symbols.set_buffer_modtime, {name}, nil))
                 return *value;
-            struct stat status;
-            if (os_stat(name_text(name), &status) == 0)
+            if (os_stat(name_text(name), &status) == 0) {
                 note_visited_file(b, status);
+                return nil;
+            }
         }
     }
+    note_visited_time(b, std::time(nullptr));
     return nil;
 }
 

@@ -157,6 +157,13 @@ static void lock_unless_auto_saving(void (*change)(Lisp_Object), Lisp_Object nam
         change(name);
 }
 
+// An unwind handler.
+static Lisp_Object give_lock_back(Lisp_Object name)
+{
+    release_file_lock(name);
+    return nil;
+}
+
 static bool create_output(output_file& output, const char* path, bool visiting)
 {
     const buffer* b = current_buffer_record;
@@ -279,7 +286,11 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
         return *handled;
     }
 
+    // A buffer with changes has its lock already, and keeps it if the text cannot be put together.
+    bool has_lock = auto_saving_in_progress || file_locked_p(lock_name) == t;
     lock_unless_auto_saving(take_file_lock, lock_name);
+    if (!has_lock)
+        push_unwind_handler(give_lock_back, lock_name);
     if (text.start == nil) {
         text.start = box_int(1);
         text.end = box_int(b->text->end_char);

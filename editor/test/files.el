@@ -128,6 +128,25 @@
                       '("abcd" "xyz"))
             (kill-buffer (current-buffer))))))
 
+(check "what a handler says about the time of a file counts"
+       '((file-error "Opening input file" "no such file or directory" "/x:f") (1 . 2) handled)
+       (let ((file-name-handler-alist
+              '(("^/x:" . (lambda (operation &rest arguments)
+                            (cond ((eq operation 'insert-file-contents)
+                                   (set-visited-file-modtime '(65535 . 65535))
+                                   (list (car arguments) 0))
+                                  ((eq operation 'set-buffer-modtime) 'handled)
+                                  ((eq operation 'file-exists-p) t)
+                                  (t (car arguments))))))))
+         (save-excursion
+           (let ((error (outcome '(visit "/x:f"))) value)
+             (setq buffer-file-name "/x:f")
+             (set-visited-file-modtime '(1 . 2))
+             (setq value (set-buffer-modtime (current-buffer)))
+             (prog1 (list error (visited-file-modtime) value)
+               (set-buffer-modified-p nil)
+               (kill-buffer (current-buffer)))))))
+
 (check "visiting a file that does not exist is an error, and done"
        '((file-error "Opening input file" "no such file or directory" "new") "new" nil
          (65535 . 65535) t nil)

@@ -34,6 +34,16 @@
               (progn (set-buffer-modified-p nil) (lock-text))
               (file-exists-p "super"))))
 
+(check "a text that cannot be put together leaves no lock, and that of a changed buffer stays"
+       '(nil t)
+       (with-locks
+        (let ((write-region-annotate-functions '((lambda (start end) (error "no")))))
+          (insert "x")
+          (mapcar '(lambda (name)
+                     (condition-case nil (write-region-internal 1 2 name nil 'quiet) (error nil))
+                     (file-locked-p name))
+                  '("g" "f")))))
+
 (check "locks of processes that are gone, and damaged ones, do not count"
        '(t t t)
        (mapcar '(lambda (text)
