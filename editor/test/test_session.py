@@ -48,6 +48,22 @@ class Session(SessionTest):
         # A command while another one is asked for.
         self.type(b"\x1bx\x1bx", "Command attempted to use minibuffer while in minibuffer")
 
+    def test_a_keyboard_macro_answers_before_it_kills_text(self):
+        path = self.write("text", "one\n")
+        self.start(path)
+        self.type(b'x\x1b:(execute-kbd-macro "\\C-xk\\r")\r', "xone")
+        self.type(b"y", "xyone")  # it has ended with the question
+        self.type(b"\x18(\x18k\r", "kill anyway?")
+        self.type(b"yes\r\x18)", "*scratch*")
+        self.type(b"\x18\x06" + path.encode() + b"\r", "---- text", "one")
+        self.type(b"z\x18e", "*scratch*")
+        self.assertNotIn("yes", self.terminal.screen.text())
+
+    def test_many_copies_of_a_letter_can_be_stopped(self):
+        self.start(self.write("text", ""))
+        self.type(b"\x15100000000a\x07", "Quit")
+        self.type(b"\x1b:(< (buffer-size) 100000000)\r", "\nt")
+
     def test_names_are_completed(self):
         self.write("only-this.txt", "found\n")
         self.start()

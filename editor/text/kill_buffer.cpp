@@ -22,8 +22,7 @@ static Lisp_Object query_functions, delete_auto_save_files;
 
 static constinit struct {
     symbol_global kill_buffer_hook{"kill-buffer-hook"},
-        kill_buffer_query_functions{"kill-buffer-query-functions"},
-        executing_kbd_macro{"executing-kbd-macro"}, yes_or_no_p{"yes-or-no-p"},
+        kill_buffer_query_functions{"kill-buffer-query-functions"}, yes_or_no_p{"yes-or-no-p"},
         xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
         delete_auto_save_file{"delete-auto-save-file-if-necessary"};
 } symbols;
@@ -45,9 +44,6 @@ static bool user_agrees(const buffer* b)
     // An auto-save file, which goes with the buffer, may be the only copy of a recovered text.
     bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
     if (noninteractive || !matters || !is_modified(b))
-        return true;
-    Lisp_Object macro = symbol_current_value(symbols.executing_kbd_macro);
-    if (macro != nil && macro != unbound_marker)
         return true;
     return call_lisp_1(symbols.yes_or_no_p,
                        format_to_lisp_string("Buffer %s modified; kill anyway? ",

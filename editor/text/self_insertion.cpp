@@ -3,6 +3,7 @@
 
 #include "core/collector.hpp"
 #include "core/errors.hpp"
+#include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/start_up.hpp"
 #include "core/variables.hpp"
@@ -203,6 +204,7 @@ static bool go_on_with_copies(unsigned char c)
         if (end <= b->begv_char) // a hook took text away
             break;
         insert_byte_char_at(b, end, c, 0);
+        quit_check();
     }
     return true;
 }
@@ -215,8 +217,11 @@ static Lisp_Object self_insert_command(Lisp_Object count)
     unsigned char c = character_byte(typed_character());
     if (unbox_int(count) == 1 && go_on_with_copies(c))
         return nil;
-    for (int left = unbox_int(count); left > 0; --left)
+    copies_begun = 0;
+    for (int left = unbox_int(count); left > 0; --left) {
+        quit_check();
         self_insert_char(c, left > 1);
+    }
     copies_begun = unbox_int(count);
     return nil;
 }
