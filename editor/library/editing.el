@@ -3,22 +3,33 @@
 ;; ---- Lines and blanks
 
 (defun newline (&optional count)
-  "Start COUNT new lines; with `auto-fill-function' set, break the old one first if it is too long."
+  "Start COUNT new lines, as typing does: the old one may end in an abbreviation, or be too long."
   (interactive "*p")
+  (expand-typed-abbrev)
+  (break-line (or count 1)))
+
+(defun expand-typed-abbrev ()
+  "Expand the abbreviation that ends at point, if `abbrev-mode' is on."
+  (if (and abbrev-mode (memq (char-syntax (preceding-char)) '(?w ?e)))
+      (expand-abbrev)))
+
+(defun break-line (count)
+  "Start COUNT new lines; with `auto-fill-function' set, break the old one first if it is too long."
   (if (and auto-fill-function (> (current-column) fill-column))
       (funcall auto-fill-function))
-  (insert-char ?\n (or count 1)))
+  (insert-char ?\n count))
 
 (defun open-line (count)
   "Start COUNT new lines and leave point before them."
   (interactive "*p")
-  (save-excursion (newline count)))
+  (save-excursion (break-line count)))
 
 (defun newline-and-indent ()
   "Start a new line and indent it as the mode wants it."
   (interactive "*")
+  (expand-typed-abbrev)
   (delete-horizontal-space)
-  (newline 1)
+  (break-line 1)
   (indent-according-to-mode))
 
 (defun delete-horizontal-space ()
@@ -69,7 +80,7 @@
   (skip-chars-forward " \t")
   (let ((column (current-column)))
     (save-excursion
-      (newline 1)
+      (break-line 1)
       (indent-to column))))
 
 ;; ---- Exchanging

@@ -117,7 +117,7 @@ Further lines begin as the second one does, or else as the first."
   "Fill each paragraph between START and END, in program modes each comment."
   (interactive "*r")
   (save-excursion
-    (let ((end (copy-marker end)) (last (make-marker)))
+    (let ((end (copy-marker (min end (point-max)))) (last (make-marker)))
       (goto-char start)
       (beginning-of-line)
       (while (< (point) end)

@@ -156,7 +156,7 @@ Some languages tell tabs from blanks, and people don't like both in one file."
 
 (defun indent-lines (start end indent)
   "Call INDENT in each line between START and END that has text."
-  (let ((end (copy-marker end)))
+  (let ((end (copy-marker (min end (point-max)))))
     (save-excursion
       (goto-char start)
       (beginning-of-line)

@@ -46,7 +46,7 @@
     (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (setq missing (1+ missing)))
     (cond ((and (> count 0) (> missing 0))
            (if next-line-add-newlines
-               (newline missing)
+               (break-line missing)
              (signal 'end-of-buffer nil)))
           ((and (< count 0) (/= missing 0))
            (signal 'beginning-of-buffer nil))))

@@ -60,6 +60,7 @@
        ("a  |  b" (just-one-space) "a |b")
        ("ab  |cd" (split-line) "ab  |\n    cd")
        ("a|b" (open-line 2) "a|\n\nb")
+       ("a\n|b\nc\nd" (progn (narrow-to-region 1 4) (let (indent-tabs-mode) (indent-rigidly (point) 8 2))) "a\n|  b")
        ("a|b\n\n\nc" (delete-blank-lines) "a|b\nc")
        ("|a\n    b\n\n" (let (indent-tabs-mode) (indent-rigidly 1 (point-max) 2)) "|  a\n      b\n\n")
        ("|a\n    b" (indent-rigidly 1 (point-max) -2) "|a\n  b")
