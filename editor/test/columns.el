@@ -23,12 +23,14 @@
   (in-text text (list (indent-to column minimum) (buffer-substring))))
 
 (check "indentation with tabs and without"
-       '((10 "abc\t  ") (10 "abc       ") (8 "abcdef\t") (8 "abcdef  ") (6 "abcdef"))
+       '((10 "abc\t  ") (10 "abc       ") (8 "abcdef\t") (8 "abcdef  ") (6 "abcdef")
+         (8 "abcdefgh"))
        (list (indented "abc" 10)
              (let ((indent-tabs-mode nil)) (indented "abc" 10))
              (indented "abcdef" 5 2)
              (let ((indent-tabs-mode nil)) (indented "abcdef" 5 2))
-             (indented "abcdef" 6)))
+             (indented "abcdef" 6)
+             (indented "abcdefgh" 5 -9)))
 
 (check "the indentation of a line" '(11 0)
        (list (in-text "x\n \t   abc" (current-indentation)) (in-text " x\nabc" (current-indentation))))
@@ -41,6 +43,16 @@
          (wrong-type-argument natnump -1))
        (list (moved "abc\nd" 2) (moved "abc\nd" 9) (moved "a\tb" 4) (moved "a\tb" 4 t)
              (moved "ab" 20 t) (condition-case e (moved "ab" -1) (error e))))
+
+(check "hidden text behind point is not in the way" '("a   b" "  ab")
+       (let ((indent-tabs-mode nil))
+         (mapcar '(lambda (position)
+                    (in-text "ab"
+                      (set-extent-property (make-extent position 3) 'invisible t)
+                      (goto-char position)
+                      (indent-to (* 2 position))
+                      (buffer-substring)))
+                 '(2 1))))
 
 (check "indentation goes in front of invisible text"
        '((10 "a       bcd" 11) 0 (error "Visible portion of buffer not modifiable"))

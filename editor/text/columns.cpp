@@ -149,11 +149,19 @@ static Lisp_Object current_indentation(Lisp_Object buffer)
     return box_int(is_invisible(b, start) ? 0 : indentation_width_at(b, start));
 }
 
-// Indentation goes in front of invisible text at point. Returns how far point was moved for that.
+static bool is_within_invisible_text(const buffer* b, int position)
+{
+    bool follows_visible =
+        position == 1 || (position > b->begv_char && !is_invisible(b, position - 1));
+    return !follows_visible && is_invisible(b, position);
+}
+
+// Indentation goes in front of invisible text that point is in. Returns how far point was moved for
+// that.
 static int leave_invisible_text(buffer* b)
 {
     int point = b->point_char;
-    if (!is_invisible(b, point))
+    if (!is_within_invisible_text(b, point))
         return 0;
     Lisp_Object change = call_lisp(symbols.previous_single_property_change, box_int(point),
                                    symbols.invisible, to_lisp(b));
@@ -176,8 +184,8 @@ Lisp_Object indent_to(Lisp_Object column, Lisp_Object minimum, Lisp_Object buffe
     check_integer(minimum);
     int from = buffer_current_column(b);
     int target = std::max(unbox_int(column), from + unbox_int(minimum));
-    if (target == from)
-        return box_int(target);
+    if (target <= from)
+        return box_int(from);
     Lisp_Object indented = to_lisp(b);
     gc_protect guard(indented);
     int invisible = leave_invisible_text(b);
