@@ -37,7 +37,9 @@
    ("a\\&b|" "x" "x" "a\\&b" t t)
    ("bA|c" "abc" "\\(a\\)\\(b\\)" "\\2\\u\\1" t)
    ("ABc-Dx|" "abcd" "\\(ab\\)\\(cd\\)" "\\U\\1\\Ec-\\u\\ldx" t)
-   ("Foo|" "FOO" "foo" "\\u\\L\\&" t)   ; the second one acts from the next character on
+   ("Foo|" "FOO" "foo" "\\u\\L\\&" t)   ; of two at one place, one is for the first character
+   ("Foo|" "fOO" "foo" "\\L\\u\\&" t)
+   ("fOO|" "Foo" "foo" "\\U\\l\\&" t)
    ("xY|" "a" "a" "\\lXY\\U" t)
    (("aqb|" "a\\qb") "x" "x" "a\\qb")
    (("a|" "\\2a") "a" "\\(a\\)\\|\\(b\\)" "\\2a")
@@ -63,6 +65,15 @@
                       (error (if (eq (car error) 'error) (nth 1 error) error))))
                  '(('(1 2) "x") ((list (copy-marker 1) 2) "x" nil nil "abc")
                    ('(5 9) "x" nil nil "abc") ((list (copy-marker 2) 9) "x") ('(1 2) 1)))))
+
+(check "copying the match may kill its buffer" nil
+       (in-text "ab"
+         (let ((extent (make-extent 1 3)))
+           (set-extent-property extent 'duplicable t)
+           (set-extent-property extent 'copy-function '(lambda (&rest ignored) (kill-buffer "in-text"))))
+         (goto-char 1)
+         (re-search-forward "ab")
+         (replace-match "\\u\\&" t)))
 
 (check "undone and announced as one change" '(((2 4 1) (2 3)) "a--b" "a+b")
        (in-text "a+b"

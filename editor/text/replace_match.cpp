@@ -128,7 +128,7 @@ static case_action case_action_for(const matched_text& match)
     return some_upper ? case_action::all_caps : case_action::none;
 }
 
-// Of two escapes at one place the second acts from the next character on: \u\L capitalizes.
+// At one place, the mode is for what follows the single character: \u\L and \L\u both capitalize.
 static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>& escapes,
                                const buffer* b)
 {
@@ -137,12 +137,13 @@ static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>&
     auto next = escapes.begin();
     char mode = 'E';
     for (int i = 0; i < as_string(text).size; ++i) {
-        char action = mode;
-        if (next != escapes.end() && next->position <= i) {
-            action = (next++)->letter;
-            if (action != 'u' && action != 'l')
-                mode = action;
-        }
+        char once = 0;
+        for (; next != escapes.end() && next->position <= i; ++next)
+            if (next->letter != 'u' && next->letter != 'l')
+                mode = next->letter;
+            else if (!once)
+                once = next->letter;
+        char action = once ? once : mode;
         char& c = as_string(text).data[i];
         if (action == 'u' || action == 'U')
             c = char(upcase_byte(b, (unsigned char)c));
@@ -206,6 +207,8 @@ static Lisp_Object replace_match(Lisp_Object new_text, Lisp_Object fixed_case, L
     std::vector<case_escape> case_escapes;
     if (literal == nil)
         text = expand_escapes(new_text, match, case_escapes);
+    if (!match.b->live()) // functions of copied extents may have killed it
+        return nil;
     if (action == case_action::all_caps)
         text = upcase(text, buffer);
     else if (action == case_action::capitalize_initials)
