@@ -126,6 +126,15 @@
        (mapcar 'kept-by-a-collection
                '((40000 10 10) (15000 10000 10) (15000 20000 10) (10 10))))
 
+(check "a collection comes to the end of a list that has none" t
+       (in-new-buffer
+        (let ((list (list 1 2 nil 3)))
+          (setcdr (nthcdr 3 list) list)
+          (setq buffer-undo-list list)
+          (garbage-collect)
+          (prog1 (eq buffer-undo-list (nthcdr 4 list))
+            (setq buffer-undo-list t)))))
+
 (check "what could be undone does not fill the memory" nil
        (let ((undo-threshold 4000000) (undo-high-threshold 16000000) (text (make-string 500000 ?x)) (n 500) buffers)
          (save-excursion

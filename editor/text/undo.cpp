@@ -152,7 +152,13 @@ Lisp_Object trim_undo_list(Lisp_Object list, int minimum, int maximum)
     int64_t size = 0;
     Lisp_Object last = nil,
                 keep_up_to = nil; // the cells before this boundary and before the one to cut at
+    Lisp_Object behind = list;    // at half the speed: in a circular list, both meet
+    int passed = 0;
     for (Lisp_Object cell = list; is_cons(cell); last = cell, cell = cdr_of(cell)) {
+        if (cell == behind && passed > 0)
+            return list;
+        if (passed++ % 2 != 0)
+            behind = cdr_of(behind);
         bool is_boundary = element_of(cell) == nil && cell != list;
         if (is_boundary) {
             // The newest group stays, however large it is.
