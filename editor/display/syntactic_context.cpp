@@ -46,6 +46,11 @@ struct syntax_scan_state {
 
 static constinit syntax_scan_state state, line_start_state; // the second: where the line began
 
+// Where lines further back began, the last one first: questions about the lines above are common,
+// too. Their regions are those of the current state.
+static constinit syntax_scan_state earlier_states[2];
+constexpr int distance_of_earlier_states = 1000;
+
 constexpr int far_from_region = 3000, long_region = 6000;
 
 // ---- Comment flags
@@ -70,7 +75,7 @@ static int common_style(int first, int second)
 
 static void empty_states()
 {
-    state = line_start_state = {};
+    state = line_start_state = earlier_states[0] = earlier_states[1] = {};
 }
 
 void reset_syntax_cache_for_buffer(buffer* b)
@@ -84,6 +89,9 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
     if (state.buffer != b)
         return;
     int change = new_end - old_end;
+    for (syntax_scan_state& s : earlier_states)
+        if (s.scanned_to > start)
+            s = {};
     if (old_end <= state.region_start - 1) {
         for (syntax_scan_state* s : {&state, &line_start_state})
             for (int* position : {&s->region_start, &s->scanned_to, &s->region_end})
@@ -134,6 +142,31 @@ static void begin_scan_at(buffer* b, int position)
     state.depth = 0;
     state.escaped = position > 1 && text_byte(b, position - 1) == '\\';
     line_start_state = state;
+    earlier_states[0] = earlier_states[1] = {};
+}
+
+static bool go_back_to_earlier_state(int position)
+{
+    for (const syntax_scan_state& earlier : earlier_states)
+        if (earlier.scanned_to != 0 && earlier.scanned_to <= position) {
+            int start = state.region_start, end = state.region_end;
+            state = earlier;
+            state.region_start = start;
+            state.region_end = end;
+            state.recheck_start = false;
+            line_start_state = state;
+            return true;
+        }
+    return false;
+}
+
+static void note_line_start()
+{
+    line_start_state = state;
+    if (state.scanned_to >= earlier_states[0].scanned_to + distance_of_earlier_states) {
+        earlier_states[1] = earlier_states[0];
+        earlier_states[0] = state;
+    }
 }
 
 static void prepare_syntax_scan(buffer* b, int position)
@@ -158,6 +191,8 @@ static void prepare_syntax_scan(buffer* b, int position)
                 state = line_start_state;
             return;
         }
+        if (go_back_to_earlier_state(position))
+            return;
         if (position <= state.region_end) {
             begin_scan_at(b, state.region_start);
             return;
@@ -274,7 +309,7 @@ static void scan_syntax_to(buffer* b, int position)
             line_start_state = s;
         }
         if (previous == '\n')
-            line_start_state = s;
+            note_line_start();
         if (s.escaped) {
             s.escaped = false;
         } else {

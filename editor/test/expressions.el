@@ -44,6 +44,11 @@
                (let ((state (parse-partial-sexp 1 7))) (list (car state) (nth 3 state)))
                (let ((state (parse-partial-sexp 1 11))) (list (car state) (nth 3 state))))))
 
+(check "the quote behind an escaped digit ends a character" '(12 8 3)
+       (in-code c-table "f('a', '\\0')"
+         (aset (syntax-table) ?\' (logior 7 (lsh 1 25)))
+         (list (scan-sexps 8 1) (scan-sexps 12 -1) (scan-sexps 6 -1))))
+
 (check "paired delimiters, also doubled and in a list" '(6 12 20 13)
        (in-code lisp-table "$a b$ $$c$$ ($d$ e)"
          (aset (syntax-table) ?$ 8)
@@ -59,6 +64,19 @@
 (check "a quote in a comment does not hide that a starter is in a string" 1
        (in-code lisp-table "(foo \"a;b\") ; a 5\" disk\n"
          (let ((parse-sexp-ignore-comments t)) (scan-sexps (point-max) -1))))
+
+(check "a comment may hold what begins and ends others" '((1 2 9) (1 2) (1 2) (1 2 9))
+       (let ((parse-sexp-ignore-comments t))
+         (mapcar '(lambda (text)
+                    (in-code c-table text
+                      (let ((position (point-max)) found)
+                        (while (setq position (scan-sexps position -1))
+                          (setq found (cons position found)))
+                        found)))
+                 '("f(0)    (/* see http://x */\n // (a)\n)"
+                   "f(0) /* http://x */\n"
+                   "f(0) // x/*\n /* ( */"
+                   "f(0)    'x' /* it's */ /* don't ( */"))))
 
 (defun commented (start count)
   (goto-char start)
@@ -112,6 +130,29 @@
 (check "a state can be resumed, but not between the two characters of a starter" '(nil (8))
        (list (same-in-two-parts lisp-table "(a \"b\\\" (\" c\\( ; (\n (d")
              (same-in-two-parts c-table "a(b); // c (\n \"x")))
+
+(defvar seed 1)
+(defun pick (limit)
+  "A number below LIMIT, the same ones in each run."
+  (setq seed (logand (+ (* seed 5129) 12345) 134217727))
+  (% (/ seed 64) limit))
+
+;; With a depth to stop at, though there is none such, all is read again.
+(check "a reading that goes on behind the last one tells the same as a new one" nil
+       (in-code c-table "f(a, \"b\\\\\", '/')\n/* c (\n */ [d] // e\n{\n}\n"
+         (let ((steps (many 4000)) wrong)
+           (while (and (> steps 0) (null wrong))
+             (goto-char (+ 2 (pick (1- (point-max)))))
+             (if (= (pick 4) 0)
+                 (if (> (point-max) 60)
+                     (delete-region (1- (point)) (point))
+                   (insert (aref "(){}\"'/*\\\n a" (pick 12)))))
+             (if (= (pick 50) 0) (aset (syntax-table) ?a (pick 3)))
+             (let ((end (point)))
+               (if (null (equal (parse-partial-sexp 1 end) (parse-partial-sexp 1 end 5000)))
+                   (setq wrong (list end (buffer-substring)))))
+             (setq steps (1- steps)))
+           wrong)))
 
 (check "nesting has a limit" '("Nesting too deep for parser" 99)
        (list (tried '(state-in lisp-table (make-string 100 ?\()))

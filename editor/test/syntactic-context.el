@@ -51,6 +51,16 @@
          (let ((letters (mapcar '(lambda (p) (goto-char p) (context-letter)) '(12 14 11 5))))
            (list letters defun-searches))))
 
+(check "going back through many lines tells the same as going forward" t
+       (in-code like-c (apply 'concat (make-list 100 "(a \"b\" /* c\n d */\n // e\n f)\n"))
+         (let ((contexts '(lambda (position step)
+                            (let (letters)
+                              (while (and (> position 0) (<= position (point-max)))
+                                (goto-char position)
+                                (setq letters (cons (context-letter) letters) position (+ position step)))
+                              letters))))
+           (equal (funcall contexts 1 3) (nreverse (funcall contexts (- (point-max) (% (1- (point-max)) 3)) -3))))))
+
 (check "what is remembered follows changes of the text"
        '("s" "s" "." "s" "c")
        (in-code like-lisp "x\n(a \"bcd\"\ne)"

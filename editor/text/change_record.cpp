@@ -16,6 +16,7 @@
 #include "text/extent_changes.hpp"
 #include "text/positions.hpp"
 #include "text/start_up_steps.hpp"
+#include "text/syntax_scanner.hpp"
 
 #include <algorithm>
 
@@ -234,6 +235,7 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
     buffer_change_record& record = *b->change_record;
     widen_unchanged(b, &record.unchanged_at_start, &record.unchanged_at_end, start, new_end);
     adjust_syntax_cache_after_change(b, start, old_end, new_end);
+    adjust_kept_reading_after_change(b, start);
     if (in_change_hooks)
         return;
     buffer_text_changes& changes = *b->text->changes;

@@ -6,14 +6,6 @@
 
 // ---- Delimiters
 
-// The comment flags of an entry: which characters of a starter and an ender it can be.
-enum comment_flag {
-    starts_1 = 0xc0,
-    starts_2 = 0x30,
-    ends_1 = 0x0c,
-    ends_2 = 0x03,
-};
-
 static int mask_of_flags(int flags)
 {
     return flags & comment_style_a   ? comment_style_a
@@ -77,27 +69,24 @@ int syntax_scanner::comment_end(int from, int limit, int mask) const
     return -1;
 }
 
-// Going backward, a starter counts if an even number of string quotes lies between it and the
-// ender. When the quotes leave a doubt, as one in the comment itself does, the text is read forward
-// from the beginning of the definition.
-int syntax_scanner::comment_start(int ender, int limit, int mask) const
+// Going backward, the only starter before the ender is the comment's. When there is another
+// delimiter of either style or a string quote between them, one may lie within a comment or a
+// string: then only reading forward tells.
+int syntax_scanner::comment_start(int ender, int limit, int mask)
 {
-    int found = -1, quote = -1;
-    bool in_string = false, found_in_string = false, mixed_quotes = false, quote_inside = false;
+    int found = -1;
+    bool doubtful = false, other_seen = false;
     for (int i = ender - 1; i >= limit; --i) {
         syntax_entry e = entry(i);
         if (is_quoted(i))
             continue;
-        if (e.kind() == syntax_class::string) {
-            in_string = !in_string;
-            mixed_quotes |= quote >= 0 && quote != byte(i);
-            quote = byte(i);
-        }
-        if (starter_at(i, ender).mask & mask) {
-            if (found < 0)
-                quote_inside = quote >= 0;
-            found = i;
-            found_in_string = in_string;
+        comment_delimiter other = ender_at(i, limit);
+        other_seen |=
+            e.kind() == syntax_class::string || (other.length == 2 && !(other.mask & mask));
+        if (comment_delimiter starter = starter_at(i, ender); starter.length) {
+            doubtful |= found >= 0 || other_seen || !(starter.mask & mask);
+            if (starter.mask & mask)
+                found = i;
             continue;
         }
         bool ends_comment =
@@ -111,17 +100,37 @@ int syntax_scanner::comment_start(int ender, int limit, int mask) const
     }
     if (found < 0)
         return ender;
-    if (!found_in_string && !mixed_quotes && !quote_inside)
-        return found;
-    parse_state state = parse_state_forward(b, toplevel_form_start(b, ender), ender,
-                                            no_target_depth, false, {}, false);
-    return state.in_comment ? state.comment_start : ender;
+    return doubtful ? comment_start_from_definition(ender) : found;
+}
+
+int syntax_scanner::comment_start_from_definition(int ender)
+{
+    int begin = toplevel_form_start(b, ender);
+    if (comments.modify_count != b->text->modify_count || comments.begin != begin ||
+        comments.end < ender) {
+        comments = {b->text->modify_count, begin, ender, {}};
+        parse_state state;
+        state.position = begin;
+        do {
+            state =
+                parse_state_forward(b, state.position, ender, no_target_depth, false, state, true);
+            if (state.in_comment)
+                comments.starts.push_back(state.comment_start);
+        } while (state.in_comment && state.position < ender);
+    }
+    auto behind = std::lower_bound(comments.starts.begin(), comments.starts.end(), ender);
+    if (behind == comments.starts.begin())
+        return ender;
+    int start = behind[-1];
+    comment_delimiter starter = starter_at(start, ender);
+    return starter.length && comment_end(start + starter.length, ender, starter.mask) < 0 ? start
+                                                                                          : ender;
 }
 
 // ---- Motion
 
 // Both move POSITION over whitespace and one comment; false: something else is in the way.
-static bool skip_comment_forward(const syntax_scanner& text, int* position)
+static bool skip_comment_forward(syntax_scanner& text, int* position)
 {
     for (; *position < text.end(); ++*position) {
         if (text.is_quoted(*position))
@@ -138,7 +147,7 @@ static bool skip_comment_forward(const syntax_scanner& text, int* position)
     return true;
 }
 
-static bool skip_comment_backward(const syntax_scanner& text, int* position)
+static bool skip_comment_backward(syntax_scanner& text, int* position)
 {
     while (*position > text.begin()) {
         int last = *position - 1;

@@ -43,19 +43,25 @@ int toplevel_form_start(buffer* b, int position)
 // ---- The parser
 
 namespace {
-class parser {
+// How far a reading has come.
+struct reading {
     struct level {
         int last = -1;     // where the last expression begins
         int complete = -1; // and the last one that is complete
     };
     static constexpr int level_count = 100;
 
-    syntax_scanner text;
     parse_state state;
-    int at, limit;
+    int at = 0;
+    int level_index = 0;
+    level levels[level_count];
+};
+
+class parser : reading {
+    syntax_scanner text;
+    int limit;
     const int target_depth;
     const bool stop_before, comment_stop;
-    level levels[level_count];
     level* inner = levels;
 
     // These read on from `at'. False: the parse is over.
@@ -209,14 +215,37 @@ class parser {
 public:
     parser(buffer* b, int from, int end, int target_depth, bool stop_before, const parse_state& old,
            bool comment_stop)
-        : text(b), state(old), at(from), limit(end), target_depth(target_depth),
-          stop_before(stop_before), comment_stop(comment_stop)
+        : text(b), limit(end), target_depth(target_depth), stop_before(stop_before),
+          comment_stop(comment_stop)
     {
+        at = from;
+        state = old;
+        state.minimum_depth = state.depth;
+    }
+
+    void go_on_with(const reading& last)
+    {
+        static_cast<reading&>(*this) = last;
+        inner = levels + level_index;
+    }
+
+    // Null when the text behind could still change what was read last.
+    const reading* finished()
+    {
+        if (at != limit || state.quoted || text.is_quoted(at - 1))
+            return nullptr;
+        syntax_entry last = text.entry(at - 1);
+        bool in_code = !state.in_comment && state.string_end < 0;
+        if (last.comment_flags() & (starts_1 | ends_1) ||
+            (in_code && last.kind() != syntax_class::whitespace &&
+             last.kind() != syntax_class::comment_end))
+            return nullptr;
+        level_index = int(inner - levels);
+        return this;
     }
 
     parse_state run()
     {
-        state.minimum_depth = state.depth;
         if (at < limit && resume())
             for (;;) {
                 quit_check();
@@ -232,10 +261,60 @@ public:
 };
 } // namespace
 
+// ---- Going on with the last reading
+
+// What tells how the text of a buffer is read.
+struct reading_rules {
+    uint32_t buffer_uid;
+    int begin;
+    Lisp_Object syntax[2][256]; // the buffer's table and the standard one
+};
+
+// Whoever indents line after line asks about one place behind the other, each time from the same
+// beginning. So a reading is kept, and goes on while nothing before its end changes.
+static constinit struct {
+    reading_rules rules;
+    int modify_count, from;
+    reading last;
+} kept{};
+
+static reading_rules rules_of(const buffer* b)
+{
+    reading_rules rules{b->uid, b->begv_char, {}};
+    std::memcpy(rules.syntax[0], as_vector(b->syntax_table).contents, sizeof rules.syntax[0]);
+    std::memcpy(rules.syntax[1], as_vector(standard_syntax_table).contents, sizeof rules.syntax[1]);
+    return rules;
+}
+
+void adjust_kept_reading_after_change(const buffer* b, int start)
+{
+    if (kept.rules.buffer_uid != b->uid)
+        return;
+    // Other buffers may have the same text, and nobody tells of changes there.
+    if (start >= kept.last.at && b->text->modify_count - kept.modify_count <= 1)
+        kept.modify_count = b->text->modify_count;
+    else
+        kept.rules.buffer_uid = 0;
+}
+
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop)
 {
-    return parser(b, from, end, target_depth, stop_before, state, comment_stop).run();
+    parser parser(b, from, end, target_depth, stop_before, state, comment_stop);
+    if (target_depth != no_target_depth || stop_before || comment_stop || state != parse_state{} ||
+        from >= end)
+        return parser.run();
+    int modify_count = b->text->modify_count;
+    reading_rules rules = rules_of(b);
+    if (kept.modify_count == modify_count && kept.from == from && kept.last.at <= end &&
+        std::memcmp(&kept.rules, &rules, sizeof rules) == 0)
+        parser.go_on_with(kept.last);
+    state = parser.run();
+    // The quit check may have run Lisp.
+    if (b->live() && b->text->modify_count == modify_count)
+        if (const reading* last = parser.finished())
+            kept = {rules, modify_count, from, *last};
+    return state;
 }
 
 // ---- The primitive
@@ -305,5 +384,6 @@ constinit primitive parse_primitives[] = {
 void define_parse_primitives()
 {
     last_form_start = {};
+    kept = {};
     define_primitives(parse_primitives);
 }

@@ -8,9 +8,18 @@
 #include "text/text.hpp"
 
 #include <algorithm>
+#include <vector>
 
 // Comments have one of two styles. A mask tells which by the comment flags that belong to it.
 constexpr int comment_style_a = 0xaa, comment_style_b = 0x55;
+
+// The comment flags of an entry: which characters of a starter and an ender it can be.
+enum comment_flag {
+    starts_1 = 0xc0,
+    starts_2 = 0x30,
+    ends_1 = 0x0c,
+    ends_2 = 0x03,
+};
 
 struct comment_delimiter {
     int length; // 0: none
@@ -31,6 +40,14 @@ class syntax_scanner {
     buffer* const b;
     Lisp_Object object = to_lisp(b);
     gc_protect<1> guard{object};
+
+    // Of the definition that was read last, up to END. Going backward, the next question is mostly
+    // about one of them.
+    struct {
+        int modify_count = -1, begin = 0, end = 0;
+        std::vector<int> starts;
+    } comments;
+    int comment_start_from_definition(int ender);
 
 public:
     explicit syntax_scanner(buffer* b) : b(b) {}
@@ -55,7 +72,7 @@ public:
     // character is not passed.
     int comment_end(int from, int limit, int mask) const;
     // Where the comment begins whose ender is at ENDER; ENDER when there is none.
-    int comment_start(int ender, int limit, int mask) const;
+    int comment_start(int ender, int limit, int mask);
 };
 
 // ---- The state of the text at a position (parse_state.cpp)
@@ -70,12 +87,15 @@ struct parse_state {
     int position = 0;
     int minimum_depth = 0;
     int comment_start = 0;
+
+    bool operator==(const parse_state&) const = default;
 };
 
 constexpr int no_target_depth = -100000;
 
 parse_state parse_state_forward(buffer* b, int from, int end, int target_depth, bool stop_before,
                                 parse_state state, bool comment_stop);
+void adjust_kept_reading_after_change(const buffer* b, int start);
 // The last line up to POSITION that begins with an open parenthesis, or what follows a closing one
 // there; or the beginning of the buffer.
 int toplevel_form_start(buffer* b, int position);
