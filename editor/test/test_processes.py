@@ -5,10 +5,9 @@ import shutil
 import signal
 import subprocess
 import tempfile
-import time
 import unittest
 
-from collection import PATIENCE, FolderTest, program
+from collection import PATIENCE, FolderTest, program, wait_until
 from screen import Terminal
 
 TESTS = os.path.dirname(os.path.abspath(__file__))
@@ -93,9 +92,7 @@ class Batch(FolderTest):
                 self.wait_for_file(outcome)
 
     def wait_for_file(self, name):
-        end = time.time() + PATIENCE
-        while not os.path.exists(self.path(name)) and time.time() < end:
-            time.sleep(0.01)
+        wait_until(lambda: os.path.exists(self.path(name)), name)
         os.unlink(self.path(name))
 
 
