@@ -83,6 +83,7 @@ class Menus(Widgets):
           (goto-char 1)
           (while (re-search-forward "^(" nil t) (setq warnings (1+ warnings)))
           warnings)""", "5")  # one for each
+        self.check("(progn (setq current-menubar (nconc current-menubar current-menubar)) (sit-for 0))", "t")
 
     def test_letters_of_latin_1(self):
         self.start(LC_ALL="C.UTF-8")

@@ -12,7 +12,7 @@
 
 extern XtAppContext x_application_context; // every display is opened in it
 
-// For what the toolkit and redisplay call: a throw, or commands in the debugger, would keep them from
+// For what the toolkit and redisplay call: an error, or commands in the debugger, would keep them from
 // finishing what they are doing. Returns the error that BODY did not handle, or nil.
 template <class Body> Lisp_Object error_within(Body body)
 {

@@ -155,7 +155,9 @@ void menu_conversion::convert_items(Lisp_Object items, wlib_tree* place, bool is
                                     int depth) const
 {
     bool has_partition = false;
-    for (; is_cons(items); items = cdr_of(items)) {
+    // Settings that are evaluated twice may have appended a list to itself: it has no end.
+    int left = unbox_int(safe_length(items));
+    for (; is_cons(items) && left > 0; items = cdr_of(items), --left) {
         Lisp_Object description = car_of(items);
         wlib_tree item;
         auto convert_one = [&] {
