@@ -22,14 +22,20 @@ std::string _PixoraGetExtension(const std::string& name)
     return extension;
 }
 
-// The next line that is no comment.
-static bool read_line(FILE* stream, char (&line)[256])
+// A number of the head. Blanks, line ends and comments may stand before it.
+static bool read_number(FILE* stream, int* number)
 {
-    do {
-        if (!std::fgets(line, sizeof line, stream))
+    for (bool comment = false;;) {
+        const int next = std::getc(stream);
+        if (next == EOF)
             return false;
-    } while (line[0] == '#');
-    return true;
+        if (next == '#' || next == '\n') {
+            comment = next == '#';
+        } else if (!comment && !std::isspace(next)) {
+            std::ungetc(next, stream);
+            return std::fscanf(stream, "%d", number) == 1;
+        }
+    }
 }
 
 // Reads as many whole pixels as there are, and tells how many. Samples go up to LARGEST, and have two
@@ -54,23 +60,21 @@ static size_t read_pixels(FILE* stream, bool color, int largest, std::vector<uin
 
 bool _LoadPPM(FILE* stream, int* width, int* height, std::vector<uint8_t>* rgb)
 {
-    char line[256];
-    if (!std::fgets(line, sizeof line, stream))
+    char kind[2] = "";
+    const bool is_read = std::fread(kind, 1, 2, stream) == 2 && std::isspace(std::getc(stream));
+    const bool color = kind[1] == '6';
+    if (!is_read || kind[0] != 'P' || (!color && kind[1] != '5'))
         return false;
-    const bool color = std::strcmp(line, "P6\n") == 0;
-    if (!color && std::strcmp(line, "P5\n") != 0)
-        return false;
-    if (!read_line(stream, line) || std::sscanf(line, "%d %d", width, height) != 2 || *width <= 0 ||
-        *height <= 0)
+    if (!read_number(stream, width) || !read_number(stream, height) || *width <= 0 || *height <= 0)
         return false;
     for (auto [side, name] : {std::pair{*width, "width"}, std::pair{*height, "height"}})
         if (side > largest_side) {
             std::fprintf(stderr, "PixOra ERROR: Image %s > 32767 pixels for file\n", name);
             return false;
         }
-    if (!read_line(stream, line))
+    int largest;
+    if (!read_number(stream, &largest) || !std::isspace(std::getc(stream)))
         return false;
-    int largest = std::atoi(line);
     if (largest < 1 || largest > 65535)
         largest = 255;
 

@@ -5,6 +5,8 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
+#include <unistd.h>
 
 constexpr int window_side = 256;
 constexpr int pictures_per_report = 128;
@@ -41,6 +43,10 @@ static void draw_once(PixoraData* data, PixoraImage* image, Window window)
 int main(int argc, char** argv)
 {
     std::setvbuf(stdout, nullptr, _IOLBF, 0); // reports are read while it runs
+    // The connection would get the number of a closed standard output, and what is printed there.
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0)
+            open("/dev/null", O_RDWR); // takes the lowest free number
     std::puts(".");
     Display* display = XOpenDisplay(nullptr);
     if (!display) {

@@ -98,6 +98,8 @@ TEST(Loading, ReadsBinaryPictures)
     std::vector<uint8_t> rgb;
     ASSERT_TRUE(load("P6\n# made by hand\n1 2\n255\nabcdef", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'a', 'b', 'c', 'd', 'e', 'f'}));
+    ASSERT_TRUE(load("P6 1 2\n# 3 # 4\n# 5\n255\n\nbc#ef", &width, &rgb));
+    EXPECT_EQ(rgb, (std::vector<uint8_t>{'\n', 'b', 'c', '#', 'e', 'f'}));
     ASSERT_TRUE(load("P5\n2 1\n255\nx", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{'x', 'x', 'x', 0, 0, 0}));
     // Samples of two bytes, and fewer shades.
@@ -106,7 +108,7 @@ TEST(Loading, ReadsBinaryPictures)
     ASSERT_TRUE(load("P5\n1 1\n15\n\x0f", &width, &rgb));
     EXPECT_EQ(rgb, (std::vector<uint8_t>{255, 255, 255}));
     for (std::string bad : {"P3\n1 1\n255\n1 2 3", "P6\n40000 1\n255\nabc", "P6\n1 1\n255\n", "P6",
-                            "\n", "P6\n-5 7\n255\nabc", ""})
+                            "\n", "P6\n-5 7\n255\nabc", "P6\n1 1 # cut", ""})
         EXPECT_FALSE(load(bad, &width, &rgb)) << bad;
     EXPECT_FALSE(load(std::string(3, '\0'), &width, &rgb));
 }

@@ -16,13 +16,13 @@ class Bench(FolderTest):
         os.chmod(self.write(name, "#!/bin/sh\n" + script), 0o755)
 
     def start_server(self):
-        display = VirtualDisplay("300x300x24")
-        self.addCleanup(display.close)
-        self.environment["DISPLAY"] = display.name
+        self.display = VirtualDisplay("300x300x24")
+        self.addCleanup(self.display.close)
+        self.environment["DISPLAY"] = self.display.name
 
-    def start(self, *arguments):
+    def start(self, *arguments, **settings):
         process = subprocess.Popen([program("pixora-bench"), *arguments], env=self.environment,
-                                   stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True)
+                                   stdout=subprocess.PIPE, stderr=subprocess.PIPE, text=True, **settings)
         self.addCleanup(process.communicate)
         self.addCleanup(process.kill)
         return process
@@ -48,6 +48,11 @@ class Bench(FolderTest):
             modes = [int(fields[2], 8) for fields in map(str.split, segments) if fields[4] == str(process.pid)]
         removed = 0o1000
         self.assertEqual([mode & removed for mode in modes], [removed])
+
+    def test_without_standard_output(self):
+        self.start_server()
+        self.start(self.write("red.ppm", b"P6 1 1\n255\n\xff\0\0"), preexec_fn=lambda: os.close(1))
+        self.display.wait_for(lambda: self.display.picture(self.display.root)[9][9] == (255, 0, 0), "picture")
 
     def test_no_picture(self):
         self.start_server()
