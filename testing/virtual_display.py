@@ -40,6 +40,12 @@ FUNCTIONS = {
     "XSetInputFocus": (c_int, c_void_p, c_ulong, c_int, c_ulong),
     "XRaiseWindow": (c_int, c_void_p, c_ulong),
     "XMoveResizeWindow": (c_int, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint),
+    "XSelectInput": (c_int, c_void_p, c_ulong, c_long),
+    "XPending": (c_int, c_void_p),
+    "XNextEvent": (c_int, c_void_p, c_void_p),
+    "XSendEvent": (c_int, c_void_p, c_ulong, c_int, c_long, c_void_p),
+    "XMapWindow": (c_int, c_void_p, c_ulong),
+    "XGetWMNormalHints": (c_int, c_void_p, c_ulong, c_void_p, c_void_p),
     "XTranslateCoordinates": (c_int, c_void_p, c_ulong, c_ulong, c_int, c_int, POINTER(c_int), POINTER(c_int),
                               POINTER(c_ulong)),
     "XGetImage": (POINTER(Image), c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_ulong, c_int),
@@ -209,6 +215,52 @@ class VirtualDisplay:
             self.point(*point)
         time.sleep(0.02)
         self.press(button, 0)
+
+
+class WindowManager:
+    """Makes new windows fit the screen, unless the user has asked for their size, and lets no program change
+    one later. It works only while a test waits for it."""
+
+    def __init__(self, screen):
+        self.screen = screen
+        redirect = 1 << 20
+        screen.XSelectInput(screen.display, screen.root, redirect)
+        screen.sync()
+
+    def window(self, title):
+        return self.screen.wait_for(lambda: self.work() and self.screen.titles().get(title), f"a window called {title}")
+
+    def wait_until_idle(self, process):
+        """Until the program waits for the user, and not for an answer of this."""
+        def is_idle():
+            self.work()
+            return self.screen.is_idle(process) and not self.screen.XPending(self.screen.display)
+        self.screen.wait_for(is_idle, "idle program")
+
+    def work(self):
+        screen, display = self.screen, self.screen.display
+        map_request, configure_request, configure_notify = 20, 23, 22
+        event = (c_long * 24)()
+        for _ in range(screen.XPending(display)):
+            screen.XNextEvent(display, event)
+            kind, window = event[0] & 0xff, event[5]
+            if kind not in (map_request, configure_request):
+                continue
+            size, whole = screen.attributes(window), screen.attributes(screen.root)
+            if kind == map_request:
+                hints, user_size = (c_long * 12)(), 2
+                screen.XGetWMNormalHints(display, window, hints, byref(c_long()))
+                if not hints[0] & user_size:
+                    screen.XMoveResizeWindow(display, window, 0, 0, min(size.width, whole.width),
+                                             min(size.height, whole.height))
+                screen.XMapWindow(display, window)
+            else:
+                answer = (c_long * 24)(configure_notify, 0, 0, 0, window, window, size.x | size.y << 32,
+                                       size.width | size.height << 32)
+                structure_notify = 1 << 17
+                screen.XSendEvent(display, window, 0, structure_notify, answer)
+        screen.sync()
+        return True
 
 
 def read_picture(path):

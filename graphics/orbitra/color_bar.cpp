@@ -49,11 +49,6 @@ void fillbar()
         updtbar();
 }
 
-static long coltohist(int color, long max, long min)
-{
-    return min + color * (max - min) / std::max(1, numcolors - start_color - 1);
-}
-
 void updtbar()
 {
     if (!showbar)
@@ -63,19 +58,23 @@ void updtbar()
     const long min = std::min<long>(max, hits ? minhist : minperiod);
     auto [window, width, height, bottom] = place();
     const double low = sea_level, high = sky_level;
+    // Most of the colours may belong to few counts. Orbit numbers are spread evenly.
+    auto level = [&](double place) {
+        return hits && !nonleg ? share_of_color(MINCOLINDEX + int(place * numfreecols))
+                               : low + place * (high - low);
+    };
     const struct {
         int y;
-        double level, share; // of the curve, and of the colours
+        double level;
     } labels[] = {
-        {bottom - 1, low, low},
-        {bottom - height + 10, high, high},
-        {bottom - 3 * height / 4, low + 0.75 * (high - low), 0.75},
-        {bottom - height / 4, low + 0.25 * (high - low), 0.25},
-        {bottom - height / 2, low + 0.5 * (high - low), 0.5},
+        {bottom - 1, low},
+        {bottom - height + 10, high},
+        {bottom - 3 * height / 4, level(0.75)},
+        {bottom - height / 4, level(0.25)},
+        {bottom - height / 2, level(0.5)},
     };
     for (const auto& label : labels) {
-        long value = nonleg ? min + long(double(max - min) * label.level)
-                            : coltohist(get_hist_index(label.share) - start_color, max, min);
+        const long value = min + long(double(max - min) * label.level);
         draw(*window.pixmap, 1,
              [&](Drawable drawable, GC gc) { print(drawable, gc, 0, label.y, "%ld", value); });
     }

@@ -40,8 +40,10 @@ int preiterate(int state, int n, double X, double Y)
     auto second_hit = [&](bool first, bool second) {
         if (first)
             draw_precrit(x, y, wheel_band.color(n));
-        if (second)
+        if (second) {
+            FlushBuffer(pixpre); // or the colours of earlier hits could be drawn over it
             draw_precrit(x, y, low_band.color(n));
+        }
         return second ? 0 : first ? 2 : 1;
     };
     switch (precrit) {

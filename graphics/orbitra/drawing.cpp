@@ -234,6 +234,22 @@ int get_hist_index(double f)
     return std::clamp(truncated(height), 0, std::max(0, int(n))) + start_color;
 }
 
+double share_of_color(int color)
+{
+    constexpr int steps = 1000;
+    double nearest = sea_level;
+    int distance = INT_MAX;
+    for (int i = 0; i <= steps && distance > 0; ++i) {
+        const double share = sea_level + i * (sky_level - sea_level) / steps;
+        const int away = std::abs(get_hist_index(share) - color);
+        if (away < distance) {
+            distance = away;
+            nearest = share;
+        }
+    }
+    return nearest;
+}
+
 static bool has_hits()
 {
     return histogram && maxhist && minhist != INT_MAX;

@@ -25,6 +25,7 @@ inline double sea_level = 0, sky_level = 1;
 inline int start_color; // of the histogram
 
 int get_hist_index(double share);
+double share_of_color(int color); // the first one whose colour is the nearest to this one
 bool inlevel(int count);
 int hit_color(int count);
 

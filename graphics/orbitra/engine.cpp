@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <optional>
 #include <vector>
 
 // ---- Memory
@@ -78,22 +79,18 @@ static void initial_critical()
         }
 }
 
-static point last; // of the previous orbit that has not escaped
+static std::optional<point> last; // of the latest orbit that has not escaped
 
 static point initial_point()
 {
-    static bool started = false;
     if (!vexel)
         return {x, y};
     params[size_t(p1)] = x;
     params[size_t(p2)] = y;
     if (!start_x_given && !start_y_given && !randinit && map->start)
         map->start(params, start);
-    if (vexel == 3) {
-        if (started)
-            start = last;
-        started = true;
-    }
+    if (vexel == 3 && last)
+        start = *last;
     if (vexel == 4)
         initial_critical();
     return start;
@@ -359,7 +356,8 @@ static void classify(orbit& o)
         o.result.period = o.found_attractor ? settle + dwell : 0;
         o.result.index = wheel_band.color(o.result.period);
     }
-    last = o.z;
+    if (vexel == 3)
+        last = o.z;
     store(o.result, !vexel || (vexel >= 2 && mandel < 4));
 }
 

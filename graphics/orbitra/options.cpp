@@ -84,6 +84,7 @@ static void read_size(const char* text, int area::*member)
 {
     orbit_area.*member = curve_area.*member = std::atoi(text);
     read_areas(text, std::atoi, member);
+    size_given = true;
 }
 
 static void read_plane(const char* text)

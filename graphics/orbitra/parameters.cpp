@@ -70,7 +70,7 @@ static auto parameter_set()
 {
     return std::tie(params, given, main_area, orbit_area, curve_area, start, vexel, p1, p2, settle,
                     dwell, find, Qflag, portrait, orbits_1d, histogram, animate, clearflag,
-                    critical, precrit, numwheels);
+                    critical, precrit, numwheels, savefile);
 }
 
 template <class... Kept> static std::tuple<Kept...> copy(const std::tuple<Kept&...>& set)
@@ -176,6 +176,7 @@ void Change_Parms(int number)
     clearflag = animate ? 0 : random_bit();
     vexel = portrait = 1;
     critical = find = precrit = orbits_1d = histogram = 0;
+    savefile = 0; // the user waits for another picture
     Qflag = 0;
     p1 = shown.p1;
     p2 = shown.p2;

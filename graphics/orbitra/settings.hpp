@@ -23,6 +23,7 @@ inline area curve_area = {.width = 490, .height = 390};
 
 // For how many of the areas the command line gave these bounds. They stay when the map changes.
 inline int xflag, yflag, wflag, hflag;
+inline bool size_given = false; // with -W or -H
 
 // ---- The map
 

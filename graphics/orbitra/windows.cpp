@@ -65,6 +65,8 @@ void create_windows(int argc, char** argv)
         window.id = XCreateSimpleWindow(dpy, RootWindow(dpy, screen), x, y, unsigned(width),
                                         unsigned(height), 5, foreground, background);
         describe_window(window.id, window.title, window.icon, x, y, width, height, argv, argc);
+        if (window.shown && size_given)
+            keep_size(window.id);
         accept_closing(window.id);
         XSetWindowColormap(dpy, window.id, cmap);
         long events = KeyPressMask | ExposureMask;
@@ -281,6 +283,13 @@ void resize(plot_window& window)
 {
     XWindowAttributes now;
     XGetWindowAttributes(dpy, window.id, &now);
+    // Some window managers give out all sizes and refuse others. Of the windows that share the size of
+    // the main picture only the main one may insist then, or they would take turns for ever.
+    const bool same = now.width == window.width && now.height == window.height;
+    window.width = now.width;
+    window.height = now.height;
+    if (same && window.shown == &main_area && &window != which)
+        return;
     if (!window.shown || (now.width == window.shown->width && now.height == window.shown->height))
         return;
     if (window.shown == &orbit_area)

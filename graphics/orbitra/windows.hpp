@@ -15,6 +15,7 @@ struct plot_window {
 
     Window id = None;
     bool up = false;                     // it has been mapped
+    int width = 0, height = 0;           // when its size was last told
     XRectangle exposed = {};             // must be painted again
     bool diagonal = false, axes = false; // lie over the picture
 };

@@ -11,11 +11,17 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
+#include <unistd.h>
 
 static Atom protocols, delete_window;
 
 void open_display(const char* program)
 {
+    // The connection would get the number of a closed standard output, and what is printed there.
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0)
+            open("/dev/null", O_RDWR); // takes the lowest free number
     dpy = XOpenDisplay(nullptr);
     if (!dpy) {
         std::fprintf(stderr, "%s: cannot open the display \"%s\"\n", program,
@@ -50,6 +56,15 @@ void describe_window(Window window, const char* title, const char* icon, int x, 
     hints.width = width;
     hints.height = height;
     XSetStandardProperties(dpy, window, title, icon, None, argv, argc, &hints);
+}
+
+void keep_size(Window window)
+{
+    XSizeHints hints;
+    long given;
+    XGetWMNormalHints(dpy, window, &hints, &given);
+    hints.flags |= USSize;
+    XSetWMNormalHints(dpy, window, &hints);
 }
 
 void accept_closing(Window window)

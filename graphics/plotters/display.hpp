@@ -33,6 +33,10 @@ int screen_height();
 void describe_window(Window window, const char* title, const char* icon, int x, int y, int width,
                      int height, char** argv, int argc);
 
+// The user has asked for the window's size: window managers leave it alone then, and don't make the
+// window fit the screen.
+void keep_size(Window window);
+
 // Window managers ask the program to close a window instead of ending it.
 void accept_closing(Window window);
 bool asks_to_close(const XEvent& event);

@@ -166,6 +166,12 @@ static void read_real(const char* text, double& value, int& flag)
     ++flag;
 }
 
+static void read_size(const char* text, int& value)
+{
+    value = std::atoi(text);
+    size_given = true;
+}
+
 static void read_name(const char* text, std::string& name, int& flag)
 {
     name = text;
@@ -186,8 +192,8 @@ static const std::vector<program_option> options = {
     {'i', true, [](V v) { read_name(v, inname, restfile); }},
     {'m', true, read_map},
     {'C', true, [](V v) { mincolindex = std::atoi(v); }},
-    {'W', true, [](V v) { width = std::atoi(v); }},
-    {'H', true, [](V v) { height = std::atoi(v); }},
+    {'W', true, [](V v) { read_size(v, width); }},
+    {'H', true, [](V v) { read_size(v, height); }},
     {'I', true, [](V v) { start_x = std::atof(v); }},
     {'M', true, read_scale},
     {'N', true, read_colors},

@@ -33,6 +33,8 @@ void create_windows(int argc, char** argv)
                            KeyPressMask | ButtonPressMask | ButtonReleaseMask | ButtonMotionMask |
                                ExposureMask | StructureNotifyMask,
                            argc, argv);
+    if (size_given || restfile)
+        keep_size(canvas);
     XChangeProperty(dpy, canvas, XA_WM_CLASS, XA_STRING, 8, PropModeReplace,
                     reinterpret_cast<const unsigned char*>("vexel"), 5);
     const long events = ExposureMask | KeyPressMask;

@@ -67,6 +67,7 @@ inline double maxexp = minvexel, minexp = -minvexel; // the exponents that fill 
 
 inline std::string outname = "vexel.ppm", savname = "vexel.sav", inname = "vexel.sav";
 inline int savefile = 0, storefile = 0, restfile = 0;
+inline bool size_given = false; // with -W or -H
 
 inline int show = 0, demo = 0;
 

@@ -115,6 +115,8 @@ TEST(Colors, CurveOfTheHistogram)
         EXPECT_EQ(get_hist_index(share), color) << "curve " << kind << " at " << share;
     }
     histex = 0;
+    for (auto [color, share] : {std::pair{0, 0.0}, {50, 0.03}, {85, 0.05}, {100, 1.0}})
+        EXPECT_NEAR(share_of_color(color), share, 0.001) << color;
     sea_level = 0.2;
     sky_level = 0.8;
     EXPECT_EQ(get_hist_index(0.1), 0);

@@ -6,7 +6,7 @@ import time
 import unittest
 
 from collection import PATIENCE, FolderTest, program, run
-from virtual_display import VirtualDisplay, read_picture
+from virtual_display import VirtualDisplay, WindowManager, read_picture
 
 
 CHOOSER = "Select  Highlighted  Setup  with  Right  Mouse  Button  or  Space  Bar"
@@ -40,7 +40,9 @@ class OnDisplay(FolderTest):
         return {**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder}
 
     def start(self, *arguments):
-        environment = self.display()
+        self.start_on(self.display(), *arguments)
+
+    def start_on(self, environment, *arguments):
         self.program = subprocess.Popen([program("orbitra"), *arguments], cwd=self.folder, env=environment,
                                         stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
         self.addCleanup(self.program.wait)
@@ -104,10 +106,32 @@ class OnDisplay(FolderTest):
             "Adding pair #1 ((0.000000, 0.000000), (0.000000, 0.000000))",
             "Adding pair #2 ((1.000000, 0.000000), (1.000000, 0.000000))"])
         self.assertEqual(result.stderr, b"Found a fixed point at (0.000000, 0.000000)\n")
+        # Where standard output is closed, the display does not get what is printed.
+        result = run("orbitra", "-0", "-T", "8", "-8", "0", "-W", "24", "-H", "16", "-V",
+                     env={**os.environ, "DISPLAY": self.screen.name}, preexec_fn=lambda: os.close(1))
+        self.assertEqual((result.returncode, result.stderr), (0, b""))
         # An orbit is at a known attractor on either side of it.
         result = run("orbitra", "-0", "-T", "10", "-8", "0", "-W", "24", "-H", "16", "-V",
                      env={**os.environ, "DISPLAY": self.screen.name})
         self.assertEqual(result.stdout.count(b"Adding pair"), 12)
+
+    def test_orbits_start_at_the_given_point_until_one_has_stayed(self):
+        # Near 0, where the next ones could start by mistake, some of them would stay.
+        options = ["-0", "-T", "14", "-8", "3", "-X", "50", "-Y", "50", "-W", "24", "-H", "16", "-S", "4", "-n", "4"]
+        self.assertEqual(run("orbitra", *options, "-o", self.saved, env=self.display()).returncode, 0)
+        self.assertEqual(len(set(sum(read_picture(self.saved)[1], []))), 1)
+
+    def test_images_of_the_origin_lie_over_others(self):
+        # Around 0 the square of a complex number is near the origin, and near the fold of the map.
+        pictures = []
+        for kind in "3", "6", "8":  # the fold, the origin, both
+            self.start(*"-T 14 -8 0 -A 0 -B 0 -p -x -.01 -y -.01 -w .02 -h .02 -W 24 -H 16 -S 4 -n 4".split(),
+                       "-P", kind)
+            window = self.screen.window("Pre-Critical Curves")
+            self.screen.wait_for(lambda: self.screen.is_idle(self.program), "finished picture")
+            pictures.append(self.screen.picture(window))
+        self.assertEqual(pictures[2], pictures[0])
+        self.assertNotEqual(pictures[2], pictures[1])
 
     def test_zoom_keys_and_colors(self):
         self.start("-T", "14", "-8", "0", "-9", "4", "-W", "60", "-H", "40")
@@ -195,6 +219,18 @@ class OnDisplay(FolderTest):
         self.screen.key_in(basins, "m")  # from the last map to the first one
         self.assertEqual(self.save(basins)[0][15], "# Map name = Gaertner mapindex=0")
 
+    def test_window_managers_that_refuse_sizes(self):
+        environment = self.display()
+        manager = WindowManager(self.screen)
+        self.start_on(environment, *"-T 14 -8 0 -9 4 -S 4 -n 4 -W 1100 -H 20 -P 3".split())
+        basins, curves = [manager.window(title) for title in ("Basins of Attraction", "Pre-Critical Curves")]
+        manager.wait_until_idle(self.program)
+        # Two windows share the size of the main picture: the other one gets a size of its own.
+        self.screen.XMoveResizeWindow(self.screen.display, curves, 0, 0, 60, 30)
+        manager.wait_until_idle(self.program)
+        rows = self.save(basins)[1]
+        self.assertEqual((len(rows[0]), len(rows)), (1100, 20))
+
     def test_the_title_page_answers_while_colors_cycle(self):
         def cycles():
             """Whether it sleeps longer than any scene does."""
@@ -205,12 +241,14 @@ class OnDisplay(FolderTest):
             time.sleep(0.3)
             return self.screen.is_idle(self.program) and naps() - before < 3
 
-        self.start("-delay", "1000")
+        kept = self.write("kept", "the user's")
+        self.start("-delay", "1000", "-o", kept)
         page = self.screen.window("Introducing")
         self.screen.key_in(page, "p")  # to a scene that may cycle them; the next ones may, too
         self.screen.wait_for(cycles, "cycling colours")
         self.screen.key_in(page, "q")
         self.assertEqual(self.program.wait(PATIENCE), 0)
+        self.assertEqual(os.path.getsize(kept), 10)  # no scene has been saved there
 
     def test_a_picture_that_cannot_be_saved(self):
         self.start("-T", "10", "-W", "20", "-H", "20", "-o", "missing/picture")

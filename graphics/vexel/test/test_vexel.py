@@ -6,7 +6,7 @@ import tempfile
 import unittest
 
 from collection import PATIENCE, FolderTest, program, run
-from virtual_display import VirtualDisplay, read_picture
+from virtual_display import VirtualDisplay, WindowManager, read_picture
 
 USAGE = b"vexel [-Ls][-W#]"
 
@@ -180,3 +180,18 @@ class OnDisplay(FolderTest):
             self.screen.key_in(window, key)
             self.finish(process)
             self.assertEqual(self.screen.picture(window), whole)
+
+    def test_window_managers_leave_the_size_to_the_user(self):
+        self.display()
+        manager = WindowManager(self.screen)
+        for options in ["-W", "900", "-H", "20", "-s", "state"], ["-i", "state"]:
+            process = subprocess.Popen([program("vexel"), *options], cwd=self.folder,
+                                       env={**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder})
+            self.addCleanup(process.wait)
+            self.addCleanup(process.kill)
+            window = manager.window("Vexel")
+            manager.wait_until_idle(process)
+            self.assertEqual(self.screen.attributes(window).width, 900)
+            for key in "fq":
+                self.screen.key_in(window, key)
+            self.assertEqual(process.wait(PATIENCE), 0)
