@@ -21,6 +21,7 @@
 #include <cerrno>
 #include <csignal>
 #include <sys/mman.h>
+#include <termios.h>
 #include <unistd.h>
 
 volatile int async_event_pending, input_signal_count;
@@ -302,6 +303,9 @@ void begin_no_quit_check()
 static void sigint_quit_handler(int)
 {
     int saved_errno = errno;
+    // What was typed before is forgotten. While keys are read, that is up to who reads them.
+    if (!event_source_reading && controlling_console_is_live())
+        tcflush(STDIN_FILENO, TCIFLUSH);
     if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {
         if (emergency_dialog_pending && !gc_in_progress) {
             emergency_dialog_pending = 0;

@@ -55,7 +55,8 @@ void set_editor_terminal_modes(int descriptor, const termios& found,
     modes.c_oflag &= ~tcflag_t(ONLCR | TABDLY);
     if (wanted.eight_bits)
         modes.c_cflag = (modes.c_cflag | CS8) & ~tcflag_t(PARENB);
-    modes.c_lflag = (modes.c_lflag | ISIG) & ~tcflag_t(ICANON | ECHO | IEXTEN);
+    // Otherwise an interrupt would take output away that is still on its way to the screen.
+    modes.c_lflag = (modes.c_lflag | ISIG | NOFLSH) & ~tcflag_t(ICANON | ECHO | IEXTEN);
 
     cc_t interrupt =
         wanted.interrupt_character < 0 ? cc_t(_POSIX_VDISABLE) : cc_t(wanted.interrupt_character);

@@ -6,7 +6,7 @@ import signal
 import subprocess
 import unittest
 
-from collection import PATIENCE, FolderTest, program
+from collection import PATIENCE, FolderTest, program, wait_until
 from screen import Terminal
 
 # A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room. What it sends
@@ -65,6 +65,18 @@ class Terminals(FolderTest):
         self.sent_for(b"x", "-x")
         self.assertLess(len(self.sent_for(b"y", "-xy")), 50)
         self.assertEqual(self.terminal.screen.wrapped, 0)
+
+    def test_an_interrupt_loses_nothing_on_its_way_to_the_screen(self):
+        drawn = self.path("drawn")
+        self.start(lisp="""(global-set-key "=" '(lambda () (interactive)
+  (insert (make-string 500 ?-))
+  (let ((n 20)) (while (> n 0) (redraw-frame nil t) (setq n (1- n)))) ; more than the system keeps for the reader
+  (insert "seen") (redisplay-frame nil t)
+  (write-region 1 2 "%s" nil 'quiet)))""" % drawn)
+        self.terminal.type(b"=")
+        wait_until(lambda: os.path.exists(drawn), drawn)
+        self.terminal.type(b"\x07")
+        self.expect("seen")
 
     def test_sizes(self):
         self.start(lisp="""(define-key global-map "=" '(lambda () (interactive)
