@@ -170,13 +170,19 @@ static Dynarr<char> run_text;
 
 // Prompts, modelines and glyphs may hold any characters, also those that terminals obey, 0 to 31 and
 // 127 to 159, and bytes that are parts of characters.
-static char shown_character(const window* w, int code)
+static void append_character(const window* w, int code)
 {
-    if (code == '\n' || code == '\t')
-        return ' ';
     bool is_control = (code & 0x7f) < ' ' || code == 127;
     bool is_partial = code >= 128 && code < first_printable_code(as<buffer>(w->shown_buffer));
-    return is_control || is_partial ? '?' : char(code);
+    if (code == '\n' || code == '\t')
+        run_text.append(' ');
+    else if (is_control || is_partial)
+        run_text.append('?');
+    else if (code < 128)
+        run_text.append(char(code));
+    else // the terminal may want more than the byte
+        for (char c : text_from_latin_1(std::string(1, char(code))))
+            run_text.append(c);
 }
 
 static std::string_view glyph_text(window* w, const screen_cell& rune)
@@ -206,7 +212,7 @@ static void append_columns(const window* w, std::string_view text, int start, in
         if (column < start || next > end)
             append_repeated(' ', std::min(next, end) - std::max(column, start));
         else if (letter.bytes == 1)
-            run_text.append(shown_character(w, (unsigned char)text[0]));
+            append_character(w, (unsigned char)text[0]);
         else
             run_text.append(text.data(), letter.bytes);
         column = next;
@@ -222,8 +228,8 @@ static void append_rune(window* w, const screen_cell& rune, int cut)
     if (rune.kind == rune_kind::letter && !cut) {
         std::string_view bytes = letter_text(rune);
         run_text.append(bytes.data(), int(bytes.size()));
-    } else if (rune.kind == rune_kind::character) {
-        run_text.append(shown_character(w, rune.character.code));
+    } else if (rune.kind == rune_kind::character && !cut) {
+        append_character(w, rune.character.code);
         append_repeated(' ', width - 1);
     } else if (rune.kind == rune_kind::glyph) {
         append_repeated(' ', cut);

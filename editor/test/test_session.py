@@ -32,6 +32,7 @@ class Session(SessionTest):
         self.type("\x08céaéß\x7f\x02\x04b\x15\x33\x11é €uro\x01\x13éü\x7f\r|\x1bz€".encode(), "uro")
         self.type(b"\x18\x13", "Wrote")
         self.assertEqual(self.content(path), "abé|uro\n")
+        self.type(b"\x1b:(setq ctl-arrow 160)\r", "ab\xc3\xa9|uro")  # each byte as a letter of Latin-1
 
     def test_what_could_be_lost(self):
         path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
