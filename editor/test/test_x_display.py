@@ -133,6 +133,21 @@ class Frames(OnDisplay):
             size = self.screen.attributes(self.screen.top_level(self.window()))
             self.assertTrue(950 < size.width <= 1000 and 750 < size.height <= 800, form)
 
+    def test_sizes_that_a_window_manager_fits_meanwhile(self):
+        self.start("-geometry", "60x20", "-fn", "6x13")
+        manager = subprocess.Popen(["openbox"], env={**os.environ, "HOME": self.folder, "DISPLAY": self.screen.name},
+                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        self.addCleanup(manager.wait)
+        self.addCleanup(manager.terminate)
+        self.screen.wait_for(lambda: self.screen.has_property(self.screen.root, "_NET_SUPPORTING_WM_CHECK"), "manager")
+        for first, second, size in (
+                ("(set-frame-properties nil '(internal-border-width 12))", "(set-frame-width nil 50)", "(50 20)"),
+                ("(set-face-font 'default \"-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*\")",
+                 "(set-specifier scrollbar-width 0)", "(50 20)"),
+                ("(set-frame-size nil 40 15)", "(set-specifier top-toolbar-height 40)", "(40 15)")):
+            self.eval(f"(progn {first} {second})")
+            self.wait_for("(list (frame-width) (frame-height))", size)
+
     def test_a_question_shows_the_hidden_window(self):
         self.start()
         self.eval('(progn (set-visited-file-name "file") (insert "text") nil)')

@@ -4,6 +4,9 @@
 #include "widgets/frame_widget.hpp"
 #include "widgets/widget_class.hpp"
 
+#include <chrono>
+#include <poll.h>
+
 struct manager_widget {
     CorePart core;
     CompositePart composite;
@@ -74,6 +77,27 @@ static void change_managed(Widget w)
     manager_change_size(w, reply.width, reply.height);
 }
 
+// Window managers can give a window other sizes before the one it has asked for, as when its size
+// hints change. The toolkit takes the first of them for a refusal. What is asked for next is computed
+// from the window's size, so the right one is waited for.
+static void wait_for_size(Widget manager, Dimension width, Dimension height)
+{
+    using namespace std::chrono;
+    Widget shell = XtParent(manager);
+    Display* display = XtDisplay(shell);
+    auto end = steady_clock::now() + milliseconds(100); // it may be a refusal
+    for (;;) {
+        XEvent event;
+        while (XCheckTypedWindowEvent(display, XtWindow(shell), ConfigureNotify, &event))
+            XtDispatchEvent(&event);
+        auto left = duration_cast<milliseconds>(end - steady_clock::now()).count();
+        if ((manager->core.width == width && manager->core.height == height) || left <= 0)
+            return;
+        pollfd connection{ConnectionNumber(display), POLLIN, 0};
+        poll(&connection, 1, int(left));
+    }
+}
+
 void manager_change_size(Widget manager, Dimension width, Dimension height)
 {
     if (width == 0)
@@ -82,9 +106,12 @@ void manager_change_size(Widget manager, Dimension width, Dimension height)
         height = manager->core.height;
     if (width != manager->core.width || height != manager->core.height) {
         Dimension offered_width, offered_height;
-        if (XtMakeResizeRequest(manager, width, height, &offered_width, &offered_height) ==
-            XtGeometryAlmost)
+        XtGeometryResult answer =
+            XtMakeResizeRequest(manager, width, height, &offered_width, &offered_height);
+        if (answer == XtGeometryAlmost)
             XtMakeResizeRequest(manager, offered_width, offered_height, nullptr, nullptr);
+        else if (answer == XtGeometryNo && XtIsRealized(manager))
+            wait_for_size(manager, width, height);
     }
     resize(manager);
 }
