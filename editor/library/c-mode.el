@@ -48,37 +48,49 @@
     (setcar c-read-from (buffer-modified-tick))))
 
 (defvar c-read-from nil
-  "Where the reading of code began for the last line that was indented: (TICK PLACE . START).
-START is that of the definitions around it, PLACE one between two of them. When a region is indented, both serve the
+  "Where the reading of code began for LINE, the last one that was indented: (TICK LINE PLACE START).
+START is that of the definitions around it, PLACE one between two of them. When a region is indented, all serve the
 next line, too; TICK tells whether anything else has changed.")
 (make-variable-buffer-local 'c-read-from)
 
 (defun c-find-start (here)
   "Make `c-read-from' right for the line at HERE."
-  (let ((known (and (eq (car c-read-from) (buffer-modified-tick)) (<= (point-min) (nth 1 c-read-from))
+  (let ((known (and (eq (car c-read-from) (buffer-modified-tick)) (<= (point-min) (nth 2 c-read-from))
                     (<= (nth 1 c-read-from) here))))
     (save-excursion
       (save-restriction
-        (if known (narrow-to-region (nth 1 c-read-from) (point-max)))
+        ;; What stands before a definition has two lines at most.
+        (when known
+          (goto-char (nth 1 c-read-from))
+          (forward-line -1)
+          (narrow-to-region (max (point) (nth 2 c-read-from)) (point-max))
+          (goto-char here))
         (if (or (beginning-of-defun) (not known))
-            (setq c-read-from (cons nil (cons (point) (point)))))))))
+            (setq c-read-from (list nil here (point) (point)))
+          (setcar (cdr c-read-from) here))))))
 
 (defun c-indentation ()
   "Return the column of the C line that begins at point; nil inside of a string."
   (let* ((here (point))
-         (state (save-excursion (c-find-start here) (parse-partial-sexp (nth 1 c-read-from) here)))
+         (state (save-excursion (c-find-start here) (parse-partial-sexp (nth 2 c-read-from) here)))
          (open (nth 1 state)))
     (if (and (null open) (not (nth 3 state)) (not (nth 4 state))
              (save-excursion (skip-chars-backward " \t\n") (memq (preceding-char) '(?\; ?}))))
-        (setcar (cdr c-read-from) here))
+        (setcar (nthcdr 2 c-read-from) here))
     (skip-chars-forward " \t")
     (cond ((nth 3 state) nil)
           ((nth 4 state) (c-comment-indentation))
           ((eq (following-char) ?#) 0)
-          ((null open) (if (eq (following-char) ?}) 0 (c-outer-indentation (cddr c-read-from))))
+          ((null open)
+           (cond ((eq (following-char) ?}) 0)
+                 ((c-continued-list-column here (nth 2 c-read-from)))
+                 (t (+ (if (looking-at ":\\([^:]\\|$\\)") c-basic-offset 0) ; initialisers, or what a class inherits
+                       (c-outer-indentation (nth 3 c-read-from))))))
           ((c-outer-block-p open)
            (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
           ((c-list-indentation open))
+          ((c-continued-list-column here (1+ open)))
+          ((and (looking-at "else\\b") (c-matching-if)))
           (t (c-statement-indentation here open)))))
 
 (defun c-list-indentation (open)
@@ -88,6 +100,62 @@ next line, too; TICK tells whether anything else has changed.")
     (skip-chars-forward " \t")
     (cond ((not (looking-at "\\\\?$\\|/[/*]")) (current-column)) ; under the first thing in them
           ((not (eq (char-after open) ?{)) (+ (current-indentation) c-basic-offset)))))
+
+(defun c-matching-if ()
+  "Return the indentation of the `if' that the `else' at point belongs to, or nil."
+  (save-excursion
+    (let ((missing 1))
+      (condition-case nil
+          (while (progn
+                   (forward-sexp -1)
+                   (cond ((c-directive-start))
+                         ((looking-at "if\\b") (setq missing (1- missing)))
+                         ((looking-at "else\\b") (setq missing (1+ missing))))
+                   (and (> missing 0) (not (bobp)))))
+        (error nil))
+      (if (= missing 0) (current-indentation)))))
+
+;; Constructor initialisers and declarators go on in further lines.
+
+(defconst c-declaration
+  "\\([A-Za-z_][A-Za-z0-9_:]*\\(<[^;=(){}]*>\\)?[ \t\n*&]+\\)+\\([A-Za-z_][A-Za-z0-9_]*\\)\\([ \t]*=\\)?"
+  "Types, the name of the first declarator, and the sign before its value if it has one.")
+
+(defun c-continued-list-column (here limit)
+  "Return the column of the line at HERE if it goes on with a list that begins behind LIMIT, else nil.
+Point is at the text of the line. Lines are lined up with those above; the second one tells what is listed."
+  (save-excursion
+    (let ((closing (eq (following-char) ?})) before)
+      (goto-char here)
+      (c-backward-to-code limit)
+      (if (and (eq (preceding-char) ?,) (not closing))
+          (condition-case nil
+              (progn
+                (while (null (setq before (progn (forward-sexp -1) (c-list-start limit)))))
+                (cond ((eq before ?,) (current-indentation))
+                      ((eq before ?:) (current-column))
+                      ((not (looking-at c-declaration)) nil)
+                      ((match-beginning 4)
+                       (goto-char (match-beginning 3))
+                       (skip-chars-backward "*&")
+                       (current-column))
+                      (t (+ (current-indentation) c-basic-offset))))
+            (error nil))))))
+
+(defun c-list-start (limit)
+  "Go back over operators. If a list begins there, or one of its lines, return what stands before, a `;' at LIMIT."
+  (let ((start (point)))
+    (while (progn (c-backward-to-code limit)
+                  (/= (skip-chars-backward "-+*/%&|^~!=<>.?") 0))
+      (setq start (point)))
+    (prog1 (cond ((or (<= (point) limit) (memq (preceding-char) '(?\; ?{ ?}))) ?\;)
+                 ((eq (preceding-char) ?,)
+                  (if (< (point) (save-excursion (goto-char start) (point-at-bol))) ?,))
+                 ((eq (preceding-char) ?:) ; initialisers follow the head of a function
+                  (forward-char -1)
+                  (skip-chars-backward " \t\n")
+                  (if (eq (preceding-char) ?\)) ?:)))
+      (goto-char start))))
 
 (defun c-statement-indentation (here open)
   "Return the column of the line at HERE, whose text is at point, in the block with the brace at OPEN."

@@ -199,14 +199,21 @@ Nil means that definitions begin with an opening parenthesis in the first column
 (defun beginning-of-one-defun ()
   "Do the work of `beginning-of-defun' for one definition. Native code calls it for every scan: it has to be quick."
   (if (null definition-start)
-      (if (re-search-backward "^\\s(" nil 'move) t)
+      (search-backward-in-code "^\\s(")
     (let ((here (point)) start)
-      (while (and (null start) (re-search-backward definition-start nil 'move))
+      (while (and (null start) (search-backward-in-code definition-start))
         (save-excursion
           (goto-char (match-end 0))
           (skip-chars-forward " \t\n")
           (if (< (point) here) (setq start (point)))))
       (if start (progn (goto-char start) t)))))
+
+(defun search-backward-in-code (pattern)
+  "Go back to what the regular expression PATTERN matches, but not where a comment or string is shown. Return t if found."
+  (let (found)
+    (while (and (setq found (re-search-backward pattern nil 'move))
+                (memq (get-text-property (point) 'face) '(font-lock-comment-face font-lock-string-face))))
+    (if found t)))
 
 (defun end-of-defun (&optional count)
   "Go to the line behind the end of a definition, COUNT times."

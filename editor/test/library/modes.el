@@ -22,7 +22,7 @@
       (progn (a)
              (b)))))
 "))
-(check "C code is indented" '(t t t t)
+(check "C code is indented" '(t t t t t)
        (list
         (indented 'c-mode "struct {
     int a;
@@ -85,6 +85,45 @@ void g() {
           * fifth */
 }
 ")
+        (indented 'c-mode "int a, b,
+    *c;
+enum x {
+    d = 1, // one, two
+    e,
+};
+f::f(int a)
+    : b(a), c{1},
+      // fourth
+      d(2)
+{
+    std::map<int, int> *x = 0,
+                       *y;
+    if (a)
+        for (;;)
+            if (b)
+                c();
+            else if (d) {
+                e();
+            } else
+                f();
+#if 1
+    else
+        g();
+#endif
+    h = 1,
+    i(),
+    j();
+}
+struct g : f {
+    g()
+        : b(1),
+          c(2)
+    {
+    }
+    int h,
+        i;
+};
+")
         (indented 'c-mode "namespace x {
 int f() {
     return 1;
@@ -104,6 +143,8 @@ int g() {
        ("void f()\n{\n    if (a)|" (type-lines "{" "case 1:" "b();" "#endif" "c();")
         "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode)
        ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode)
+       ("void f()\n{\n    if (a)\n        if (b)|" (type-lines "c();" "else" "d();")
+        "void f()\n{\n    if (a)\n        if (b)\n            c();\n        else\n            d();|" c-mode)
        ("/*|" (type-lines " * a" " */" "int b;") "/*\n * a\n */\nint b;|" c-mode))
 (edits "indentation of texts"
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
@@ -253,3 +294,25 @@ int g() {
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
                  (progn (goto-char 2) (delete-char 1) (insert "* */"))
                  (delete-region 1 3))))
+(check "behind a comment without an end, changes are no code" '("ccccccccccc" "kknnnnnnnnn")
+       (let (colours)
+         (after-edit "f()\n{\n}\n\n/*\ng()\n{\n}\n\nh()\n{\n    if (a) b;\n}\n"
+                     '(progn
+                        (font-lock-mode 1)
+                        (run-hooks 'pre-idle-hook)
+                        (mapc (lambda (form)
+                                ;; This makes the editor forget what it knows of the present buffer.
+                                (buffer-syntactic-context (get-buffer "*scratch*"))
+                                (goto-char (point-max))
+                                (search-backward "if")
+                                (eval form)
+                                (run-hooks 'pre-idle-hook)
+                                (goto-char (point-max))
+                                (search-backward "if")
+                                (push (mapconcat (lambda (face) (substring (symbol-name face) 0 1))
+                                                 (apply 'faces-at (numbers (point) (+ (point) 10))) "")
+                                      colours))
+                              '((progn (forward-char 5) (insert "x"))
+                                (insert "*/ "))))
+                     'c-mode)
+         (nreverse colours)))
