@@ -18,16 +18,14 @@ void signal_wrong_type(Lisp_Object predicate, Lisp_Object value)
     signal_condition_noreturn(errors.wrong_type_argument, list_of_two(predicate, value));
 }
 
+Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value)
+{
+    return signal(errors.wrong_type_argument, list_of_two(predicate, value));
+}
+
 // What continues an error stands for an argument, but unlike arguments no caller holds it. No primitive has
 // more of them in use.
 static Lisp_Object replacements[16];
-
-Lisp_Object signal_wrong_type_for_test(Lisp_Object predicate, Lisp_Object value)
-{
-    static unsigned count;
-    value = signal(errors.wrong_type_argument, list_of_two(predicate, value));
-    return replacements[count++ % std::size(replacements)] = value;
-}
 
 // (wrong-type-argument PREDICATE VALUE)
 // Signal that VALUE does not satisfy PREDICATE, until a value that does is returned for it.
@@ -36,7 +34,8 @@ Lisp_Object signal_wrong_type_continuable(Lisp_Object predicate, Lisp_Object val
     do
         value = signal_wrong_type_for_test(predicate, value);
     while (call_lisp_1(predicate, value) == nil);
-    return value;
+    static unsigned count;
+    return replacements[count++ % std::size(replacements)] = value;
 }
 
 void signal_args_out_of_range(Lisp_Object object, Lisp_Object index)

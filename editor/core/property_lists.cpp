@@ -233,9 +233,12 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 // Return that list.
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
-    for (Lisp_Object tail = alist; tail != nil;) {
-        Lisp_Object element = car(tail);
-        Lisp_Object next = cdr(tail);
+    Lisp_Object tail = alist, element = nil, next = nil;
+    gc_protect guard(alist, tail, element,
+                     next); // an element may be none, which a debugger replaces
+    while (tail != nil) {
+        element = car(tail);
+        next = cdr(tail);
         setcar(tail, car(element));
         setcar(element, cdr(element));
         setcdr(element, next);
