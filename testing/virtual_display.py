@@ -228,7 +228,7 @@ class WindowManager:
         screen.sync()
 
     def window(self, title):
-        return self.screen.wait_for(lambda: self.work() and self.screen.titles().get(title), f"a window called {title}")
+        return self.screen.wait_for(lambda: self.work() and self.screen.titles().get(title), f"window called {title}")
 
     def wait_until_idle(self, process):
         """Until the program waits for the user, and not for an answer of this."""
