@@ -151,10 +151,10 @@ Point is at the text of the line. Lines are lined up with those above; the secon
     (prog1 (cond ((or (<= (point) limit) (memq (preceding-char) '(?\; ?{ ?}))) ?\;)
                  ((eq (preceding-char) ?,)
                   (if (< (point) (save-excursion (goto-char start) (point-at-bol))) ?,))
-                 ((eq (preceding-char) ?:) ; initialisers follow the head of a function
+                 ((eq (preceding-char) ?:) ; behind the head of a function or class
                   (forward-char -1)
-                  (skip-chars-backward " \t\n")
-                  (if (eq (preceding-char) ?\)) ?:)))
+                  (skip-chars-backward " \t")
+                  (if (or (bolp) (eq (preceding-char) ?\))) ?:)))
       (goto-char start))))
 
 (defun c-statement-indentation (here open)

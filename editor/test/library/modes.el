@@ -114,7 +114,10 @@ f::f(int a)
     i(),
     j();
 }
-struct g : f {
+struct g
+    : e,
+      f
+{
     g()
         : b(1),
           c(2)
