@@ -43,49 +43,25 @@
 (defun c-indent-line ()
   "Indent the line as C code."
   (interactive "*")
-  (let ((column (save-excursion (beginning-of-line) (c-indentation))))
-    (if column (indent-line-to column))
-    (setcar c-read-from (buffer-modified-tick))))
-
-(defvar c-read-from nil
-  "Where the reading of code began for LINE, the last one that was indented: (TICK LINE PLACE START).
-START is that of the definitions around it, PLACE one between two of them. When a region is indented, all serve the
-next line, too; TICK tells whether anything else has changed.")
-(make-variable-buffer-local 'c-read-from)
-
-(defun c-find-start (here)
-  "Make `c-read-from' right for the line at HERE."
-  (let ((known (and (eq (car c-read-from) (buffer-modified-tick)) (<= (point-min) (nth 2 c-read-from))
-                    (<= (nth 1 c-read-from) here))))
-    (save-excursion
-      (save-restriction
-        ;; What stands before a definition has two lines at most.
-        (when known
-          (goto-char (nth 1 c-read-from))
-          (forward-line -1)
-          (narrow-to-region (max (point) (nth 2 c-read-from)) (point-max))
-          (goto-char here))
-        (if (or (beginning-of-defun) (not known))
-            (setq c-read-from (list nil here (point) (point)))
-          (setcar (cdr c-read-from) here))))))
+  (indent-code-line 'c-indentation))
 
 (defun c-indentation ()
   "Return the column of the C line that begins at point; nil inside of a string."
   (let* ((here (point))
-         (state (save-excursion (c-find-start here) (parse-partial-sexp (nth 2 c-read-from) here)))
+         (state (save-excursion (find-code-start here) (parse-partial-sexp (nth 2 code-read-from) here)))
          (open (nth 1 state)))
     (if (and (null open) (not (nth 3 state)) (not (nth 4 state))
              (save-excursion (skip-chars-backward " \t\n") (memq (preceding-char) '(?\; ?}))))
-        (setcar (nthcdr 2 c-read-from) here))
+        (setcar (nthcdr 2 code-read-from) here))
     (skip-chars-forward " \t")
     (cond ((nth 3 state) nil)
           ((nth 4 state) (c-comment-indentation))
           ((eq (following-char) ?#) 0)
           ((null open)
            (cond ((eq (following-char) ?}) 0)
-                 ((c-continued-list-column here (nth 2 c-read-from)))
+                 ((c-continued-list-column here (nth 2 code-read-from)))
                  (t (+ (if (looking-at ":\\([^:]\\|$\\)") c-basic-offset 0) ; initialisers, or what a class inherits
-                       (c-outer-indentation (nth 3 c-read-from))))))
+                       (c-outer-indentation (nth 3 code-read-from))))))
           ((c-outer-block-p open)
            (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
           ((c-list-indentation open))

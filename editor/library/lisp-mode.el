@@ -45,13 +45,12 @@
 (defun lisp-indent-line ()
   "Indent the line as Lisp code."
   (interactive "*")
-  (let ((column (save-excursion (beginning-of-line) (lisp-indentation))))
-    (if column (indent-line-to column))))
+  (indent-code-line 'lisp-indentation))
 
 (defun lisp-indentation ()
   "Return the column of the Lisp line that begins at point; nil inside a string."
   (let* ((here (point))
-         (state (save-excursion (beginning-of-defun) (parse-partial-sexp (point) here)))
+         (state (save-excursion (find-code-start here) (parse-partial-sexp (nth 2 code-read-from) here)))
          (open (nth 1 state)))
     (cond ((nth 3 state) nil)
           ((null open) 0)
@@ -60,7 +59,7 @@
                     (name (if (looking-at "\\(\\sw\\|\\s_\\)+") (intern-soft (match-string 0))))
                     (special (and name (get name 'lisp-indent-function))))
                (cond ((and (null name) (not (looking-at "\\(\\sw\\|\\s_\\)"))) inside)
-                     ((and special (< (lisp-arguments-before here) special)) (+ inside 3))
+                     ((and special (< (lisp-arguments-before here special) special)) (+ inside 3))
                      ((and special (> special 0)) (1+ inside))
                      ((and name (string-match "^def" (symbol-name name))) (1+ inside))
                      ((eq (char-after (1- open)) ?') inside) ; a list of data
@@ -70,12 +69,12 @@
                               (special (1+ inside))
                               (t inside)))))))))
 
-(defun lisp-arguments-before (limit)
-  "Return how many arguments of the call whose function's name begins at point stand before LIMIT."
+(defun lisp-arguments-before (limit enough)
+  "Return how many arguments of the call whose function's name begins at point stand before LIMIT, at most ENOUGH."
   (let ((count -1))
     (save-excursion
       (condition-case nil
-          (while (< (point) limit)
+          (while (and (< count enough) (< (point) limit))
             (forward-sexp 1)
             (if (< (point) limit) (setq count (1+ count))))
         (error nil)))
