@@ -211,8 +211,10 @@ static output follow_point(window_refresh& r)
         return regenerate_around_point(r);
     bool has_cursor =
         w->cursor_rune_index[CURRENT_LINES] >= 0 && w->cursor_line_index[CURRENT_LINES] >= 0;
-    // It may have been in the echo area when the lines were made.
-    if (!has_cursor && r.selected && !cursor_in_echo_area)
+    // It may have come from the echo area, or have gone there, since the lines were made.
+    bool may_have_cursor =
+        cursor_in_echo_area ? w->is_minibuffer() : r.f->selected_win == to_lisp(w);
+    if (has_cursor ? !may_have_cursor : r.selected && !cursor_in_echo_area)
         return regenerate_around_point(r);
     if (points_to(w->seen_point_marks[CURRENT_LINES], r.b, r.point))
         return modeline_if_changed(r);

@@ -163,6 +163,7 @@ class Drawing(OnPlainFrame):
                 "(set-specifier modeline-shadow-thickness 2)", "(delete-other-windows)",
                 """(setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker (point-at-bol)))""",
                 "(beginning-of-line)", '(insert "a")', '(insert "b")', "(goto-char 2)", "(forward-char 1)",
+                """(progn (setq cursor-in-echo-area t) (message "Well? "))""", "(setq cursor-in-echo-area nil)",
                 "(delete-char 2)", "(progn (end-of-line) (backward-char 3))", "(scroll-left 2)", "(scroll-right 2)",
                 "(progn (goto-char (point-max)) (sit-for 0) (goto-char 3) (delete-region 2 3))",
                 """(progn (make-face 'large) (set-face-font 'large "-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*")
