@@ -10,6 +10,7 @@
 #include "core/property_lists.hpp"
 #include "core/quit.hpp"
 #include "core/symbols.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/number_syntax.hpp"
 #include "lisp/print_targets.hpp"
 #include "lisp/start_up_steps.hpp"
@@ -356,16 +357,32 @@ void print_error_object(Lisp_Object error, Lisp_Object target)
 
 // ---- Primitives
 
+static Lisp_Object restore_nesting(Lisp_Object nesting)
+{
+    print_nesting = unbox_int(nesting);
+    return nil;
+}
+
+// Something else may be half printed: whoever gets its text can print, too. Returns the depth to unwind to.
+static int begin_printing()
+{
+    int depth = binding_depth();
+    push_unwind_handler(restore_nesting, box_int(print_nesting));
+    print_nesting = 0;
+    return depth;
+}
+
 // Prints through a stream of its own, so that a large object becomes a few large writes.
 template <class Print> static void print_to(Lisp_Object stream, Print print)
 {
-    print_nesting = 0;
     if (gc_in_progress)
         return;
+    int depth = begin_printing();
     Lisp_Object target = print_stream_open(resolve_print_target(stream));
     gc_protect guard(target);
     print(target);
     lstream_release(target);
+    unwind_to_depth(depth);
 }
 
 // (prin1 OBJECT &optional STREAM)
@@ -402,7 +419,7 @@ Lisp_Object print(Lisp_Object object, Lisp_Object stream)
 
 template <class Print> static Lisp_Object print_into_string(Print print)
 {
-    print_nesting = 0;
+    int depth = begin_printing();
     Lisp_Object target = resizing_buffer_stream_open();
     gc_protect guard(target);
     print(target);
@@ -410,18 +427,15 @@ template <class Print> static Lisp_Object print_into_string(Print print)
     lstream_flush_pending_output(stream);
     Lisp_Object result = string_from_bytes(resizing_buffer_stream_data(stream), stream->position);
     lstream_release(target);
-    return result;
+    return unwind_to_depth(depth, result);
 }
 
 // (prin1-to-string OBJECT &optional NOESCAPE)
 // Return what `prin1' prints of OBJECT as a string; with NOESCAPE, what `princ' prints.
 Lisp_Object prin1_to_string(Lisp_Object object, Lisp_Object no_escape)
 {
-    int nesting = print_nesting;
-    Lisp_Object result = print_into_string(
+    return print_into_string(
         [&](Lisp_Object target) { print_object(object, target, no_escape == nil); });
-    print_nesting = nesting;
-    return result;
 }
 
 // (error-message-string ERROR)

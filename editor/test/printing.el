@@ -31,6 +31,14 @@
          (error "Apparently circular structure being printed"))
        (mapcar '(lambda (x) (condition-case e (prin1-to-string x) (error e)))
                (list (let ((x (list 1))) (setcar x x) x) (let ((x (list 1 2))) (setcdr (cdr x) x) x))))
+(check "limits hold for each text, also when another one is printed meanwhile"
+       t
+       (let* ((text "") (x (list (make-string 9000 ?a) '(((deep))))) (print-level 2)
+              (whole (prin1-to-string x)))
+         (prin1 x '(lambda (c)
+                     (if (equal text "") (error-message-string '(error "other")))
+                     (setq text (concat text (list c)))))
+         (or (equal text whole) text)))
 (check "a list that is cut while it is printed is printed on"
        t
        (let* ((text "") (x (mapcar 'number-to-string (make-list 400 7)))
