@@ -130,33 +130,35 @@ Some languages tell tabs from blanks, and people don't like both in one file."
           (eq (char-after (point-at-bol)) ?\t)
         indent-tabs-mode))))
 
-(defvar code-read-from nil
-  "Where the reading of code began for LINE, the last one that was indented: (TICK LINE PLACE START).
-START is that of the definitions around it, PLACE one between two of them. When a region is indented, all serve the
-next line, too; TICK tells whether anything else has changed.")
-(make-variable-buffer-local 'code-read-from)
+;; When a region is indented, a line is read from where the last one was, if nothing else has changed.
+(defvar code-tick nil "What `buffer-modified-tick' was when the last line of code had been indented.")
+(defvar code-line nil "Where that line begins.")
+(defvar code-start nil "Where the definitions around it begin.")
+(defvar code-place nil "A place before that line, between two of these definitions.")
+(mapc 'make-variable-buffer-local '(code-tick code-line code-start code-place))
 
 (defun indent-code-line (indentation)
   "Indent the line to the column that the function INDENTATION returns at its beginning, unless that is nil."
   (let ((column (save-excursion (beginning-of-line) (funcall indentation))))
     (if column (indent-line-to column))
-    (setcar code-read-from (buffer-modified-tick))))
+    (setq code-tick (buffer-modified-tick))))
 
-(defun find-code-start (here)
-  "Make `code-read-from' right for the line at HERE."
-  (let ((known (and (eq (car code-read-from) (buffer-modified-tick)) (<= (point-min) (nth 2 code-read-from))
-                    (<= (nth 1 code-read-from) here))))
+(defun code-state ()
+  "Return what `parse-partial-sexp' tells of point, where a line of code begins."
+  (let ((here (point))
+        (known (and (eq code-tick (buffer-modified-tick)) (<= (point-min) code-place) (<= code-line (point)))))
     (save-excursion
       (save-restriction
-        ;; What stands before a definition has two lines at most.
+        ;; A definition may have begun since that line. What stands before one has two lines at most.
         (when known
-          (goto-char (nth 1 code-read-from))
+          (goto-char code-line)
           (forward-line -1)
-          (narrow-to-region (max (point) (nth 2 code-read-from)) (point-max))
+          (narrow-to-region (max (point) code-place) (point-max))
           (goto-char here))
         (if (or (beginning-of-defun) (not known))
-            (setq code-read-from (list nil here (point) (point)))
-          (setcar (cdr code-read-from) here))))))
+            (setq code-tick nil code-start (point) code-place (point)))
+        (setq code-line here))
+      (parse-partial-sexp code-place here))))
 
 (defun indent-like-line-above ()
   "Give an empty line the indentation of the text above; other lines have their own."
