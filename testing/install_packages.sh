@@ -19,7 +19,7 @@ install_packages() {
             }
             as_root=sudo
         fi
-        echo "Fetching $(echo "$missing" | wc -w) Debian packages, up to 750 MB; the first time takes minutes ..." >&2
+        echo "Fetching $(echo "$missing" | wc -w) Debian packages, up to 920 MB; the first time takes minutes ..." >&2
         {
             $as_root apt-get update &&
                 $as_root env DEBIAN_FRONTEND=noninteractive \
