@@ -17,6 +17,7 @@
 #include "core/symbols.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
+#include "text/letters.hpp"
 #include "text/undo.hpp"
 
 using event_type_code::button_press;
@@ -386,13 +387,13 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 
 // ---- Undo
 
-// In UTF-8 locales, the first byte of a letter is followed by others, which are keys of their own.
+// The bytes of a letter are keys of their own.
 static bool continues_letter(Lisp_Object event)
 {
     if (event == nil || as_event(event)->type_code != key_press)
         return false;
     Lisp_Object key = as_event(event)->key.keysym;
-    return is_integer(key) && (unbox_int(key) & ~0x3f) == 0x80 && locale_is_utf_8();
+    return is_integer(key) && continues_letter(unbox_int(key));
 }
 
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command)

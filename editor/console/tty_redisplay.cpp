@@ -25,14 +25,7 @@ static const console* console_of(const window* w)
 
 int tty_text_width(face_cache_element*, const unsigned char* text, int count)
 {
-    int columns = 0;
-    for (std::string_view rest(reinterpret_cast<const char*>(text), size_t(count));
-         !rest.empty();) {
-        letter_size letter = first_letter(rest);
-        columns += letter.columns;
-        rest.remove_prefix(size_t(letter.bytes));
-    }
-    return columns;
+    return columns_of_text({reinterpret_cast<const char*>(text), size_t(count)});
 }
 int tty_line_width()
 {

@@ -1,12 +1,7 @@
 ;;; letters.el --- letters outside of ASCII, each of which is several characters
 
-;; Text is bytes. In UTF-8 locales a letter outside of ASCII has two to four of them: keyboards send these one after
-;; the other, and the commands here take them as one.
-
-(defconst letter-of-several-bytes
-  (concat "[\302-\337][\200-\277]\\|[\340-\357][\200-\277][\200-\277]"
-          "\\|[\360-\364][\200-\277][\200-\277][\200-\277]")
-  "Matches a letter outside of ASCII, in UTF-8.")
+;; Text is bytes. In UTF-8 locales a letter outside of ASCII has two to four of them, and the marks on it have more:
+;; keyboards send these one after the other, and the commands here take them as one.
 
 (defun utf-8-locale-p ()
   "Say whether the environment asks for UTF-8."
@@ -18,41 +13,18 @@
 
 ;; ---- Around point
 
-(defun letter-size-after-point ()
-  "Return how many characters the letter after point has."
-  (if (looking-at letter-of-several-bytes) (- (match-end 0) (point)) 1))
-
-(defun letter-size-before-point ()
-  "Return how many characters the letter before point has."
-  (let ((end (point)) (size (min 4 (- (point) (point-min)))))
-    (save-excursion
-      (while (and (> size 1)
-                  (progn (goto-char (- end size)) (/= (letter-size-after-point) size)))
-        (setq size (1- size))))
-    (max size 1)))
-
-(defun size-of-letters (count)
+(defun size-of-letters (count &optional marks-count)
   "Return how many characters the next COUNT letters have, those before point when it is negative.
-Where the text ends, the missing ones count as one each."
-  (if (not (utf-8-locale-p))
-      count
-    (save-excursion
-      (let ((start (point)) before)
-        (while (and (> count 0) (not (eobp)))
-          (setq before (point))
-          (skip-chars-forward "\000-\177" (min (point-max) (+ before count)))
-          (setq count (- count (- (point) before)))
-          (when (and (> count 0) (not (eobp)))
-            (forward-char (letter-size-after-point))
-            (setq count (1- count))))
-        (while (and (< count 0) (not (bobp)))
-          (setq before (point))
-          (skip-chars-backward "\000-\177" (max (point-min) (+ before count)))
-          (setq count (+ count (- before (point))))
-          (when (and (< count 0) (not (bobp)))
-            (backward-char (letter-size-before-point))
-            (setq count (1+ count))))
-        (+ (- (point) start) count)))))
+Where the text ends, the missing ones count as one each. Non-nil MARKS-COUNT means that before point, marks on letters
+count, too."
+  (let ((place (point)))
+    (while (and (> count 0) (< place (point-max)))
+      (setq place (letter-end place)
+            count (1- count)))
+    (while (and (< count 0) (> place (point-min)))
+      (setq place (letter-beginning (1- place) nil marks-count)
+            count (1+ count)))
+    (+ (- place (point)) count)))
 
 (defun forward-letter (&optional count)
   "Go over the next COUNT letters."
@@ -65,9 +37,10 @@ Where the text ends, the missing ones count as one each."
   (forward-letter (- (or count 1))))
 
 (defun delete-letter (count &optional kill)
-  "Delete the next COUNT letters; with a prefix argument, kill them."
+  "Delete the next COUNT letters; with a prefix argument, kill them.
+Before point, where a mark on a letter may just have been typed, it is deleted by itself."
   (interactive "*p\nP")
-  (delete-char (size-of-letters count) kill))
+  (delete-char (size-of-letters count t) kill))
 
 (defun delete-backward-letter (count &optional kill)
   "Delete the COUNT letters before point; with a prefix argument, kill them."
@@ -84,18 +57,14 @@ With a prefix argument they are killed."
 
 (defun typed-letter (first)
   "Return the letter that begins with the character FIRST, as a string; what belongs to it is read."
-  (let ((letter (char-to-string first))
-        (missing (cond ((or (< first ?\302) (> first ?\364) (not (utf-8-locale-p))) 0)
-                       ((< first ?\340) 1)
-                       ((< first ?\360) 2)
-                       (t 3))))
-    (while (> missing 0)
-      (let* ((event (next-command-event)) (next (event-to-character event nil t)))
-        (if (and next (= (logand next ?\300) ?\200))
-            (setq letter (concat letter (char-to-string next))
-                  missing (1- missing))
-          (setq unread-command-events (cons event unread-command-events)
-                missing 0))))
+  (let ((letter (char-to-string first)) event longer)
+    (while (and (null event) (unfinished-letter-p letter))
+      (setq event (next-command-event)
+            longer (concat letter (char-to-string (or (event-to-character event nil t) 0))))
+      (if (or (unfinished-letter-p longer) (= (letter-end 0 longer) (length longer)))
+          (setq letter longer
+                event nil)))
+    (if event (setq unread-command-events (cons event unread-command-events)))
     letter))
 
 (defun read-letter (prompt)
@@ -103,3 +72,21 @@ With a prefix argument they are killed."
   (message "%s" prompt)
   (prog1 (let ((cursor-in-echo-area t)) (typed-letter (read-char)))
     (clear-message)))
+
+;; ---- In columns
+
+(defun text-filled-up (text columns)
+  "Return TEXT with blanks behind it, so that it takes COLUMNS."
+  (concat text (make-string (max 0 (- columns (text-columns text))) ?\ )))
+
+(defun text-cut (text columns start)
+  "Return TEXT; when it takes more than COLUMNS, dots stand for what does not fit behind its first START columns."
+  (if (<= (text-columns text) columns)
+      text
+    (let ((first 0) (last (length text)) room next)
+      (while (<= (text-columns (substring text 0 (setq next (letter-end first text)))) start)
+        (setq first next))
+      (setq room (- columns 3 (text-columns (substring text 0 first))))
+      (while (<= (text-columns (substring text (setq next (letter-beginning (1- last) text)))) room)
+        (setq last next))
+      (concat (substring text 0 first) "..." (substring text last)))))

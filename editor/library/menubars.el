@@ -8,11 +8,7 @@
 
 (defun buffers-menu-label (buffer)
   "Return the name of BUFFER for the Buffers menu, with a star when its file lacks changes."
-  (let ((name (buffer-name buffer)))
-    (if (> (length name) buffers-menu-width)
-        (let ((start (substring name 0 buffers-menu-width)))
-          ;; Not within a letter.
-          (setq name (concat (substring start 0 (string-match "[\300-\377][\200-\277]*\\'" start)) "..."))))
+  (let ((name (text-cut (buffer-name buffer) buffers-menu-width (- buffers-menu-width 3))))
     (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (concat name " *") name)))
 
 (defun buffers-menu (items)

@@ -27,76 +27,18 @@
   (let ((selection (or selection 'PRIMARY)))
     (if (x-selection-exists-p selection)
         (condition-case problem
-            (let ((text (x-get-selection-internal selection 'UTF8_STRING)))
-              (if (utf-8-locale-p) text (decode-utf-8 text)))
+            (text-from-utf-8 (x-get-selection-internal selection 'UTF8_STRING))
           ;; Who does not answer at all is not asked again.
           (error (if (equal (nth 1 problem) "selection owner couldn't convert")
                      (text-from-latin-1 (x-get-selection-internal selection 'STRING))
                    (signal (car problem) (cdr problem))))))))
-
-;; ---- Letters outside of ASCII
-
-;; A buffer holds the bytes of its file. New text gets those that the locale asks for; what a text already has, its
-;; bytes tell.
-
-(defconst not-utf-8
-  (let* ((more "[\200-\277]") (other "\\([^\200-\277]\\|\\'\\)"))
-    (mapconcat 'identity
-               (list "[\300\301\365-\377]"
-                     (concat "\\(\\`\\|[^\200-\377]\\)" more)
-                     (concat "[\302-\377]" other)
-                     (concat "[\302-\337]" more more)
-                     (concat "[\340-\377]" more other)
-                     (concat "[\340-\357]" more more more)
-                     (concat "[\360-\377]" more more other)
-                     (concat "[\360-\377]" more more more more))
-               "\\|"))
-  "A regular expression for bytes that do not occur in UTF-8.")
-
-(defun utf-8-p (text)
-  "Say whether TEXT is in UTF-8, as all ASCII is."
-  (not (and (string-match "[\200-\377]" text) ; which is quick
-            (string-match not-utf-8 text))))
-
-(defun text-from-latin-1 (text)
-  "Return TEXT, which is in Latin-1, as the locale has it."
-  (if (utf-8-locale-p) (encode-utf-8 text) text))
-
-(defun text-in-latin-1 (text)
-  "Return the text of a buffer, TEXT, in Latin-1."
-  (if (utf-8-p text) (decode-utf-8 text) text))
-
-(defun encode-utf-8 (text)
-  "Return TEXT with the characters outside of ASCII as other programs have them, in two bytes each."
-  (let ((start 0) parts)
-    (while (string-match "[\200-\377]" text start)
-      (let* ((here (match-beginning 0))
-             (code (aref text here)))
-        (push (substring text start here) parts)
-        (push (char-to-string (+ 192 (/ code 64))) parts)
-        (push (char-to-string (+ 128 (% code 64))) parts)
-        (setq start (1+ here))))
-    (apply 'concat (nreverse (cons (substring text start) parts)))))
-
-(defun decode-utf-8 (bytes)
-  "Return the text that BYTES stand for. Characters that the editor does not have become question marks."
-  (let ((start 0) parts)
-    (while (string-match "[\200-\377][\200-\277]*" bytes start)
-      (let ((here (match-beginning 0)) (end (match-end 0)))
-        (push (substring bytes start here) parts)
-        (push (if (and (memq (aref bytes here) '(194 195)) (= (- end here) 2))
-                  (char-to-string (+ (* 64 (- (aref bytes here) 192)) (- (aref bytes (1+ here)) 128)))
-                "?")
-              parts)
-        (setq start end)))
-    (apply 'concat (nreverse (cons (substring bytes start) parts)))))
 
 ;; ---- The forms in which other programs ask for text
 
 (defun convert-selection-to-text (selection type text)
   "Return TEXT for a program that asks for SELECTION as TYPE."
   (if (stringp text)
-      (cond ((eq type 'UTF8_STRING) (cons type (if (utf-8-p text) text (encode-utf-8 text))))
+      (cond ((eq type 'UTF8_STRING) (cons type (text-in-utf-8 text)))
             ((eq type 'COMPOUND_TEXT) (cons type (text-in-latin-1 text)))
             (t (cons 'STRING (text-in-latin-1 text))))))
 

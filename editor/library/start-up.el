@@ -145,14 +145,9 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun show-error (text)
   "Show TEXT as a message. Where it does not fit, its middle is left out: the reason may stand at either end."
-  (let ((room (if (noninteractive) (length text) (1- (window-width (minibuffer-window))))))
-    (when (> (length text) room)
-      (let* ((start (/ room 3)) (end (- (length text) (- room start 3)))
-             (inside-letter (lambda (place) (= (logand (aref text place) 192) 128))))
-        (while (and (> start 0) (funcall inside-letter start)) (setq start (1- start)))
-        (while (and (< end (length text)) (funcall inside-letter end)) (setq end (1+ end)))
-        (setq text (concat (substring text 0 start) "..." (substring text end)))))
-    (message "%s" text)))
+  (message "%s" (if (noninteractive) text
+                  (let ((room (1- (window-width (minibuffer-window)))))
+                    (text-cut text room (/ room 3))))))
 
 (defun find-shared-files ()
   "Find the files that come with the editor next to its program, unless the environment tells where they are."

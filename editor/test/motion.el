@@ -83,26 +83,14 @@
            (list (typed "a" 2 ?\  3) (list calls) (typed "ab" 3 ?\n) (list calls)
                  (typed "a" 2 ?b) (list calls)))))
 
-(defun typed-letter (text at letter count)
-  (typed text at (aref letter 0) count)
-  (mapcar '(lambda (byte)
-             (let ((last-command-char byte) (last-command 'self-insert-command)) (self-insert-command 1)))
-          (substring letter 1))
-  (text-and-point))
-
-(check "in UTF-8, letters are copied and overwritten as a whole"
-       '(("a\303\303\303\251b" 6) ("a\303\251\303\251\303\251b" 8) ("a\342\202\254\342\202\254b" 8)
-         ("a\303\251\303\251d" 6) ("a\303\251\t" 4) ("\303\251bc" 3) ("axb" 3) ("ax\251b" 3))
+(check "without UTF-8, letters are bytes"
+       '(("a\303\303\303\251b" 6) ("ax\251b" 3) (1 2) "\303\203\302\251\303\251" "\303\251")
        (in-text ""
-         (unwind-protect
-             (list (typed-letter "ab" 2 "\303\251" 3)
-                   (progn (fset 'utf-8-locale-p '(lambda () t)) (typed-letter "ab" 2 "\303\251" 3))
-                   (typed-letter "ab" 2 "\342\202\254" 2)
-                   (progn (setq overwrite-mode t) (typed-letter "a\303\250cd" 2 "\303\251" 2))
-                   (typed-letter "a\t" 2 "\303\251" 1) (typed-letter "abc" 1 "\303\251" 1)
-                   (typed "a\303\251b" 2 ?x)
-                   (progn (setq overwrite-mode 'overwrite-mode-binary) (typed "a\303\251b" 2 ?x)))
-           (fmakunbound 'utf-8-locale-p))))
+         (list (progn (typed "ab" 2 ?\303 3)
+                      (let ((last-command 'self-insert-command)) (typed (buffer-substring) 5 ?\251)))
+               (progn (setq overwrite-mode t) (typed "a\303\251b" 2 ?x))
+               (list (letter-beginning 1 "\303\251") (letter-end 1 "\303\251"))
+               (text-in-utf-8 "\303\251\351") (text-in-utf-8 "\303\251")))) ; all of it, or nothing
 
 ;; ---- Abbrevs
 

@@ -107,8 +107,8 @@ class Frames(OnDisplay):
 
     def test_titles(self):
         self.start(LC_ALL="C.UTF-8")
-        self.eval('(switch-to-buffer "\xdcber")')
-        self.screen.wait_for(lambda: self.screen.title(self.window()) == "quill: \xdcber", "title in UTF-8")
+        self.eval(r'(switch-to-buffer "\303\234ber\351")')  # the last one is damaged
+        self.screen.wait_for(lambda: self.screen.title(self.window()) == "quill: \xdcber\xe9", "title in UTF-8")
         self.eval("""(progn (setq frame-title-format '("t:" (-8 "%-") "x")) (redraw-modeline))""")
         self.screen.wait_for(lambda: self.screen.title(self.window()) == "t:x", "title without dashes")
 

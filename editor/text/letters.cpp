@@ -2,7 +2,12 @@
 
 #include "text/letters.hpp"
 
+#include "core/allocate.hpp"
+#include "core/define.hpp"
+#include "core/errors.hpp"
 #include "core/services.hpp"
+#include "text/buffer.hpp"
+#include "text/positions.hpp"
 #include "text/start_up_steps.hpp"
 #include "text/text.hpp"
 
@@ -25,7 +30,31 @@ void startup_letters()
     std::fill(std::begin(known_columns), std::end(known_columns), 0);
 }
 
-// ---- In any text
+// ---- Characters
+
+namespace {
+struct character {
+    int bytes;
+    char32_t code;
+};
+} // namespace
+constexpr char32_t damaged = 0xffffffff; // one byte that is no character
+
+// The one that TEXT, which is not empty, begins with.
+static inline character first_character(std::string_view text)
+{
+    int ones = std::countl_one((unsigned char)text[0]);
+    if (ones == 1 || ones > 4 || size_t(ones) > text.size())
+        return {1, damaged};
+    for (int i = 1; i < ones; ++i)
+        if ((text[size_t(i)] & 0xc0) != 0x80)
+            return {1, damaged};
+    char32_t code = take_character(&text);
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
+    if (code < least[ones] || (code >= 0xd800 && (code < 0xe000 || code > 0x10ffff)))
+        return {1, damaged};
+    return {std::max(ones, 1), code};
+}
 
 // -1: it is not shown, as are those that change the direction of what follows. Marks on the letter before
 // take no column.
@@ -41,40 +70,31 @@ static int ask_columns(char32_t code)
     return columns;
 }
 
-static int columns_of(char32_t code)
+static inline int columns_of(char32_t code)
 {
+    if (code == damaged)
+        return -1;
     uint32_t& known = known_columns[code % std::size(known_columns)];
     if (known >> 2 != code)
         known = uint32_t(code) << 2 | uint32_t(ask_columns(code) + 1);
     return int(known & 3) - 1;
 }
 
-// 0 bytes: it is damaged, or not shown.
-static letter_size first_character(std::string_view text)
-{
-    int ones = text.empty() ? 1 : std::countl_one((unsigned char)text[0]);
-    if (ones == 1 || ones > 4 || size_t(ones) > text.size())
-        return {0, 0};
-    for (int i = 1; i < ones; ++i)
-        if ((text[size_t(i)] & 0xc0) != 0x80)
-            return {0, 0};
-    char32_t code = take_character(&text);
-    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
-    int columns = code < least[ones] ? -1 : columns_of(code);
-    return columns < 0 ? letter_size{0, 0} : letter_size{std::max(ones, 1), columns};
-}
+// ---- In any text
 
 static letter_size first_letter_with_marks(std::string_view text)
 {
-    letter_size letter = first_character(text);
-    if (letter.columns == 0)
+    auto [bytes, code] = first_character(text);
+    letter_size letter{bytes, columns_of(code)};
+    if (letter.columns <= 0)
         return {1, 1};
-    for (;;) {
-        letter_size mark = first_character(text.substr(size_t(letter.bytes)));
-        if (mark.bytes == 0 || mark.columns > 0)
-            return letter;
+    while (size_t(letter.bytes) < text.size()) {
+        character mark = first_character(text.substr(size_t(letter.bytes)));
+        if (columns_of(mark.code) != 0)
+            break;
         letter.bytes += mark.bytes;
     }
+    return letter;
 }
 
 letter_size first_letter(std::string_view text)
@@ -85,28 +105,132 @@ letter_size first_letter(std::string_view text)
     return first_letter_with_marks(text.substr(0, longest_letter));
 }
 
-std::string text_in_latin_1(std::string_view text)
+int columns_of_text(std::string_view text)
+{
+    int columns = 0;
+    for (letter_size letter; !text.empty(); text.remove_prefix(size_t(letter.bytes))) {
+        letter = first_letter(text);
+        columns += letter.columns;
+    }
+    return columns;
+}
+
+size_t size_of_first_letter(std::string_view text)
+{
+    int shown = first_letter(text).bytes;
+    return size_t(shown > 1 || !letters ? shown : first_character(text).bytes);
+}
+
+// Where the letter in TEXT begins that has the byte at PLACE. It need not begin where TEXT does.
+static size_t beginning_in(std::string_view text, size_t place, bool marks_count)
+{
+    if (!letters || place >= text.size() || (unsigned char)text[place] < 128)
+        return place;
+    // What begins within a letter is out of step only until the next one.
+    size_t start = place - std::min(place, size_t(longest_letter - 1));
+    for (;;) {
+        std::string_view rest = text.substr(start);
+        size_t next = start + (marks_count ? size_t(first_character(rest).bytes)
+                                           : size_of_first_letter(rest));
+        if (next > place)
+            return start;
+        start = next;
+    }
+}
+
+// The same for where it ends.
+static size_t end_in(std::string_view text, size_t place)
+{
+    if (!letters || place >= text.size())
+        return std::min(place + 1, text.size());
+    size_t start = beginning_in(text, place, false);
+    return start + size_of_first_letter(text.substr(start));
+}
+
+// ---- Typed ones
+
+// No letter begins with the other bytes from 128 on.
+constexpr int first_of_letters = 0xc2, last_of_letters = 0xf4;
+
+bool continues_letter(int byte)
+{
+    return letters && (byte & ~0x3f) == 0x80;
+}
+
+int size_of_begun_letter(std::string_view text)
+{
+    int limit = int(std::min(text.size(), size_t(3)));
+    for (int size = 1; letters && size <= limit; ++size) {
+        int byte = (unsigned char)text[text.size() - size_t(size)];
+        if (continues_letter(byte))
+            continue;
+        bool begins = byte >= first_of_letters && byte <= last_of_letters;
+        return begins && std::countl_one((unsigned char)byte) > size ? size : 0;
+    }
+    return 0;
+}
+
+// ---- In other forms
+
+static std::string from_utf_8_to_latin_1(std::string_view text)
 {
     std::string result;
     while (!text.empty()) {
-        std::string_view letter = text.substr(0, size_t(first_letter(text).bytes));
-        text.remove_prefix(letter.size());
+        auto [bytes, code] = first_character(text);
+        result += code == damaged ? text[0] : code < latin_1_end ? char(code) : '?';
         // Marks on it are left out.
-        char32_t code = letter.size() == 1 ? (unsigned char)letter[0] : take_character(&letter);
-        result += code < latin_1_end ? char(code) : '?';
+        text.remove_prefix(letters ? size_of_first_letter(text) : size_t(bytes));
     }
     return result;
 }
 
+static void append_in_utf_8(std::string* text, unsigned char code)
+{
+    if (code < 128)
+        *text += char(code);
+    else
+        text->append({char(0xc0 | code >> 6), char(0x80 | (code & 0x3f))});
+}
+
+std::string text_in_latin_1(std::string_view text)
+{
+    return letters ? from_utf_8_to_latin_1(text) : std::string(text);
+}
+
 std::string text_from_latin_1(std::string_view text)
 {
+    if (!letters)
+        return std::string(text);
     std::string result;
-    for (char c : text) {
-        auto code = (unsigned char)c;
-        if (letters && code >= 128)
-            result.append({char(0xc0 | code >> 6), char(0x80 | (code & 0x3f))});
+    for (char c : text)
+        append_in_utf_8(&result, (unsigned char)c);
+    return result;
+}
+
+// In other locales a text may be in UTF-8, too, but then all of it is.
+static bool has_letters(std::string_view text)
+{
+    if (letters)
+        return true;
+    while (!text.empty()) {
+        character c = first_character(text);
+        if (c.code == damaged)
+            return false;
+        text.remove_prefix(size_t(c.bytes));
+    }
+    return true;
+}
+
+std::string text_in_utf_8(std::string_view text)
+{
+    std::string result;
+    for (bool has = has_letters(text); !text.empty();) {
+        size_t size = has ? size_t(first_character(text).bytes) : 1;
+        if (size == 1)
+            append_in_utf_8(&result, (unsigned char)text[0]);
         else
-            result += c;
+            result += text.substr(0, size);
+        text.remove_prefix(size);
     }
     return result;
 }
@@ -120,10 +244,10 @@ bool shows_letters(const buffer* b)
 
 bool may_begin_letter(const buffer* b, int position)
 {
-    constexpr int first_of_letter = 0xc2, first_of_mark = 0xcc;
+    constexpr int first_of_marks = 0xcc;
     int c = text_byte(b, position);
-    return c >= first_of_letter || (c >= ' ' && c < 127 && position + 1 < b->zv_char &&
-                                    text_byte(b, position + 1) >= first_of_mark);
+    return c >= first_of_letters || (c >= ' ' && c < 127 && position + 1 < b->zv_char &&
+                                     text_byte(b, position + 1) >= first_of_marks);
 }
 
 std::string_view letter_bytes(const buffer* b, int position, char (&bytes)[longest_letter])
@@ -139,4 +263,145 @@ letter_size letter_at(const buffer* b, int position)
         return {1, 1};
     char bytes[longest_letter];
     return first_letter(letter_bytes(b, position, bytes));
+}
+
+namespace {
+// All that may belong to the letter at a position.
+struct text_around {
+    char bytes[2 * longest_letter];
+    int start, end;
+
+    text_around(const buffer* b, int position)
+        : start(std::max(position - longest_letter + 1, b->begv_char)),
+          end(std::min(position + longest_letter, b->zv_char))
+    {
+        copy_text(b, start, end, bytes);
+    }
+    std::string_view text() const { return {bytes, size_t(end - start)}; }
+};
+} // namespace
+
+int letter_beginning(const buffer* b, int position, bool marks_count)
+{
+    if (position >= b->zv_char || text_byte(b, position) < 128)
+        return position;
+    text_around around(b, position);
+    return around.start +
+           int(beginning_in(around.text(), size_t(position - around.start), marks_count));
+}
+
+int letter_end(const buffer* b, int position)
+{
+    text_around around(b, position);
+    return around.start + int(end_in(around.text(), size_t(position - around.start)));
+}
+
+// ---- For Lisp
+
+static std::string_view text_of(Lisp_Object string)
+{
+    check_string(string);
+    return {as_string(string).data, size_t(as_string(string).size)};
+}
+
+// ASCII is the same in all forms.
+static Lisp_Object convert(Lisp_Object string, std::string (*function)(std::string_view))
+{
+    std::string_view text = text_of(string);
+    if (std::all_of(text.begin(), text.end(), [](unsigned char c) { return c < 128; }))
+        return string;
+    std::string result = function(text);
+    return string_from_bytes(result.data(), int(result.size()));
+}
+
+static Lisp_Object text_argument(Lisp_Object text)
+{
+    return is_string(text) ? text : to_lisp(buffer_from_arg(text, true));
+}
+
+// (letter-beginning POSITION &optional TEXT MARKS-COUNT)
+// Return where the letter begins that has the character at POSITION of TEXT.
+// TEXT is a string or a buffer, by default the current one. The marks on a
+// letter belong to it, unless MARKS-COUNT is non-nil.
+static Lisp_Object letter_beginning(Lisp_Object position, Lisp_Object text, Lisp_Object marks_count)
+{
+    text = text_argument(text);
+    int place = text_pos_from_arg(text, position, 0);
+    return box_int(is_string(text)
+                       ? int(beginning_in(text_of(text), size_t(place), marks_count != nil))
+                       : letter_beginning(as<buffer>(text), place, marks_count != nil));
+}
+
+// (letter-end POSITION &optional TEXT)
+// Return where the letter ends that has the character at POSITION of TEXT.
+// TEXT is a string or a buffer, by default the current one. The marks on a
+// letter belong to it.
+static Lisp_Object letter_end(Lisp_Object position, Lisp_Object text)
+{
+    text = text_argument(text);
+    int place = text_pos_from_arg(text, position, 0);
+    return box_int(is_string(text) ? int(end_in(text_of(text), size_t(place)))
+                                   : letter_end(as<buffer>(text), place));
+}
+
+// (unfinished-letter-p STRING)
+// Return t if STRING is a part of a letter that others have to follow.
+static Lisp_Object unfinished_letter_p(Lisp_Object string)
+{
+    std::string_view text = text_of(string);
+    return !text.empty() && size_t(size_of_begun_letter(text)) == text.size() ? t : nil;
+}
+
+// (text-columns STRING)
+// Return how many columns STRING takes on a terminal.
+static Lisp_Object text_columns(Lisp_Object string)
+{
+    return box_int(columns_of_text(text_of(string)));
+}
+
+// (text-in-latin-1 STRING)
+// Return STRING, from a buffer, as programs have it that know only Latin-1.
+// A question mark stands for each letter that is not there.
+static Lisp_Object text_in_latin_1(Lisp_Object string)
+{
+    return has_letters(text_of(string)) ? convert(string, from_utf_8_to_latin_1) : string;
+}
+
+// (text-from-latin-1 STRING)
+// Return STRING, which is in Latin-1, as buffers of this locale have it.
+static Lisp_Object text_from_latin_1(Lisp_Object string)
+{
+    return convert(string, text_from_latin_1);
+}
+
+// (text-in-utf-8 STRING)
+// Return STRING, from a buffer, in UTF-8.
+// What is not in UTF-8 there is taken for Latin-1.
+static Lisp_Object text_in_utf_8(Lisp_Object string)
+{
+    return convert(string, text_in_utf_8);
+}
+
+// (text-from-utf-8 STRING)
+// Return STRING, which is in UTF-8, as buffers of this locale have it.
+static Lisp_Object text_from_utf_8(Lisp_Object string)
+{
+    check_string(string);
+    return letters ? string : convert(string, from_utf_8_to_latin_1);
+}
+
+constinit primitive letter_primitives[] = {
+    {"letter-beginning", letter_beginning, required(1)},
+    {"letter-end", letter_end, required(1)},
+    {"unfinished-letter-p", unfinished_letter_p},
+    {"text-columns", text_columns},
+    {"text-in-latin-1", text_in_latin_1},
+    {"text-from-latin-1", text_from_latin_1},
+    {"text-in-utf-8", text_in_utf_8},
+    {"text-from-utf-8", text_from_utf_8},
+};
+
+void define_letter_primitives()
+{
+    define_primitives(letter_primitives);
 }

@@ -277,6 +277,7 @@ void register_symbols_editing()
     define_primitives(point_primitives);
     define_excursion_primitives();
     define_insertion_primitives();
+    define_letter_primitives();
     define_region_change_primitives();
     define_text_comparison_primitives();
 }

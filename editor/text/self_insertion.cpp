@@ -12,6 +12,7 @@
 #include "text/changes.hpp"
 #include "text/characters.hpp"
 #include "text/columns.hpp"
+#include "text/letters.hpp"
 #include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 
@@ -28,42 +29,15 @@ static constinit struct {
         start_open{"start-open"}, end_open{"end-open"};
 } symbols;
 
-// ---- Letters of several bytes
-// In UTF-8 locales, each byte of a letter is typed as a character of its own.
-
-static bool continues_letter(int c)
-{
-    return (c & 0xc0) == 0x80;
-}
-
-static int letter_size(int first)
-{
-    return first < 0xc2 || first > 0xf4 ? 1 : first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
-}
-
 // How much of the letter that C goes on with is there before point; 0: C does not go on with one.
 static int size_of_begun_letter(const buffer* b, unsigned char c)
 {
     if (!continues_letter(c))
         return 0;
-    int size = 1;
-    while (size < 4 && b->point_char - size > b->begv_char &&
-           continues_letter(text_byte(b, b->point_char - size)))
-        ++size;
-    if (b->point_char - size < b->begv_char)
-        return 0;
-    return letter_size(text_byte(b, b->point_char - size)) > size && locale_is_utf_8() ? size : 0;
-}
-
-static int size_of_letter_at_point(const buffer* b)
-{
-    int size = letter_size(text_byte(b, b->point_char));
-    if (size == 1 || b->point_char + size > b->zv_char || !locale_is_utf_8())
-        return 1;
-    for (int i = 1; i < size; ++i)
-        if (!continues_letter(text_byte(b, b->point_char + i)))
-            return 1;
-    return size;
+    char before[longest_letter];
+    int count = std::min(longest_letter, b->point_char - b->begv_char);
+    copy_text(b, b->point_char - count, b->point_char, before);
+    return size_of_begun_letter({before, size_t(count)});
 }
 
 // ---- One character
@@ -89,7 +63,7 @@ static int size_of_overwritten(buffer* b, unsigned char c)
         return 0;
     if (b->overwrite_mode == symbols.overwrite_mode_binary)
         return 1;
-    return size_of_begun_letter(b, c) ? 0 : size_of_letter_at_point(b);
+    return size_of_begun_letter(b, c) ? 0 : letter_end(b, b->point_char) - b->point_char;
 }
 
 static bool is_word_character(const buffer* b, int c)

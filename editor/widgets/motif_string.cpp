@@ -71,7 +71,7 @@ motif_string::motif_string(Widget widget, std::string_view text)
     XftFont* font = nullptr;
     std::string run;
     while (!text.empty()) {
-        std::string_view letter = text.substr(0, size_t(first_letter(text).bytes));
+        std::string_view letter = text.substr(0, size_of_first_letter(text));
         XftFont* next = own.empty() ? nullptr : x_font_of_letter(d, own[0], letter);
         if (next != font && !run.empty()) {
             add(widget, font, run);

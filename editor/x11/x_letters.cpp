@@ -4,9 +4,10 @@
 
 #include <algorithm>
 
-// As much of LETTER, which TEXT begins with, as fonts have. It ends before a mark that none has.
-static letter_size part_in_fonts(std::string_view text, letter_size letter)
+// It ends before a mark that no font has.
+letter_size first_letter_of_fonts(std::string_view text)
 {
+    letter_size letter = first_letter(text);
     if (letter.bytes == 1)
         return letter;
     std::string_view rest = text.substr(0, size_t(letter.bytes));
@@ -17,11 +18,6 @@ static letter_size part_in_fonts(std::string_view text, letter_size letter)
     while (!rest.empty() && has_any_font(take_character(&rest)))
         shown = letter.bytes - int(rest.size());
     return {shown, letter.columns};
-}
-
-letter_size first_letter_of_fonts(std::string_view text)
-{
-    return part_in_fonts(text, first_letter(text));
 }
 
 XftFont* x_font_of_letter(const device* d, XFontStruct* font, std::string_view letter)
@@ -89,16 +85,17 @@ int x_string::width_of(std::string_view letter, int columns)
 void x_string::add(std::string_view text)
 {
     while (!text.empty()) {
-        letter_size whole = first_letter(text), shown = part_in_fonts(text, whole);
+        size_t size = size_of_first_letter(text);
+        letter_size shown = first_letter_of_fonts(text);
         std::string_view letter = text.substr(0, size_t(shown.bytes));
-        if (letter.size() == 1 && whole.bytes > 1 && (unsigned char)letter[0] >= 128)
-            letter = "?"; // no font has it
+        if (letter.size() == 1 && size > 1 && (unsigned char)letter[0] >= 128)
+            letter = "?"; // no font has it, or it cannot be seen
         int width = width_of(letter, shown.columns);
         if (letter.size() == 1)
             add_character(letter[0], width);
         else
             add_letter(letter, width);
-        text.remove_prefix(size_t(whole.bytes));
+        text.remove_prefix(size);
     }
 }
 

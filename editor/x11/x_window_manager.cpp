@@ -6,6 +6,7 @@
 #include "core/allocate.hpp"
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
+#include "text/letters.hpp"
 
 #include "widgets/widget_library.hpp"
 #include "x11/x_device.hpp"
@@ -13,8 +14,8 @@
 #include "x11/x_selection_data.hpp"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
+#include <string>
 #include <vector>
 
 static constinit struct {
@@ -87,19 +88,6 @@ constexpr shell_text title_text{"title", "titleEncoding", &x_device_data::NET_WM
 constexpr shell_text icon_name_text{"iconName", "iconNameEncoding",
                                     &x_device_data::NET_WM_ICON_NAME};
 
-static bool is_utf_8(const char* text)
-{
-    for (const char* place = text; *place;) {
-        int more = std::countl_one(static_cast<unsigned char>(*place++));
-        if (more == 1 || more > 4)
-            return false;
-        for (; more > 1; --more)
-            if ((*place++ & 0xc0) != 0x80)
-                return false;
-    }
-    return true;
-}
-
 // The shell's own properties say that the text is in Latin-1, which old window managers expect.
 static void publish_in_utf_8(const frame* f, const shell_text& which)
 {
@@ -107,12 +95,14 @@ static void publish_in_utf_8(const frame* f, const shell_text& which)
     String text = nullptr;
     XtVaGetValues(x_data(f)->shell, which.resource, &text, nullptr);
     Window window = XtWindow(x_data(f)->shell);
-    if (text && device->types_utf_8 && is_utf_8(text))
+    if (text && device->types_utf_8) {
+        std::string name = text_in_utf_8(text);
         XChangeProperty(device->display, window, device->*which.name, device->UTF8_STRING, 8,
-                        PropModeReplace, reinterpret_cast<const unsigned char*>(text),
-                        int(std::strlen(text)));
-    else
+                        PropModeReplace, reinterpret_cast<const unsigned char*>(name.data()),
+                        int(name.size()));
+    } else {
         XDeleteProperty(device->display, window, device->*which.name);
+    }
 }
 
 void x_introduce_to_window_manager(const frame* f)

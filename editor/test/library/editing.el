@@ -38,22 +38,48 @@
 (check "expressions go on behind comments" '("(a ; :)\n b)| c" "{ // don't }\n}| c")
        (list (after-edit "|(a ; :)\n b) c" '(forward-sexp 1) 'lisp-mode)
              (after-edit "|{ // don't }\n} c" '(forward-sexp 1) 'c-mode)))
-(let ((process-environment (cons "LC_ALL=C.UTF-8" process-environment)))
-  (edits "letters of several bytes"
-         ("a|\303\251\342\202\254b" (forward-letter 2) "a\303\251\342\202\254|b")
-         ("a\303\251\360\237\230\200b|" (backward-letter 2) "a\303\251|\360\237\230\200b")
-         ("a\303\251|" (forward-letter 1) end-of-buffer)
-         ("a\303\251|b" (delete-backward-letter 2) "|b")
-         ("|\303\251\303\251b" (delete-letter 2) "|b")
-         ("\303\251|" (delete-letter -2) beginning-of-buffer)
-         ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; damaged ones are bytes
-         ("\303\251|\303\250c" (transpose-chars) "\303\250\303\251|c")
-         ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
-         ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)
-         ("|\303\251lan x" (capitalize-word 1) "\303\251lan| x" c-mode)
-         ("|\320\264\320\260 \320\275\320\265" (forward-word 1) "\320\264\320\260| \320\275\320\265" lisp-mode)))
-(check "without UTF-8, letters are bytes" "\303|"
-       (let ((process-environment (cons "LC_ALL=C" process-environment))) (after-edit "\303\251|" '(delete-letter -1) 'text-mode)))
+(defun type-letter (letter count)
+  "Type LETTER with the prefix argument COUNT: each of its bytes is a key."
+  (let ((last-command-char (aref letter 0))) (self-insert-command count))
+  (dolist (byte (append (substring letter 1) nil))
+    (let ((last-command-char byte) (last-command 'self-insert-command)) (self-insert-command 1))))
+(edits "letters of several bytes"
+       ("a|\303\251\342\202\254b" (forward-letter 2) "a\303\251\342\202\254|b")
+       ("a\303\251\360\237\230\200b|" (backward-letter 2) "a\303\251|\360\237\230\200b")
+       ("a\303\251|" (forward-letter 1) end-of-buffer)
+       ("a\303\251|b" (delete-backward-letter 2) "|b")
+       ("|\303\251\303\251b" (delete-letter 2) "|b")
+       ("\303\251|" (delete-letter -2) beginning-of-buffer)
+       ("\251\303\251\303|\251" (delete-letter -3) "|\251") ; damaged ones are bytes
+       ("\303\251|\303\250c" (transpose-chars) "\303\250\303\251|c")
+       ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
+       ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)
+       ("|\303\251lan x" (capitalize-word 1) "\303\251lan| x" c-mode)
+       ("|\320\264\320\260 \320\275\320\265" (forward-word 1) "\320\264\320\260| \320\275\320\265" lisp-mode)
+       ("a|b" (type-letter "\303\251" 3) "a\303\251\303\251\303\251|b")
+       ("a|b" (type-letter "\342\202\254" 2) "a\342\202\254\342\202\254|b")
+       ("a|\303\250cd" (let ((overwrite-mode t)) (type-letter "\303\251" 2)) "a\303\251\303\251|d")
+       ("a|\t" (let ((overwrite-mode t)) (type-letter "\303\251" 1)) "a\303\251|\t")
+       ("a|e\314\201b" (let ((overwrite-mode t)) (type-letter "x" 1)) "ax|b")
+       ("a|\303\251b" (let ((overwrite-mode 'overwrite-mode-binary)) (type-letter "x" 1)) "ax|\251b"))
+(edits "marks on letters"
+       ("a|e\314\201b" (forward-letter 1) "ae\314\201|b")
+       ("ae\314\201\314\210|b" (backward-letter 1) "a|e\314\201\314\210b")
+       ("a|e\314\201b" (delete-letter 1) "a|b")
+       ("ae\314\201|b" (delete-backward-letter 1) "ae|b") ; as it was typed
+       ("e\314\201|bc" (transpose-chars) "be\314\201|c")
+       ("|\314\201\342\200\213a" (forward-letter 2) "\314\201\342\200\213|a")) ; on nothing, and what has no width
+(check "texts are cut and filled up in whole letters and columns"
+       '("\303\251\303\251\303\251" "\303\251...\346\227\245" "..." "e\314\201...x" "\346\227\245 ")
+       (list (text-cut "\303\251\303\251\303\251" 3 1)
+             (text-cut "\303\251\346\227\245\346\227\245\346\227\245" 6 2)
+             (text-cut "\346\227\245\346\227\245" 3 1)
+             (text-cut "e\314\201bcdex" 5 1)
+             (text-filled-up "\346\227\245" 3)))
+(check "other programs get letters as such, and damaged bytes as letters of Latin-1"
+       '("\303\251\303\251\342\202\254" "\351\351?e" "\303\251")
+       (list (text-in-utf-8 "\303\251\351\342\202\254") (text-in-latin-1 "\303\251\351\342\202\254e\314\201")
+             (text-from-latin-1 "\351")))
 (edits "lines and blanks"
        ("a\n\n|\n\nb" (delete-blank-lines) "a\n|\nb")
        ("one\n  t|wo" (delete-indentation) "one |two")
