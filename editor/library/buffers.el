@@ -108,9 +108,10 @@ to be deleted and s to be saved, x does what the marks say."
             (save-excursion
               (set-buffer buffer)
               (setq size (buffer-size) mode mode-name modified (buffer-modified-p) read-only buffer-read-only))
-            (insert (format "%s%s%s %-22s %6d  %-16s %s\n"
+            (insert (format "%s%s%s %s %6d  %s %s\n"
                             (if (eq buffer here) "." " ") (if modified "*" " ") (if read-only "%" " ")
-                            name size (if (stringp mode) mode "") (or file ""))))))
+                            (text-filled-up name 22) size (text-filled-up (if (stringp mode) mode "") 16)
+                            (or file ""))))))
       (goto-char (point-min))
       (forward-line 2)
       (buffer-menu-mode))

@@ -43,12 +43,8 @@
 
 (defun visible-prompt (prompt)
   "Return PROMPT, or only its end where it would leave no room for an answer: that has the question."
-  (let* ((window (minibuffer-window))
-         (room (max 20 (- (* (window-width window) (window-height window)) 10)))
-         (length (length prompt)))
-    (if (> length room)
-        (concat "..." (substring prompt (- length room -3)))
-      prompt)))
+  (let ((window (minibuffer-window)))
+    (text-cut prompt (max 20 (- (* (window-width window) (window-height window)) 10)) 0)))
 
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
@@ -77,7 +73,7 @@
           (erase-buffer)
           (setq default-directory directory
                 truncate-lines (= (window-height window) 1) ; scrolled sideways, it shows more than a long line's end
-                prompt-columns (length (visible-prompt prompt)))
+                prompt-columns (text-columns (visible-prompt prompt)))
           (buffer-enable-undo buffer)
           (use-local-map (or keymap minibuffer-local-map))
           (set-window-buffer window buffer)
@@ -266,16 +262,17 @@ grew, or `stuck'."
 
 (defun display-completion-list (names)
   "Print NAMES in columns."
-  (let* ((width (+ 2 (apply 'max (mapcar 'length names))))
+  (let* ((width (+ 2 (apply 'max (mapcar 'text-columns names))))
          (columns (max 1 (/ (1- (window-width)) width)))
          (column 0))
     (princ "Possible completions are:\n")
     (dolist (name names)
-      (princ name)
       (setq column (1+ column))
-      (if (= column columns)
-          (progn (terpri) (setq column 0))
-        (princ (make-string (- width (length name)) ?\ ))))))
+      (if (< column columns)
+          (princ (text-filled-up name width))
+        (princ name)
+        (terpri)
+        (setq column 0)))))
 
 ;; ---- File names
 
