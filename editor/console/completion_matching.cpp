@@ -4,6 +4,7 @@
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
 #include "text/case_tables.hpp"
+#include "text/letters.hpp"
 #include "text/search.hpp"
 
 int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case)
@@ -12,7 +13,7 @@ int compare_completion_prefix(const char* first, const char* second, int length,
         auto a = (unsigned char)first[i], b = (unsigned char)second[i];
         if (a != b && !(ignore_case && downcase_byte(current_buffer_record, a) ==
                                            downcase_byte(current_buffer_record, b)))
-            return i;
+            return i - size_of_begun_letter({first, size_t(i)}); // only whole letters are the same
     }
     return -1;
 }

@@ -77,7 +77,8 @@ void ring_device_bell(device* d, int volume, int pitch, int duration);
 bool flash_device(device* d); // false: it cannot
 bool locale_is_utf_8();       // as the Lisp library says; without it, no
 
-// The index of the first of LENGTH bytes that differ, or -1; case as in the current buffer.
+// The index of the first of LENGTH bytes that differ, or that of their letter; -1: there is none. Case is as
+// in the current buffer.
 int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case);
 bool completion_regexp_rejects(const char* name);
 

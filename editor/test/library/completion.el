@@ -1,4 +1,7 @@
-;; Completion of file names.
+;; Completion of names.
+
+(check "names are completed by whole letters" "\321\204"
+       (try-completion "" '(("\321\204\320\260") ("\321\204\320\276"))))
 
 (check "file names are completed in their directory; dollars are doubled, and made files come last"
        '("prog.c" "pay$$x" "dir/sub/" t nil ("prog.c" "prog.c~" "prog.o"))
