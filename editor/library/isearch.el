@@ -142,7 +142,7 @@ With a prefix argument, search for a regular expression."
   "Return the place from which the next match is searched; an empty one must not be found again."
   (let ((place (nth 1 state)))
     (if (= place (nth 5 state))
-        (if (nth 3 state) (min (1+ place) (point-max)) (max (1- place) (point-min)))
+        (if (nth 3 state) (letter-end place) (letter-beginning (max (1- place) (point-min))))
       place)))
 
 (defun isearch-state (state text forward regexp from &optional wrapped)

@@ -85,7 +85,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
               (setq previous-end (point))
               ;; An empty match would be found for ever.
               (if (and going (= start end))
-                  (if (eobp) (setq going nil) (forward-char 1))))))
+                  (if (eobp) (setq going nil) (forward-letter 1))))))
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
@@ -179,7 +179,7 @@ Behind the last newline there is no line, though a pattern may match the empty t
     (save-excursion
       (while (search-matching-line regexp)
         (setq count (1+ count))
-        (if (and (= (match-beginning 0) (match-end 0)) (not (eobp))) (forward-char 1))))
+        (if (and (= (match-beginning 0) (match-end 0)) (not (eobp))) (forward-letter 1))))
     (message "%d occurrences" count)))
 
 (defun delete-matching-lines (regexp)

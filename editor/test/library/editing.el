@@ -120,6 +120,7 @@
        ("|a Foo" (let (case-fold-search) (replace-string "Foo" "bar")) "a bar|")
        ("|ab12" (replace-regexp "\\([a-z]+\\)\\([0-9]+\\)" "\\2\\1") "12ab|")
        ("|aaa" (replace-regexp "x*" "-") "-a-a-a-|")
+       ("|\303\251a" (replace-regexp "x*" "-") "-\303\251-a-|")
        ("|baab" (replace-regexp "a*" "-") "-b-b-|")
        ("|a\nb\n" (replace-regexp "^" "> ") "> a\n> b\n|")
        ("|ab" (replace-string "" "x") error)
