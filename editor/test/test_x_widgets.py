@@ -97,6 +97,7 @@ class Menus(Widgets):
         self.assertEqual(bar(r"caf\303\251"), bar(r"caf\351"))
         self.assertNotEqual(bar(r"\342\202\254"), bar("?"))  # a euro sign
         self.assertNotEqual(bar(r"caf\351 ?"), bar("cafe ?"))
+        self.assertEqual(bar(r"a\342\200\213b"), bar("a?b"))  # one without a width
 
     def test_menus_that_pop_up(self):
         self.start()
