@@ -178,10 +178,10 @@ static void show_names()
     char text[64];
     for (int i = 0; i < map_count; ++i) {
         std::snprintf(text, sizeof text, " %3d. %s ", i, Maps[i].name);
-        print_marked(20, int(U / 25.0 * (i + 0.5)), text, i == numselect);
+        print_marked(20, int(double(U) / map_count * (i + 0.5)), text, i == numselect);
     }
     for (int i = 0; i <= map_count; ++i)
-        XDrawLine(dpy, trajec.id, Data_GC[1], 0, U * i / 25, map_width(), U * i / 25);
+        XDrawLine(dpy, trajec.id, Data_GC[1], 0, U * i / map_count, map_width(), U * i / map_count);
 }
 
 static void show_numbers()
@@ -316,7 +316,7 @@ static bool ButtonSelect(const XButtonEvent& event)
     if (!left && event.button != Button2)
         return false;
     if (event.x < map_width()) {
-        numselect = std::clamp(event.y * 25 / U, 0, map_count - 1);
+        numselect = std::clamp(event.y * map_count / U, 0, map_count - 1);
     } else if (event.x < num_width()) {
         int& number = event.y < U / 2 ? settle : dwell;
         if (left)

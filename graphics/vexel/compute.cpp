@@ -7,8 +7,10 @@
 #include "frames.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 constexpr double PI = 3.141592653589793;
 
@@ -66,10 +68,14 @@ template <int known> static double exponent_with(double a, double b)
     return useprod ? factors.in_bits(dwell) : sum / M_LN2 / dwell;
 }
 
+template <int... maps> static constexpr auto with_each(std::integer_sequence<int, maps...>)
+{
+    return std::array{exponent_with<maps>...};
+}
+
 double exponent_of(double a, double b)
 {
-    constexpr double (*known[map_count])(double, double) = {
-        exponent_with<0>, exponent_with<1>, exponent_with<2>, exponent_with<3>, exponent_with<4>};
+    constexpr auto known = with_each(std::make_integer_sequence<int, map_count>());
     return (has_map_sequence ? exponent_with<-1> : known[map_sequence[0]])(a, b);
 }
 

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <string_view>
 
 static constexpr const char* usage_text =
     "vexel [-Ls][-W#][-H#][-a#][-b#][-w#][-h#][-x xstart]\n"
@@ -29,7 +30,7 @@ static constexpr const char* usage_text =
     "\t       -W# specifies the initial window width\n"
     "\t       -O# specifies the color offset\n"
     "\t       -c# specifies the desired color wheel\n"
-    "\t       -m# specifies the desired map (0-4)\n"
+    "\t       -m# specifies the desired map (0-%d)\n"
     "\t       -f aabbb specifies a forcing function of 00111\n"
     "\t       -F 00111 specifies the function forcing function\n"
     "\t       -L indicates use log(x)+log(y) rather than log(xy)\n"
@@ -46,7 +47,7 @@ static constexpr const char* usage_text =
 
 [[noreturn]] static void usage()
 {
-    std::fputs(usage_text, stderr);
+    std::fprintf(stderr, usage_text, map_count - 1);
     std::exit(1);
 }
 
@@ -128,16 +129,16 @@ static void read_map(const char* text)
 }
 
 // Each character is one of LETTERS and stands for its place there.
-static int read_pattern(const char* text, const char* letters, int* entries, int most)
+static int read_pattern(const char* text, std::string_view letters, int* entries, int most)
 {
     const int length = int(std::strlen(text));
     if (length < 1 || length > most)
         usage();
     for (int i = 0; i < length; ++i) {
-        const char* letter = std::strchr(letters, text[i]);
-        if (!letter)
+        const size_t place = letters.find(text[i]);
+        if (place == letters.npos)
             usage();
-        entries[i] = int(letter - letters);
+        entries[i] = int(place);
     }
     return length;
 }
@@ -211,7 +212,8 @@ static const std::vector<program_option> options = {
     {'D', true, [](V v) { dwell = std::atoi(v); }},
     {'F', true,
      [](V v) {
-         map_sequence_length = read_pattern(v, "01234", map_sequence, longest_map_sequence);
+         constexpr std::string_view maps = std::string_view("0123456789").substr(0, map_count);
+         map_sequence_length = read_pattern(v, maps, map_sequence, longest_map_sequence);
          ++has_map_sequence;
      }},
     {'f', true,

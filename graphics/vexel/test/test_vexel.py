@@ -81,8 +81,9 @@ class OnDisplay(FolderTest):
 
     def test_zoom_and_frames(self):
         self.display()
-        process, window = self.start("-W", "64", "-H", "64", "-o", "picture")
+        process, window = self.start("-W", "64", "-H", "64", "-x", "30", "-y", "50", "-o", "picture")
         self.finish(process)
+        self.assertEqual(self.screen.place(window), (35, 55))  # inside its border
         whole = self.screen.picture(window)
         self.assertEqual(read_picture(self.path("picture"))[1], whole)
         self.screen.drag_in(window, (16, 16), (48, 48))
@@ -98,6 +99,17 @@ class OnDisplay(FolderTest):
                 self.screen.key_in(window, key)
             self.finish(process)
             self.assertEqual(self.screen.picture(window) == (shown or part), shown is not None, keys)
+        # The interval of the stripes is 7 at first, and never less than 0.
+        self.screen.key_in(window, "v")
+        info = self.screen.window("Info")
+        pictures = []
+        for keys in "", "iiiiiiiii", "IIIIIII":
+            for key in keys:
+                self.screen.key_in(window, key)
+            self.finish(process)
+            pictures.append(self.screen.picture(info))
+        self.assertNotEqual(pictures[0], pictures[1])
+        self.assertEqual(pictures[0], pictures[2])
 
     def test_other_drags(self):
         self.display()
@@ -173,6 +185,10 @@ class OnDisplay(FolderTest):
             lines = file.read().split(b"\n", 14)
         self.assertEqual(lines[0], b"# width=40 height=30 ")
         self.assertTrue(lines[4].startswith(b"# run=1 point.x="), lines[4])
+        self.assertEqual(lines[8], b"# mapindex=0 maxindex=64 ")
+        self.write("wrong", b"\n".join([*lines[:8], b"# mapindex=5 maxindex=64 ", *lines[9:]]))
+        result = run("vexel", "-i", "wrong", cwd=self.folder, env={**os.environ, "DISPLAY": ":no"})
+        self.assertEqual((result.returncode, result.stderr), (255, b"wrong: not a state of vexel\n"))
         process, window = self.start("-i", "state")
         self.finish(process)
         self.assertEqual(self.screen.picture(window), whole)
