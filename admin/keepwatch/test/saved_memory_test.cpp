@@ -1,7 +1,6 @@
 // Decodes a small kernel memory file that is written here, with files of every kind that the
 // running machine can't be made to hold. This program is its own symbol file.
 
-#include "cached_paths.hpp"
 #include "devices.hpp"
 #include "listing.hpp"
 #include "platform/kernel_memory.hpp"
@@ -10,6 +9,7 @@
 
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <sstream>
 #include <unistd.h>
 
 // The first records of the memory, eight bytes each; the device switch is the last of them.
@@ -231,17 +231,21 @@ TEST(saved_memory, tells_partial_paths_from_full_ones)
     memory.save_and_open();
     gather_proc_info();
 
-    const struct {
-        std::optional<std::string> path;
-        bool full;
-    } expected[] = {{"dir/file", true}, {"lost", false}, {"", false}};
-    // The root itself has no inode to read, but its place in the cache is known.
-    for (std::size_t i = 0; i < std::size(expected); i++) {
-        Lf = &Lproc[0].files.at(i);
-        bool full;
-        EXPECT_EQ(ncache_lookup(full), expected[i].path);
-        EXPECT_EQ(full, expected[i].full);
+    Lp = &Lproc.at(0);
+    for (lfile& file : Lp->files) {
+        // The root itself has no inode to read, but its place in the cache is known.
+        file.name.clear();
+        file.mount_directory = "/disk";
+        file.mount_device = "device";
     }
+    Hdr = 1;
+    testing::internal::CaptureStdout();
+    print_proc();
+    std::istringstream listing(testing::internal::GetCapturedStdout());
+    std::vector<std::string> places;
+    for (std::string line; std::getline(listing, line);)
+        places.push_back(line.substr(line.find("/disk")));
+    EXPECT_EQ(places, (std::vector<std::string>{"/disk/dir/file", "/disk -- lost", "/disk"}));
 }
 
 TEST(saved_memory, long_numbers_stay_whole_and_apart)

@@ -1,6 +1,7 @@
 """keepwatch against processes that the tests start, whose files are known."""
 
 import os
+import pwd
 import re
 import stat
 import subprocess
@@ -222,6 +223,16 @@ class Selection(Case):
 
 
 class Output(Case):
+    def test_every_field(self):
+        pid = self.hold('f = open("file", "w+"); f.write("text"); f.flush(); fcntl.lockf(f, fcntl.LOCK_EX)')
+        file, user = os.stat(self.path("file")), pwd.getpwuid(os.getuid())
+        device = os.major(file.st_dev) << 18 | os.minor(file.st_dev)
+        for options, place in ([], "s4"), (["-o"], "o0t4"):
+            self.assertEqual(keepwatch("-F", *options, "-a", "-p", pid, "-d", 3)[0], [
+                f"p{pid}", f"g{os.getpgid(pid)}", f"R{os.getpid()}", "cpython3", f"u{user.pw_uid}",
+                f"L{user.pw_name[:8]}", "f3", "au", "lW", "tVREG", f"D0x{device:x}", place, f"i{file.st_ino}",
+                f"n{self.path('file')}"])
+
     def test_fields_with_nul_and_repeated(self):
         pid = self.hold('f = open("file", "w")')
         _, result = keepwatch("-F0pcfan", "-a", "-p", pid, "-d", 3)

@@ -131,6 +131,7 @@ class AppleTalk(Families):
              f" nbp-brRq 7:{name} [ntup=2] [enum=3] [addr=1.3.5.128]"),
             (b"\x32\7" + entry() + entry(2, b"\1\3\5\x81"),
              f" nbp-reply 7:{name}{name}(2) 129 [addr=1.3.5]"),
+            (b"\x32\7" + entry() + entry()[:4], f" nbp-reply 7:{name}[|atalk]"),
             (b"\x21\7" + entry(name=b"\x21" + b"x" * 33), ' nbp-lkup 7: "[len=33]'),
             (b"\x21\7" + entry()[:-1], ' nbp-lkup 7: "me:a^Jb@[|atalk]'),
             (b"\x41\7" + entry(), " nbp-0x41  7 (14)"), (b"\x21\7", " truncated-nbp 2")]])
@@ -230,12 +231,14 @@ class Iso(Families):
 
         title = b"\3\x49\0\1"
         good = checked(self.esis(4, title + b"\xc6\2\0\x1e\x63\1\xab"))
-        wrong = good[:7] + b"\x12\x34" + good[9:]
+        first, second = good[7:9]
+        wrong = [good[:7] + bytes(sums) + good[9:] for sums in [(first ^ 1, second), (first, second ^ 1)]]
         cut = checked(self.esis(4, title + b"\x63\2\xab", version=2))
         start = f"iso-esis {ETHER_ENDS} ish"
-        self.check([llc(b"\xfe\xfe\3" + data) for data in (good, wrong, cut)],
+        self.check([llc(b"\xfe\xfe\3" + data) for data in (good, *wrong, cut)],
                    [f"{start} /490001 tmo=30 99:<ab>",
-                    f"{start} bad cksum (got 3412 want {good[8]:02x}{good[7]:02x})",
+                    f"{start} bad cksum (got {second:02x}{first ^ 1:02x} want {second:02x}{first:02x})",
+                    f"{start} bad cksum (got {second ^ 1:02x}{first:02x} want {second:02x}{first:02x})",
                     f"{start} unsupported version 2 /490001 opt (99) too long"], "-v")
 
 
