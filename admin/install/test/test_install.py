@@ -38,8 +38,9 @@ class Install(FolderTest):
                 options = [] if text is None else ["-m", text]
                 self.assertEqual(self.install(*options, "new", "file", umask=0o077), (0, ""))
                 self.assertEqual(self.mode("file"), expected)
-        # A change of the owner takes such rights away.
-        owner = ["-o", str(os.geteuid()), "-g", str(os.getegid())]
+        # A change of the owner takes such rights away. Users of a domain have numbers that -o does not take.
+        user, group = os.geteuid(), os.getegid()
+        owner = ["-o", str(user), "-g", str(group)] if max(user, group) <= 32767 else []
         self.assertEqual(self.install(*owner, "-m", "4755", "new", "file"), (0, ""))
         self.assertEqual(self.mode("file"), 0o4755)
         for text in ["10000", "u=ru", "u=ur", "8", "u=rwx;", "", ",", "u", "77777777777777777777777"]:
