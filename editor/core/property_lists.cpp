@@ -234,8 +234,8 @@ Lisp_Object canonicalize_lax_plist(Lisp_Object list, Lisp_Object nil_means_not_p
 Lisp_Object destructive_alist_to_plist(Lisp_Object alist)
 {
     Lisp_Object tail = alist, element = nil, next = nil;
-    gc_protect guard(alist, tail, element,
-                     next); // an element may be none, which a debugger replaces
+    // Nothing else holds the rest of the list while a debugger replaces an element that is no cons.
+    gc_protect guard(alist, tail, element, next);
     while (tail != nil) {
         element = car(tail);
         next = cdr(tail);

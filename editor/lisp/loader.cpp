@@ -491,7 +491,7 @@ static void bind_output(Lisp_Object printflag)
 
 // (eval-buffer &optional BUFFER PRINTFLAG)
 // Evaluate all forms in BUFFER (default: the current one).
-// With PRINTFLAG, print their values there.
+// They act on the current buffer. With PRINTFLAG, print their values there.
 static Lisp_Object eval_buffer(Lisp_Object object, Lisp_Object printflag)
 {
     object = object == nil ? current_buffer() : lookup_buffer(object, false);

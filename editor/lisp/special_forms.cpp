@@ -301,9 +301,9 @@ static Lisp_Object define_variable(Lisp_Object args, bool always)
         bool void_now = symbol_default_value(symbol) == unbound_marker;
         if (always || void_now || value_outside_bindings(symbol) == unbound_marker) {
             Lisp_Object value = eval(car(rest));
+            set_void_value_outside_bindings(symbol, value);
             if (always || void_now)
                 set_default(symbol, value);
-            set_void_value_outside_bindings(symbol, value);
         }
         Lisp_Object documentation = car(cdr(rest));
         if (documentation != nil)
