@@ -201,27 +201,31 @@ static Lisp_Object string_modified_tick(Lisp_Object string)
 
 // ---- The concatenation engine
 
-// Walks the elements of any sequence.
+// Walks the elements of any sequence. What ends a dotted list is none.
 class sequence_reader {
     Lisp_Object sequence;
     int index = 0;
+    bool in_list;
 
 public:
-    explicit sequence_reader(Lisp_Object sequence) : sequence(sequence) {}
+    explicit sequence_reader(Lisp_Object sequence) : sequence(sequence), in_list(is_list(sequence))
+    {
+    }
 
     Lisp_Object next()
     {
+        if (in_list) {
+            Lisp_Object element = car(sequence);
+            sequence = cdr(sequence);
+            return element;
+        }
         if (is_string(sequence))
             return box_char((unsigned char)as_string(sequence).data[index++]);
         if (is_vector(sequence))
             return as_vector(sequence).contents[index++];
         if (is_bit_vector(sequence))
             return box_int(as<lisp_bit_vector>(sequence)->get(index++));
-        if (is<compiled_function>(sequence))
-            return compiled_function_element(sequence, index++);
-        Lisp_Object element = car(sequence);
-        sequence = cdr(sequence);
-        return element;
+        return compiled_function_element(sequence, index++);
     }
 };
 
@@ -870,19 +874,21 @@ static Lisp_Object fillarray(Lisp_Object array, Lisp_Object item)
 void map_sequence_into(int count, Lisp_Object* results, Lisp_Object function, Lisp_Object sequence)
 {
     gc_protect guard(function, sequence);
+    // What ends a dotted list is no sequence to go on with.
+    bool is_array = is_vector(sequence) || is_string(sequence) || is_bit_vector(sequence);
     for (int i = 0; i < count; ++i) {
         Lisp_Object element;
-        if (is_vector(sequence)) {
+        if (!is_array) {
+            element = car(sequence);
+            sequence = cdr(sequence);
+        } else if (is_vector(sequence)) {
             element = as_vector(sequence).contents[i];
         } else if (is_string(sequence)) {
             // FUNCTION may have moved, or shortened, the text.
             const lisp_string& string = as_string(sequence);
             element = box_char(i < string.size ? (unsigned char)string.data[i] : 0);
-        } else if (is_bit_vector(sequence)) {
-            element = box_int(as<lisp_bit_vector>(sequence)->get(i));
         } else {
-            element = car(sequence);
-            sequence = cdr(sequence);
+            element = box_int(as<lisp_bit_vector>(sequence)->get(i));
         }
         Lisp_Object result = call_lisp_1(function, element);
         if (results)

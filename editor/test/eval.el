@@ -230,10 +230,11 @@
        '("zzz" 3.5)
        (list (answered '(fillarray 5 'x) "abc" ?z) (answered '(+ 1 'a) 2.5 9)))
 (check "it stands for the end of a dotted list, and may be longer when it is asked for again"
-       '((1 . 5) (1 3) (1 . 5) (3 1) (1 nil) (1 2 3) [1 2] "\1\2")
+       '((1 . 5) (1 3) (1 . 5) (3 1) (1 nil) (1 2 3) (1 5 6) [1 5 6] [1 2] "\1\2")
        (list (answered '(delq nil (cons 1 5)) nil) (answered '(delete 2 (cons 1 5)) '(2 3))
              (answered '(remassq 2 (cons 1 5)) nil) (answered '(nreverse (cons 1 5)) '(3))
              (answered '(apply 'list (cons 1 5)) nil) (answered '(apply 'list (cons 1 5)) '(2 3))
+             (answered '(mapcar 'identity (cons 1 [2 3])) '(5 6)) (answered '(vconcat (cons 1 [2 3])) '(5 6))
              (answered '(vconcat (cons 1 5)) '(2) (make-list 1000 2))
              (answered '(concat (cons 1 5)) '(2) (make-list 1000 2))))
 (check "the debugger can be entered for the next call, and at its exit"
