@@ -3,6 +3,7 @@
 import ctypes
 import os
 import subprocess
+import threading
 import time
 from ctypes import POINTER, byref, c_char, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
 
@@ -40,6 +41,7 @@ FUNCTIONS = {
     "XSetInputFocus": (c_int, c_void_p, c_ulong, c_int, c_ulong),
     "XRaiseWindow": (c_int, c_void_p, c_ulong),
     "XMoveResizeWindow": (c_int, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint),
+    "XResizeWindow": (c_int, c_void_p, c_ulong, c_uint, c_uint),
     "XSelectInput": (c_int, c_void_p, c_ulong, c_long),
     "XPending": (c_int, c_void_p),
     "XNextEvent": (c_int, c_void_p, c_void_p),
@@ -261,6 +263,52 @@ class WindowManager:
                 screen.XSendEvent(display, window, 0, structure_notify, answer)
         screen.sync()
         return True
+
+
+class FittingManager(threading.Thread):
+    """Gives windows what they ask for, but first fits the old size to each change of their size hints, as
+    many window managers do. It works beside the test, by a connection of its own."""
+
+    def __init__(self, screen, window):
+        super().__init__()
+        self.screen, self.window, self.ended = screen, window, threading.Event()
+        self.display = screen.XOpenDisplay(screen.name.encode())
+        redirect, property_change = 1 << 20, 1 << 22
+        screen.XSelectInput(self.display, screen.root, redirect)
+        screen.XSelectInput(self.display, window, property_change)
+        screen.XSync(self.display, 0)
+        self.start()
+
+    def run(self):
+        configure_request, property_notify, size_hints = 23, 28, 40
+        event = (c_long * 24)()
+        while not self.ended.is_set():
+            if not self.screen.XPending(self.display):
+                time.sleep(0.001)
+                continue
+            self.screen.XNextEvent(self.display, event)
+            kind = event[0] & 0xff
+            if kind == property_notify and event[5] == size_hints:
+                self.fit()
+            elif kind == configure_request:
+                self.resize(event[7] & 0xffffffff, event[7] >> 32)
+
+    def end(self):
+        self.ended.set()
+        self.join()
+        self.screen.XCloseDisplay(self.display)
+
+    def fit(self):
+        hints, size = (c_long * 12)(), Attributes()
+        self.screen.XGetWMNormalHints(self.display, self.window, hints, byref(c_long()))
+        self.screen.XGetWindowAttributes(self.display, self.window, byref(size))
+        self.resize(*(base + (old - base) // step * step for old, base, step in (
+            (size.width, hints[8] & 0xffffffff, hints[5] & 0xffffffff),
+            (size.height, hints[8] >> 32, hints[5] >> 32))))
+
+    def resize(self, width, height):
+        self.screen.XResizeWindow(self.display, self.window, width, height)
+        self.screen.XSync(self.display, 0)
 
 
 def read_picture(path):

@@ -8,6 +8,7 @@ import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
 from display import ClientMessage, Display
+from virtual_display import FittingManager
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
 COMMANDS = r"""
@@ -135,11 +136,8 @@ class Frames(OnDisplay):
 
     def test_sizes_that_a_window_manager_fits_meanwhile(self):
         self.start("-geometry", "60x20", "-fn", "6x13")
-        manager = subprocess.Popen(["openbox"], env={**os.environ, "HOME": self.folder, "DISPLAY": self.screen.name},
-                                   stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
-        self.addCleanup(manager.wait)
-        self.addCleanup(manager.terminate)
-        self.screen.wait_for(lambda: self.screen.has_property(self.screen.root, "_NET_SUPPORTING_WM_CHECK"), "manager")
+        manager = FittingManager(self.screen, self.screen.top_level(self.window()))
+        self.addCleanup(manager.end)
         for first, second, size in (
                 ("(set-frame-properties nil '(internal-border-width 12))", "(set-frame-width nil 50)", "(50 20)"),
                 ("(set-face-font 'default \"-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*\")",
