@@ -121,8 +121,10 @@ static void delete_console_without_input(Lisp_Object console)
 bool read_key_event_from_fd(event* e, console* c, int descriptor)
 {
     unsigned char byte;
-    ptrdiff_t count = os_read(descriptor, &byte, 1);
-    if (count < 0 && errno == EAGAIN) // another program took it, or made the terminal non-blocking
+    ptrdiff_t count = read(descriptor, &byte, 1);
+    // Another program took it, or made the terminal non-blocking. Or the editor was stopped here: when it
+    // goes on, it has to see to its terminal first.
+    if (count < 0 && (errno == EAGAIN || errno == EINTR))
         return false;
     if (count <= 0) {
         // Not here and now: the source is still at work with the console.

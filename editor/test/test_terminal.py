@@ -189,6 +189,14 @@ class Terminals(FolderTest):
         self.sent_for(b"\x1bxsuspend-console\r", "Stopped")  # only the shell could go on there
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
+        editor = f"/proc/{os.tcgetpgrp(self.terminal.descriptor)}/stat"
+        with open(editor) as status:
+            os.kill(int(status.read().split()[3]), signal.SIGSTOP)
+        self.expect("Stopped")
+        # The editor wants what is typed, and is stopped for that, as it is no longer its turn.
+        self.sent_for(f"echo wai\\ting; until grep -q ' T ' {editor}; do sleep 0.1; done\n".encode(), "waiting")
+        self.terminal.screen.clear()
+        self.sent_for(b"fg\n", "text")
         self.sent_for(b"\x18\x03", "the rest")
 
 
