@@ -27,9 +27,10 @@ struct settings {
 
 struct option {
     char letter;
-    const char* argument;
+    const char* argument; // what the usage text calls it; "": the option takes none
     const char* help;
-    void (*apply)(settings&, const char*);
+    void (*apply)(settings&, const char* argument);
+    const char* wanted = ""; // what the user is asked for when the argument is left out
 };
 
 constexpr option options[] = {
@@ -42,13 +43,16 @@ constexpr option options[] = {
     {'c', "", "check for filter range violations",
      [](settings& s, const char*) { s.check_range = true; }},
     {'f', "ushort", "use this scalefactor instead of the default value 32768",
-     [](settings& s, const char* text) { s.scalefactor = std::strtof(text, nullptr); }},
+     [](settings& s, const char* text) { s.scalefactor = std::strtof(text, nullptr); },
+     "a new scalefactor"},
 };
 
 [[noreturn]] static void usage(const char* name)
 {
-    std::fprintf(stderr, "\nusage: %s [-v] [-s] [-l] [-r] [-c] [-f ushort] filename\n", name);
-    std::fputs("  filename   filename of a MPEG audio stream or - for stdin\n", stderr);
+    std::fprintf(stderr, "\nusage: %s", name);
+    for (const option& o : options)
+        std::fprintf(stderr, " [-%c%s%s]", o.letter, *o.argument ? " " : "", o.argument);
+    std::fputs(" filename\n  filename   filename of a MPEG audio stream or - for stdin\n", stderr);
     for (const option& o : options)
         std::fprintf(stderr, "  -%c %-6s  %s\n", o.letter, o.argument, o.help);
     std::fputs("\nsonnel 1.0, a player for MPEG-1 audio streams of layer I and II\n", stderr);
@@ -75,7 +79,7 @@ static settings parse_arguments(int argc, char** argv)
         if (found == std::end(options))
             usage(argv[0]);
         if (*found->argument && ++i == argc)
-            fail("please specify a new scalefactor after the -f option!\n");
+            fail("please specify %s after the -%c option!\n", found->wanted, found->letter);
         found->apply(result, argv[i]);
     }
     if (!result.filename)
