@@ -51,7 +51,7 @@ int GetOpt(int argc, char** argv, const char* letters, int& error)
             return -1;
         }
     }
-    const char letter = argv[GOx1][GOx2];
+    const unsigned char letter = argv[GOx1][GOx2];
     if (letter == ':') {
         complain("colon is an illegal option character.\n");
         error = 1;
@@ -71,23 +71,37 @@ int GetOpt(int argc, char** argv, const char* letters, int& error)
     return letter;
 }
 
-// Values that may be left out: one that begins like an option is scanned again as such.
 void give_back_value()
 {
     GOx1 = GObk.argument;
     GOx2 = std::max(GObk.character, 1);
-    GOv = nullptr;
 }
 
-const char* optional_value()
+// Values that may be left out: one that begins like an option is scanned again as such.
+const char* unless_option(const char* value)
 {
-    if (GOv && *GOv == '-')
-        give_back_value();
-    return GOv;
+    if (!value || *value != '-')
+        return value;
+    give_back_value();
+    return nullptr;
 }
+
+// ---- What options do. Each returns 0, or 1 after telling what is wrong with the value.
 
 bool field_help;
 bool version;
+
+template <auto& flag, int value = 1> int set(const char*)
+{
+    flag = value;
+    return 0;
+}
+
+int set_terse(const char*)
+{
+    Fterse = Fwarn = 1;
+    return 0;
+}
 
 void select_all_fields()
 {
@@ -95,9 +109,9 @@ void select_all_fields()
         row.selected = 1;
 }
 
-int choose_fields()
+int choose_fields(const char* value)
 {
-    const char* value = optional_value();
+    value = unless_option(value);
     if (value && !std::strcmp(value, "?")) {
         field_help = true;
         return 0;
@@ -125,103 +139,62 @@ int choose_fields()
     return errors;
 }
 
-int choose_groups()
+int choose_groups(const char* value)
 {
     Fpgrp = 1;
-    const char* value = optional_value();
+    value = unless_option(value);
     return value ? enter_id(id_of_group, value) : 0;
 }
 
-int choose_internet()
+int choose_internet(const char* value)
 {
-    if (const char* value = optional_value())
+    value = unless_option(value);
+    if (value)
         return enter_network_address(value);
     Fnet = 1;
     return 0;
 }
 
-int choose_file(char letter, const char*& path)
+template <char letter, const char*& path> int choose_file(const char* value)
 {
-    if (!GOv || *GOv == '-') {
+    if (!value || *value == '-') {
         complain("-%c not followed by path\n", letter);
         return 1;
     }
-    path = GOv;
+    path = value;
     return 0;
 }
 
-int choose_interval()
+int choose_processes(const char* value)
 {
-    if (GOv && GOv[std::strspn(GOv, "0123456789")])
+    return enter_id(id_of_process, value);
+}
+
+int choose_interval(const char* value)
+{
+    if (value && value[std::strspn(value, "0123456789")]) {
         give_back_value();
-    if (!GOv) {
+        value = nullptr;
+    }
+    if (!value) {
         RptTm = default_interval;
         return 0;
     }
-    RptTm = std::min(std::strtoul(GOv, nullptr, 10), 0x7fffffffUL);
+    RptTm = std::min(std::strtoul(value, nullptr, 10), 0x7fffffffUL);
     if (RptTm)
         return 0;
-    complain("illegal -r time: %s\n", GOv);
+    complain("illegal -r time: %s\n", value);
     return 1;
 }
 
-int choose_time_limit()
+int choose_time_limit(const char* value)
 {
-    const char* value = optional_value();
+    value = unless_option(value);
     TmLimit = value ? std::atoi(value) : default_limit;
     if (TmLimit < shortest_limit) {
         complain("WARNING: -S time (%d) changed to %d\n", TmLimit, shortest_limit);
         TmLimit = shortest_limit;
     }
-    return 0;
-}
-
-// Options that only set a flag.
-constexpr struct {
-    char letter;
-    int* flag;
-    int value;
-} flags[] = {
-    {'?', &Fhelp, 1}, {'a', &Fand, 1},  {'b', &Fblock, 1}, {'C', &Fncache, 0}, {'h', &Fhelp, 1},
-    {'l', &Futol, 0}, {'n', &Fhost, 0}, {'N', &Fnfs, 1},   {'o', &Foffset, 1}, {'O', &Fovhd, 1},
-    {'P', &Fport, 0}, {'R', &Fppid, 1}, {'s', &Fsize, 1},  {'t', &Fterse, 1},  {'t', &Fwarn, 1},
-    {'U', &Funix, 1}, {'w', &Fwarn, 1},
-};
-
-int apply(int letter)
-{
-    switch (letter) {
-    case 'c':
-        return enter_str_lst(GOv);
-    case 'd':
-        return enter_fd(GOv);
-    case 'D':
-        return ctrl_dcache(GOv);
-    case 'F':
-        return choose_fields();
-    case 'g':
-        return choose_groups();
-    case 'i':
-        return choose_internet();
-    case 'k':
-        return choose_file('k', Nmlst);
-    case 'm':
-        return choose_file('m', Memory);
-    case 'p':
-        return enter_id(id_of_process, GOv);
-    case 'r':
-        return choose_interval();
-    case 'S':
-        return choose_time_limit();
-    case 'u':
-        return enter_uid(GOv);
-    case 'v':
-        version = true;
-        return 0;
-    }
-    for (const auto& row : flags)
-        if (row.letter == letter)
-            *row.flag = row.value;
     return 0;
 }
 
@@ -260,13 +233,60 @@ void choose_kinds(bool has_names)
 
 } // namespace
 
+std::vector<option> known_options()
+{
+    return {
+        {'?', nullptr, "-? list help", set<Fhelp>},
+        {'a', nullptr, "-a AND selections (OR)", set<Fand>},
+        {'b', nullptr, "-b avoid kernel blocks", set<Fblock>},
+        {'C', nullptr, "-C no kernel name cache", set<Fncache, 0>},
+        {'h', nullptr, "-h list help", set<Fhelp>},
+        {'i', nullptr, "-i select Internet files", nullptr}, // without its value
+        {'l', nullptr, "-l list UID numbers", set<Futol, 0>},
+        {'n', nullptr, "-n no host names", set<Fhost, 0>},
+        {'N', nullptr, "-N select NFS files", set<Fnfs>},
+        {'o', nullptr, "-o list file offset", set<Foffset>},
+        {'O', nullptr, "-O avoid overhead *RISKY*", set<Fovhd>},
+        {'P', nullptr, "-P no port names", set<Fport, 0>},
+        {'R', nullptr, "-R list paRent PID", set<Fppid>},
+        {'s', nullptr, "-s list file size", set<Fsize>},
+        {'t', nullptr, "-t terse listing", set_terse},
+        {'U', nullptr, "-U select Unix socket", set<Funix>},
+        {'v', nullptr, "-v display version info", set<version>},
+        {'w', nullptr, "-w disable warnings", set<Fwarn>},
+        {'c', "c", "-c c   list command c", enter_str_lst},
+        {'D', "D", Setuidroot ? "-D D  ?|i|r" : "-D D  ?|i|b|r|u[path]", ctrl_dcache},
+        {'d', "s", "-d s   select by FD set", enter_fd},
+        {'F', "[f]", "-F [f] select fields (-F? for help)", choose_fields},
+        {'g', "[s]", "-g [s] select by process group ID set and print process group IDs\n",
+         choose_groups},
+        {'i', "i", "-i i   select by Internet address: [proto][@host|addr][:svc_list|port_list]\n",
+         choose_internet},
+        {'k', "k",
+         "-k k   kernel symbol file (" + std::string(Nmlst ? Nmlst : "/stand/unix") + ")\n",
+         choose_file<'k', Nmlst>},
+        {'m', "m", "-m m   kernel memory file (/dev/kmem)\n", choose_file<'m', Memory>},
+        {'p', "s", "-p s   select by PID set", choose_processes},
+        {'r', "[t]", "-r [t] repeat every t seconds (" + std::to_string(default_interval) + ")",
+         choose_interval},
+        {'S', "[t]", "-S [t] t second stat timeout (" + std::to_string(default_limit) + ")",
+         choose_time_limit},
+        {'u', "s", "-u s   exclude(^)/select login/UID set", enter_uid},
+    };
+}
+
 int read_options(int argc, char** argv)
 {
+    std::vector<option> options = known_options();
+    std::erase_if(options, [](const option& row) { return !row.apply; });
+    std::string letters;
+    for (const option& row : options)
+        letters.append(1, row.letter).append(row.argument ? ":" : "");
     int errors = 0;
     int error;
     int letter;
-    while ((letter = GetOpt(argc, argv, "?abc:Cd:D:F:g:hi:k:lm:nNoOp:Pr:RsS:tu:Uvw", error)) != -1)
-        errors += error ? 1 : apply(letter);
+    while ((letter = GetOpt(argc, argv, letters.c_str(), error)) != -1)
+        errors += error ? 1 : std::ranges::find(options, letter, &option::letter)->apply(GOv);
     if (Foffset && Fsize) {
         complain("-o and -s are mutually exclusive\n");
         errors++;

@@ -3,8 +3,11 @@
 #include "options.hpp"
 #include "settings.hpp"
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -16,39 +19,52 @@ void put(const char* text)
     std::fputs(text, stderr);
 }
 
+constexpr std::size_t longest_line = 72;
+
 void print_summary()
 {
     std::fprintf(stderr, "%s %s (latest revision at %s)\n", Pn, revision, location);
-    put(R"( usage: [-?abChlnNoOPRstUvw] [-c c] [-d s] [-D D] [-F [f]] [-g [s]]
- [-i i] [-k k] [-m m] [-p s] [-r [t]] [-S [t]] [-u s] [-U] [--] [names]
-)");
+    // In the order of the alphabet, small letters before large ones.
+    std::vector<option> options = known_options();
+    std::ranges::sort(options, {}, [](const option& row) {
+        return std::pair(std::tolower(row.letter), std::isupper(row.letter) != 0);
+    });
+    std::string line = " usage: [-";
+    for (const option& row : options)
+        if (row.apply && !row.argument)
+            line += row.letter;
+    line += ']';
+    for (const option& row : options) {
+        if (!row.argument)
+            continue;
+        const std::string part = std::string(" [-") + row.letter + ' ' + row.argument + ']';
+        if (line.size() + part.size() > longest_line) {
+            std::fprintf(stderr, "%s\n", line.c_str());
+            line.clear();
+        }
+        line += part;
+    }
+    std::fprintf(stderr, "%s [-U] [--] [names]\n", line.c_str());
 }
 
 void print_options()
 {
-    put(R"(  -? list help             -a AND selections (OR)     -b avoid kernel blocks
-  -C no kernel name cache  -h list help               -i select Internet files
-  -l list UID numbers      -n no host names           -N select NFS files
-  -o list file offset      -O avoid overhead *RISKY*  -P no port names
-  -R list paRent PID       -s list file size          -t terse listing
-  -U select Unix socket    -v display version info    -w disable warnings
-Defaults are enclosed in parentheses.  Separate individual items in a set (s)
+    constexpr const char* thirds[] = {"  %-23s", "  %-25s", "  %s\n"};
+    constexpr const char* halves[] = {"  %-36s", "  %s\n"};
+    const std::vector<option> options = known_options();
+    int place = 0;
+    for (const option& row : options)
+        if (!row.argument)
+            std::fprintf(stderr, thirds[place++ % 3], row.help.c_str());
+    put(R"(Defaults are enclosed in parentheses.  Separate individual items in a set (s)
 by commas and separate ranges by dashes.
 )");
-    std::fprintf(stderr, "  -c c   list command c                 -D D  %s\n",
-                 Setuidroot ? "?|i|r" : "?|i|b|r|u[path]");
-    put(R"(  -d s   select by FD set               -F [f] select fields (-F? for help)
-  -g [s] select by process group ID set and print process group IDs
-  -i i   select by Internet address: [proto][@host|addr][:svc_list|port_list]
-)");
-    std::fprintf(stderr, "  -k k   kernel symbol file (%s)\n", Nmlst ? Nmlst : "/stand/unix");
-    put("  -m m   kernel memory file (/dev/kmem)\n");
-    std::fprintf(stderr,
-                 "  -p s   select by PID set              -r [t] repeat every t seconds (%d)\n",
-                 default_interval);
-    std::fprintf(stderr,
-                 "  -S [t] t second stat timeout (%d)     -u s   exclude(^)/select login/UID set\n",
-                 default_limit);
+    place = 0;
+    for (const option& row : options)
+        if (row.argument && row.help.ends_with('\n'))
+            std::fprintf(stderr, "  %s", row.help.c_str());
+        else if (row.argument)
+            std::fprintf(stderr, halves[place++ % 2], row.help.c_str());
     put(R"(  names  select named files or files on named file systems
 Anyone can list all files.  Inaccessible /dev warnings are enabled.
 )");

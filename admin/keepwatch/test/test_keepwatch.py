@@ -284,12 +284,37 @@ for i, one in enumerate(kept): one.bind(name + "/f" + str(i))""")
         self.assertEqual(result.returncode, 1)
         self.assertIn(b"No space left on device", result.stderr)
 
+    def test_help(self):
+        help_text = run("keepwatch", "-h", "-k", "/x").stderr.decode().split("\n", 1)[1]
+        self.assertEqual(help_text[:help_text.index("Anyone")], """\
+ usage: [-?abChlnNoOPRstUvw] [-c c] [-d s] [-D D] [-F [f]] [-g [s]]
+ [-i i] [-k k] [-m m] [-p s] [-r [t]] [-S [t]] [-u s] [-U] [--] [names]
+  -? list help             -a AND selections (OR)     -b avoid kernel blocks
+  -C no kernel name cache  -h list help               -i select Internet files
+  -l list UID numbers      -n no host names           -N select NFS files
+  -o list file offset      -O avoid overhead *RISKY*  -P no port names
+  -R list paRent PID       -s list file size          -t terse listing
+  -U select Unix socket    -v display version info    -w disable warnings
+Defaults are enclosed in parentheses.  Separate individual items in a set (s)
+by commas and separate ranges by dashes.
+  -c c   list command c                 -D D  ?|i|b|r|u[path]
+  -d s   select by FD set               -F [f] select fields (-F? for help)
+  -g [s] select by process group ID set and print process group IDs
+  -i i   select by Internet address: [proto][@host|addr][:svc_list|port_list]
+  -k k   kernel symbol file (/x)
+  -m m   kernel memory file (/dev/kmem)
+  -p s   select by PID set              -r [t] repeat every t seconds (15)
+  -S [t] t second stat timeout (15)     -u s   exclude(^)/select login/UID set
+  names  select named files or files on named file systems
+""")
+
     def test_mistakes_in_options(self):
         for arguments, message in {
             ("-a",): "no select options to AND via -a",
             ("-o", "-s"): "-o and -s are mutually exclusive",
             ("-F", "-t"): "-f and -t are mutually exclusive",
             ("-x",): "illegal option character: x",
+            (b"-\xff",): "illegal option character: M-^?",
             ("-F", "pz"): "unknown field: z",
             ("-p", "12x"): "illegal process ID: 12x",
             ("-r", "0"): "illegal -r time: 0",
