@@ -149,9 +149,10 @@ Some languages tell tabs from blanks, and people don't like both in one file."
         (known (and (eq code-tick (buffer-modified-tick)) (<= (point-min) code-place) (<= code-line (point)))))
     (save-excursion
       (save-restriction
-        ;; A definition may have begun since that line. What stands before one has two lines at most.
+        ;; A definition may have begun with that line. What stands before one, over empty lines, has two lines at most.
         (when known
           (goto-char code-line)
+          (skip-chars-backward " \t\n")
           (forward-line -1)
           (narrow-to-region (max (point) code-place) (point-max))
           (goto-char here))

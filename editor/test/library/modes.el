@@ -137,7 +137,8 @@ int g() {
 }
 ")))
 (edits "what is in a namespace follows the first definition there"
-       ("namespace x {\n  int f() {\n  }\nint g()|;" (c-indent-line) "namespace x {\n  int f() {\n  }\n  int g()|;" c-mode))
+       ("namespace x {\n  int f() {\n  }\nint g()|;" (c-indent-line) "namespace x {\n  int f() {\n  }\n  int g()|;" c-mode)
+       ("namespace x {\n\n  int a;\nint b;|" (indent-region 1 (point-max)) "namespace x {\n\n  int a;\n  int b;|" c-mode))
 (defun type-lines (&rest lines)
   (dolist (line lines)
     (call-interactively (key-binding "\C-j"))
