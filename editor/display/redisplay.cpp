@@ -150,6 +150,9 @@ static output recentre(window_refresh& r)
 {
     ensure_modeline_line(r.w, DESIRED_LINES);
     show_from(r, start_for_point_at_pixel(r.w, r.point, window_middle_pixel(r.w)));
+    // No window begins behind a glyph that fills a line, or within a character that is cut.
+    if (!r.shows_point())
+        show_from(r, line_start_cache_seek(r.w, r.point, 0));
     return output::everything;
 }
 
@@ -203,24 +206,30 @@ static output modeline_if_changed(const window_refresh& r)
     return r.frame_has(change_bits(change_kind::modeline)) ? output::modeline : output::nothing;
 }
 
+static bool has_cursor(window* w)
+{
+    return w->cursor_rune_index[CURRENT_LINES] >= 0 && w->cursor_line_index[CURRENT_LINES] >= 0;
+}
+
+// The cursor may have come from the echo area, or have gone there, since the lines were made.
+static bool is_cursor_wrong(const window_refresh& r)
+{
+    bool may_have_it =
+        cursor_in_echo_area ? r.w->is_minibuffer() : r.f->selected_win == to_lisp(r.w);
+    return has_cursor(r.w) ? !may_have_it : r.selected && !cursor_in_echo_area;
+}
+
 static output follow_point(window_refresh& r)
 {
     window* w = r.w;
-    if (w->flags.regenerate ||
+    if (w->flags.regenerate || is_cursor_wrong(r) ||
         r.frame_has(change_bits(change_kind::faces, change_kind::window_tree)))
-        return regenerate_around_point(r);
-    bool has_cursor =
-        w->cursor_rune_index[CURRENT_LINES] >= 0 && w->cursor_line_index[CURRENT_LINES] >= 0;
-    // It may have come from the echo area, or have gone there, since the lines were made.
-    bool may_have_cursor =
-        cursor_in_echo_area ? w->is_minibuffer() : r.f->selected_win == to_lisp(w);
-    if (has_cursor ? !may_have_cursor : r.selected && !cursor_in_echo_area)
         return regenerate_around_point(r);
     if (points_to(w->seen_point_marks[CURRENT_LINES], r.b, r.point))
         return modeline_if_changed(r);
     if (!point_in_window_lines(w, r.point, CURRENT_LINES))
         return regenerate_around_point(r);
-    if (!has_cursor)
+    if (!has_cursor(w))
         return r.selected ? regenerate_around_point(r) : output::modeline;
     return move_cursor_in_window(w, r.point, is_terminal_frame(r.f)) ? output::modeline
                                                                      : regenerate_around_point(r);
@@ -243,7 +252,7 @@ static output follow_text(window_refresh& r)
     constexpr uint32_t concerning_all_lines = change_bits(
         change_kind::clip, change_kind::faces, change_kind::frame, change_kind::window_tree);
     if (r.w->flags.regenerate || r.frame_has(concerning_all_lines) || r.truncation_changed ||
-        r.shadow->last_buffer != r.b || r.point < r.start ||
+        r.shadow->last_buffer != r.b || r.point < r.start || is_cursor_wrong(r) ||
         !update_changed_lines(r.w, r.start, r.point))
         return regenerate_around_point(r);
     return output::modeline;

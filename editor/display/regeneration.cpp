@@ -264,15 +264,12 @@ static change_bounds bounds_of(const buffer* b, int unchanged_at_start, int unch
     return {unchanged_at_start + 1, b->text->end_char - unchanged_at_end};
 }
 
-// What of an extent change lies outside the text that has been looked at anyway.
-static change_bounds outside_of(change_bounds extents, change_bounds text)
+// What begins a continued line may now fit on the one before, and the glyph of an extent that begins there
+// may be on it.
+static bool may_concern_line_before(const screen_lines& lines, int index, int first_change)
 {
-    auto is_inside = [&](int bound) { return text.first <= bound && bound <= text.last; };
-    if (extents.first >= 0 && is_inside(extents.first))
-        extents.first = text.last;
-    if (extents.last >= 0 && is_inside(extents.last))
-        extents.last = text.first;
-    return extents.first <= extents.last ? extents : change_bounds{};
+    return index > 0 && lines.data[index - 1].is_continued &&
+           first_change <= lines.data[index].bufpos + lines.data[index].offset;
 }
 
 // By how much the text has grown. That its end has moved away from the last line shown tells.
@@ -310,11 +307,12 @@ bool update_changed_lines(window* w, int start, int point)
     if (index < 0)
         return update_extent_changed_lines(w, start, point, extents.first, extents.last);
 
-    // What begins a continued line may now fit on the one before.
-    if (text.first == current[index].bufpos + current[index].offset && index > 0 &&
-        desired[index - 1].is_continued)
-        return false;
     screen_line& line = desired[index];
+    int start_of_letter = text.first;
+    if (may_begin_letter(b, line.bufpos + line.offset)) // or a mark on the line before
+        start_of_letter -= longest_letter;
+    if (may_concern_line_before(desired, index, start_of_letter))
+        return false;
     int end = line.end_bufpos + line.offset + growth_since_drawn(w);
     if (!agree(current[index], line) || !regenerate_line(w, &line, index) ||
         !is_on_line(line, text.last) || line.end_bufpos != end)
@@ -326,10 +324,15 @@ bool update_changed_lines(window* w, int start, int point)
     output_line_range(w, index, index, true);
     clear_line_start_cache(w);
 
-    extents = outside_of(extents, text);
-    if (extents.first < 0 || (is_on_line(line, extents.first) && is_on_line(line, extents.last)))
+    if (record.extent_unchanged_at_start < 0)
         return true;
-    return update_extent_changed_lines(w, start, point, extents.first, extents.last);
+    // Where extents had changed before the text did, that has moved them.
+    change_bounds both =
+        bounds_of(b, std::min(record.unchanged_at_start, record.extent_unchanged_at_start),
+                  std::min(record.unchanged_at_end, record.extent_unchanged_at_end));
+    if (is_on_line(line, both.first) && is_on_line(line, both.last))
+        return !may_concern_line_before(desired, index, both.first);
+    return update_extent_changed_lines(w, start, point, both.first, both.last);
 }
 
 static bool has_cursor(window* w)
@@ -360,6 +363,8 @@ bool update_extent_changed_lines(window* w, int start, int point, int first, int
     int index = line_with_position(current, std::max(first, start));
     if (index < 0)
         return !moved;
+    if (may_concern_line_before(desired, index, first))
+        return false;
 
     int end = index;
     for (;; ++end) {

@@ -224,20 +224,21 @@ class Redisplay(unittest.TestCase):
         self.assertEqual(screen.line(0), "({})".format(" ".join(map(str, cursors[:-1]))))
 
     def test_updates(self):
-        parts = self.draw(CHANGES, 16, 60)
-        self.assertEqual(len(parts), 1001)
-        screen = Screen(16, 60)
-        for step in range(0, 1000, 5):
-            screen.write(b"".join(parts[step:step + 4]))
-            updated = copy.deepcopy(screen.cells), screen.row, screen.column
-            screen.write(parts[step + 4])
-            self.assertEqual(updated, (screen.cells, screen.row, screen.column), f"after step {step}")
+        for seed in 2, 21, 241, 553, 605:
+            parts = self.draw(f"(setq seed {seed})" + CHANGES, 16, 60)
+            self.assertEqual(len(parts), 1001)
+            screen = Screen(16, 60)
+            for step in range(0, 1000, 5):
+                screen.write(b"".join(parts[step:step + 4]))
+                updated = copy.deepcopy(screen.cells), screen.row, screen.column
+                screen.write(parts[step + 4])
+                self.assertEqual(updated, (screen.cells, screen.row, screen.column), f"seed {seed}, after step {step}")
 
 
 # Changes of all kinds in an order that looks like chance. Each is drawn, and after four of them everything
 # is, so that updates build on one another.
 CHANGES = r"""
-(setq seed 2 extent nil)
+(setq extent nil)
 (defun chance (n) (setq seed (% (+ (* seed 4621) 13) 24989)) (% (/ seed 3) n))
 (defun place () (+ (point-min) (chance (1+ (- (point-max) (point-min))))))
 (setq changes
