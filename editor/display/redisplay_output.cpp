@@ -164,9 +164,14 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
     const Dynarr<screen_cell>&old_runes = *from.runes, &runes = *to.runes;
     int first = start_pixel <= to.start_pixel ? 0 : rune_at_pixel(to, start_pixel);
     int end = end_pixel >= to.end_pixel ? runes.cur : rune_reaching_pixel(to, end_pixel);
-    // The cursor of the text below the overlay arrow shines through.
+    // The cursor of the text below the overlay arrow or a glyph shines through.
+    auto cursor_below = [&to](const cursor_area& cursor) {
+        bool is_below = cursor.start < to.end_pixel && to.start_pixel < cursor.start + cursor.width;
+        return is_below ? cursor : cursor_area{};
+    };
     bool same_cursor =
-        to.type != block_kind::arrow_overlay || cursor_area_of(out.w, *out.shown) == out.cursor;
+        to.type == block_kind::text ||
+        cursor_below(cursor_area_of(out.w, *out.shown)) == cursor_below(out.cursor);
     if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted) &&
         same_cursor) {
         pixel_span seen = to.type == block_kind::text ? seen_text(*out.shown) : pixel_span{};

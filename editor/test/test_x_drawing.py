@@ -173,7 +173,9 @@ class Drawing(OnPlainFrame):
                 """(set-glyph-image continuation-glyph "<=>")""", "(set-specifier left-toolbar '([:style 3D]))",
                 "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)",
                 """(progn (set-face-background 'default "yellow" (get-buffer-create "other"))
-                          (set-face-background 'modeline "red" (get-buffer "other")) (switch-to-buffer "other"))"""):
+                          (set-face-background 'modeline "red" (get-buffer "other")) (switch-to-buffer "other"))""",
+                """(set-extent-end-glyph (make-extent 1 1) (make-glyph "a") 'whitespace)""",
+                "(select-window (minibuffer-window))"):
             self.eval(change)
             seen = look()
             self.eval("(redraw-frame nil t)")
