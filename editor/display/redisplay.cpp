@@ -216,7 +216,7 @@ static bool is_cursor_wrong(const window_refresh& r)
 {
     bool may_have_it =
         cursor_in_echo_area ? r.w->is_minibuffer() : r.f->selected_win == to_lisp(r.w);
-    return has_cursor(r.w) ? !may_have_it : r.selected && !cursor_in_echo_area;
+    return has_cursor(r.w) ? !may_have_it : may_have_it && !cursor_in_echo_area && !r.inactive;
 }
 
 static output follow_point(window_refresh& r)

@@ -137,6 +137,13 @@ class Drawing(OnPlainFrame):
         self.eval("(progn (set-specifier text-cursor-visible-p nil) (redraw-frame))")
         self.wait_for_colors({WHITE}, 0, 0, 4)
 
+    def test_a_question_hides_the_cursors_of_other_frames_only_while_it_waits(self):
+        self.eval("(progn (setq frame (selected-frame)) (select-frame (make-frame '(left 400))) nil)")
+        window = self.window("frame")
+        for waits in "t", "nil":
+            self.eval(f"(setq cursor-in-echo-area {waits})")
+            wait_until(lambda: (RED in self.screen.pixels(window, 0, 0, 1, 1)[0]) == (waits == "nil"), "cursor")
+
     def test_more_colours_than_graphics_contexts_are_kept(self):
         self.eval(r"""(let ((i 0))
           (while (< i 155)
