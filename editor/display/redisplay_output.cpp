@@ -169,9 +169,8 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
         bool is_below = cursor.start < to.end_pixel && to.start_pixel < cursor.start + cursor.width;
         return is_below ? cursor : cursor_area{};
     };
-    bool same_cursor =
-        to.type == block_kind::text ||
-        cursor_below(cursor_area_of(out.w, *out.shown)) == cursor_below(out.cursor);
+    bool same_cursor = to.type == block_kind::text ||
+                       cursor_below(cursor_area_of(out.w, *out.shown)) == cursor_below(out.cursor);
     if (!has_changes(out.f, everything_looks_new) && same_geometry(*out.shown, *out.wanted) &&
         same_cursor) {
         pixel_span seen = to.type == block_kind::text ? seen_text(*out.shown) : pixel_span{};
