@@ -295,7 +295,7 @@ Lisp_Object find_or_make_console(Lisp_Object name, Lisp_Object type, Lisp_Object
 
 // Somebody can go on editing without C. Nobody sees what a stream console shows, so it only stands
 // in for others of its kind.
-bool frames_remain_without(const console* c)
+static bool frames_remain_without(const console* c)
 {
     bool found = false;
     for_every_frame([&](frame* f) {

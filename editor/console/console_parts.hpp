@@ -12,8 +12,6 @@ inline std::span<Lisp_Object> slots_of(console* c)
     return {&c->name, sizeof(console_slots) / sizeof(Lisp_Object)};
 }
 
-bool frames_remain_without(const console* c);
-
 // "#<tty-console on CONNECTION 0x1f>"
 void print_connected_record(const char* kind, const lcrecord_head* record,
                             const console_type_ops* ops, Lisp_Object name, Lisp_Object connection,

@@ -61,6 +61,18 @@ static void show_frames(const console* c, bool visible)
     });
 }
 
+// Somebody has another frame, and so the editor. Terminals without saved modes were given back.
+static bool is_used_without(const console* c)
+{
+    bool found = false;
+    for_every_frame([&](frame* f) {
+        const console* other = console_of(f);
+        found |= other != c && !is_stream_frame(f) &&
+                 (!is_tty_console(other) || tty_data(other)->has_saved_modes);
+    });
+    return found;
+}
+
 // (suspend-console &optional CONSOLE)
 // Give the terminal CONSOLE back to the program that controls it.
 // Its frames are no longer shown, and its `controlling-process' is stopped.
@@ -72,7 +84,7 @@ static Lisp_Object suspend_console(Lisp_Object console)
         return nil;
     // The shell there waits until the editor is stopped, and nobody could call `resume-console'.
     if (tty_data(c)->is_controlling_terminal && tty_data(c)->controlling_process == nil &&
-        !frames_remain_without(c))
+        !is_used_without(c))
         return suspend_quill(nil);
     show_frames(c, false);
     unwatch_console_input(c); // the other program's from now on

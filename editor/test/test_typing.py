@@ -221,6 +221,7 @@ class Typing(FolderTest):
 (bind "2" '(lambda () (interactive) (note (length (console-list)))))
 (bind "3" '(lambda () (interactive) (suspend-console (device-console other)) (note 'given)))
 (bind "5" '(lambda () (interactive) (message "News") (note 'said)))
+(bind "6" '(lambda () (interactive) (suspend-console) (note 'continued)))
 (bind "4" '(lambda () (interactive) (resume-console (device-console other)) (note 'taken)))""")
         os.write(other, b"1")
         self.expect("t")
@@ -236,6 +237,8 @@ class Typing(FolderTest):
         os.write(other, b"1\n")  # for the program that has the terminal now
         self.assertTrue(select.select([slave], [], [], PATIENCE)[0])
         self.assertEqual(os.read(slave, 10), b"1\n")
+        self.type(b"6")  # nobody else has the editor: it would be stopped if there were a shell to continue it
+        self.expect("continued")
         self.type(b"4")
         self.expect("taken")
         os.write(other, b"1")
