@@ -222,8 +222,8 @@ static Lisp_Object eval_subr_form(const subr& record, Lisp_Object list, int coun
                                   backtrace_record& call)
 {
     if (record.max_args == special_form_arguments) {
-        *value_stack_take(1) =
-            list; // kept while the special form runs, whatever becomes of its form
+        // Kept while the special form runs, whatever becomes of its form.
+        *value_stack_take(1) = list;
         return record.function.f1(list);
     }
     Lisp_Object* args = eval_arguments(list, count);
