@@ -137,7 +137,8 @@ Point is at the text of the line. Lines are lined up with those above; the secon
   "Return the column of the line at HERE, whose text is at point, in the block with the brace at OPEN."
   (let ((brace (memq (following-char) '(?{ ?})))
         (closing (eq (following-char) ?}))
-        (label (looking-at "\\(case[ \t(].*\\|default[ \t]*\\|[A-Za-z_]+[ \t]*\\):\\([^:]\\|$\\)"))
+        (label (and (not (looking-at "\\(enum\\|struct\\|class\\)\\b")) ; without a name, but with a type
+                    (looking-at "\\(case[ \t(].*\\|default[ \t]*\\|[A-Za-z_]+[ \t]*\\):\\([^:]\\|$\\)")))
         head)
     (goto-char here)
     (c-backward-to-code (1+ open))

@@ -123,6 +123,9 @@ struct g
           c(2)
     {
     }
+    enum : int {
+        k,
+    };
     int h,
         i;
 };
