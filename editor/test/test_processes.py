@@ -9,6 +9,7 @@ import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
 from screen import Terminal
+from session import keys
 
 TESTS = os.path.dirname(os.path.abspath(__file__))
 SHOW = '(prin1 (list data-directory doc-directory load-path (documentation (quote car))))'
@@ -23,12 +24,12 @@ class OnTerminal(FolderTest):
     def expect(self, text):
         self.terminal.expect(text)
 
-    def type(self, keys, text):
-        self.terminal.type(keys)
+    def type(self, typed, text):
+        self.terminal.type(typed)
         self.expect(text)
 
     def evaluate(self, form):
-        self.type(b"\x1b:", "Eval:")
+        self.type(keys("M-:"), "Eval:")
         self.terminal.type(form.encode() + b"\r")
 
     def test_subprocesses(self):
@@ -45,21 +46,21 @@ class OnTerminal(FolderTest):
     def test_shell_commands(self):
         self.start()
         self.expect("*scratch*")
-        self.type(b"\x1b!echo on' 'e line\r", "on e line")
-        self.type(b"\x1b!echo 1; echo tw'o'\r", "1\ntwo\n")
-        self.type(b"\x1b!sleep 100 &\r", "*Shell Command Output*")
-        self.type(b"\x18\x03", "Active processes exist")
+        self.type(keys("M-! echo on' 'e line RET"), "on e line")
+        self.type(keys("M-! echo 1; echo tw'o' RET"), "1\ntwo\n")
+        self.type(keys("M-! sleep 100 & RET"), "*Shell Command Output*")
+        self.type(keys("C-x C-c"), "Active processes exist")
 
     def test_quitting_interrupts_the_program_and_then_kills_it(self):
         self.start()
         self.expect("*scratch*")
         self.evaluate('(call-process "sh" nil t t "-c" "echo begun; exec sleep 100")')
         self.expect("begun\n")  # not what was typed
-        self.type(b"\x07", "Quit")
+        self.type(keys("C-g"), "Quit")
         self.evaluate('(call-process "sh" nil t t "-c" "trap : INT; echo stubborn; while :; do sleep 1; done")')
         self.expect("begun\nstubborn\n")
-        self.type(b"\x07", "Waiting for process to die...(type C-g again to kill it instantly)")
-        self.type(b"\x07", "Quit")
+        self.type(keys("C-g"), "Waiting for process to die...(type C-g again to kill it instantly)")
+        self.type(keys("C-g"), "Quit")
 
     def test_an_editor_that_does_not_listen_can_be_interrupted(self):
         self.start()
@@ -68,7 +69,7 @@ class OnTerminal(FolderTest):
         self.expect("deaf")
         # The second interrupt makes it ask; one that comes before the first was taken is lost.
         self.terminal.wait_for(
-            lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(b"\x07"))
+            lambda screen: "Auto-save? (y or n)" in screen.text() or self.terminal.type(keys("C-g")))
         # A shell would have the terminal now; there is none.
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")

@@ -30,8 +30,8 @@ class Recovery(SessionTest):
     def test_what_the_user_gives_up_leaves_nothing(self):
         for undo, answers in ("", "nyes RET"), ("C-_", ""):
             self.start(self.text)
-            self.type(b"new ", "new old")
-            self.type(b"\x1bxdo-auto-save\r", "Auto-saving...done")
+            self.type("new SPC", "new old")
+            self.type("M-x do-auto-save RET", "Auto-saving...done")
             self.assertIn("#text#", self.kept())
             self.terminal.type(keys(f"{undo} C-x C-c {answers}"))
             self.assertEqual(self.wait_for_end(), 0)
@@ -44,12 +44,12 @@ class Recovery(SessionTest):
         self.write("saves/list-99999999-a", "".join(f"{self.text}\n{self.path('work/' + name)}\n"
                                                             for name in ("#text#", "#text<2>#")))
         self.start()
-        self.type(b"\x1bxrecover-session\r", "Recover text?")
-        self.type(b"yes\r", "Recover text?")
-        self.type(b"yes\r", "from #text<2>#", "save it to keep it")
-        self.type(b"\x18k\r", "modified; kill anyway?")
+        self.type("M-x recover-session RET", "Recover text?")
+        self.type("yes RET", "Recover text?")
+        self.type("yes RET", "from #text<2>#", "save it to keep it")
+        self.type("C-x k RET", "modified; kill anyway?")
         self.type(f"no RET C-x C-v {self.text} RET", "is modified; kill anyway?")
-        self.terminal.type(b"yes\r")
+        self.terminal.type(keys("yes RET"))
         self.expect("from #text#")
         self.assertIn("#text#", self.kept())
         self.assertNotIn("#text<2>#", self.kept())
@@ -57,29 +57,29 @@ class Recovery(SessionTest):
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
-        self.type(b" ", "--C302")  # after so many keys, the text is auto-saved
+        self.type("SPC", "--C302")  # after so many keys, the text is auto-saved
         os.unlink(self.path("work/#text#"))
         self.hang_up()
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + " old\n")
         os.unlink(self.path("work/#text#"))
         self.start(self.text)
-        self.type(b"newer ", "newer old")
+        self.type("newer SPC", "newer old")
         os.rename(self.path("work"), self.path("away"))
         self.hang_up()
         os.rename(self.path("away"), self.path("work"))
         self.start(self.text)
         self.expect("consider M-x recover-file")
-        self.type(b"\x1bxrecover-session\r", "Recover text?")
-        self.type(b"yes\r", "newer old")
+        self.type("M-x recover-session RET", "Recover text?")
+        self.type("yes RET", "newer old")
 
     def test_a_suspended_editor_can_be_ended(self):
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
                                  environment=self.environment | {"PS1": "ready> "})
         self.addCleanup(self.terminal.close)
         self.type(f"{program('tessel-tty')} {self.text} RET", "--All--")
-        self.type(b"new ", "new old")
-        self.type(b"\x1a", "Stopped", "ready>")
-        self.type(b"kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded\r",
+        self.type("new SPC", "new old")
+        self.type("C-z", "Stopped", "ready>")
+        self.type("kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded RET",
                   "It has ended")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
@@ -90,8 +90,8 @@ class Recovery(SessionTest):
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
                               "echo > begun; while :; do sleep 0.1; done")
         self.start(self.text)
-        self.type(b"\x1b:(cd \"~\")\r\x00\x1b>\x1b|", "Shell command on region:")
-        self.terminal.type(b"exec sh program\r")
+        self.type('M-: (cd "~") RET C-@ M-> M-|', "Shell command on region:")
+        self.terminal.type(keys("exec sh program RET"))
         self.terminal.wait_for(lambda screen: os.path.exists(self.path("begun")))
         self.hang_up()
         self.terminal.wait_for(lambda screen: os.path.exists(self.path("ended")))
@@ -100,7 +100,7 @@ class Recovery(SessionTest):
     def test_a_file_that_gets_too_large_is_an_error(self):
         self.start(self.text)
         resource.prlimit(self.terminal.pid, resource.RLIMIT_FSIZE, (100, 100))
-        self.type(b"\x15200x\x18\x13", "File too large")
+        self.type("C-u 200x C-x C-s", "File too large")
         self.assertEqual(self.content(self.text), "old\n")
 
     def test_private_files_are_not_made_in_the_home_of_somebody_else(self):

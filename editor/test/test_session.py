@@ -5,7 +5,7 @@ import os
 import resource
 import signal
 
-from session import SessionTest
+from session import SessionTest, keys
 
 
 class Session(SessionTest):
@@ -21,7 +21,7 @@ class Session(SessionTest):
         self.assertEqual(self.content(path), "first line\nlast line!\n")
         self.assertEqual(self.content(path + "~"), "first line\nsecond line\n")
         self.assertEqual(os.listxattr(path), attributes)
-        self.terminal.type(b"\x18\x03")
+        self.terminal.type(keys("C-x C-c"))
         self.assertEqual(self.wait_for_end(), 0)
 
     def test_letters_outside_of_ascii_are_whole(self):
@@ -29,81 +29,82 @@ class Session(SessionTest):
         self.environment["LC_ALL"] = "C.UTF-8"
         self.start(path)
         # Deleted, quoted three times, searched for without one that was taken back, and killed up to the next one.
-        self.type("\x08céaéß\x7f\x02\x04b\x15\x33\x11é €uro\x01\x13éü\x7f\r|\x1bz€".encode(), "uro")
-        self.type(b"\x18\x13", "Wrote")
+        self.type("C-h c éaéß DEL C-b C-d b C-u 3 C-q é €uro C-a C-s éü DEL RET | M-z €", "uro")
+        self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "abé|uro\n")
-        self.type(b"\x1b:(setq ctl-arrow 160)\r", "ab\xc3\xa9|uro")  # each byte as a letter of Latin-1
+        self.type("M-: (setq ctl-arrow 160) RET", "ab\xc3\xa9|uro")  # each byte as a letter of Latin-1
 
     def test_what_could_be_lost(self):
         path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
         self.start(path)
         self.expect("three")
         # Saved while only a part of it can be seen.
-        self.type(b"\x0e\x00\x0e\x1bxnarrow-to-region\r>", "two\n>\n")
-        self.type(b"\x18\x13", "Wrote")
+        self.type("C-n C-@ C-n M-x narrow-to-region RET >", "two\n>\n")
+        self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "one\ntwo\n>three\n")
         # Another file in place of a changed one.
-        self.type(b"more", ">more")
+        self.type("more", ">more")
         self.type(f"C-x C-v C-a C-k {other} RET", "Buffer text is modified; kill anyway?")
-        self.type(b"no\r", ">more")
+        self.type("no RET", ">more")
         # A command while another one is asked for.
-        self.type(b"\x1bx\x1bx", "Command attempted to use minibuffer while in minibuffer")
+        self.type("M-x M-x", "Command attempted to use minibuffer while in minibuffer")
 
     def test_a_keyboard_macro_answers_before_it_kills_text(self):
         path = self.write("text", "one\n")
         self.start(path)
-        self.type(b'x\x1b:(execute-kbd-macro "\\C-xk\\r")\r', "xone")
-        self.type(b"y", "xyone")  # it has ended with the question
-        self.type(b"\x18(\x18k\r", "kill anyway?")
-        self.type(b"yes\r\x18)", "*scratch*")
-        self.type(b"\x18\x06" + path.encode() + b"\r", "---- text", "one")
-        self.type(b"z\x18e", "*scratch*")
+        self.type('x M-: (execute-kbd-macro "\\C-xk\\r") RET', "xone")
+        self.type("y", "xyone")  # it has ended with the question
+        self.type("C-x ( C-x k RET", "kill anyway?")
+        self.type("yes RET C-x )", "*scratch*")
+        self.type(f"C-x C-f {path} RET", "---- text", "one")
+        self.type("z C-x e", "*scratch*")
         self.assertNotIn("yes", self.terminal.screen.text())
 
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
-        self.type(b"\x15100000000a\x07", "Quit")
-        self.type(b"\x1b:(< (buffer-size) 100000000)\r", "\nt")
+        self.type("C-u 100000000a C-g", "Quit")
+        self.type("M-: (< (buffer-size) 100000000) RET", "\nt")
 
     def test_names_are_completed(self):
         self.write("only-this.txt", "found\n")
         self.start()
         self.expect("*scratch*")
         self.type(f"C-x C-f {self.folder}/on TAB", f"Find file: {self.folder}/only-this.txt")
-        self.type(b"\r", "found")
-        self.type(b"\x1bxbeginning-of-b\t", "M-x beginning-of-buffer")
-        self.type(b"\x07", "Quit")
-        self.type(b"\x1bxno-such\r", "[No match]")
-        self.type(b"\x07", "Quit")
-        self.type(b"typed", "typed")  # the quit character has ended the read, not only the note
-        self.type(b"\x1bxset-face-foreground\ryellow\rorangered\r", "This display has no foreground colour orangered")
+        self.type("RET", "found")
+        self.type("M-x beginning-of-b TAB", "M-x beginning-of-buffer")
+        self.type("C-g", "Quit")
+        self.type("M-x no-such RET", "[No match]")
+        self.type("C-g", "Quit")
+        self.type("typed", "typed")  # the quit character has ended the read, not only the note
+        self.type("M-x set-face-foreground RET yellow RET orangered RET",
+                  "This display has no foreground colour orangered")
 
     def test_no_message_of_a_collection_hides_a_question(self):
         self.write(".tessel", r"""(define-key minibuffer-local-map "\C-o" '(lambda () (interactive)
           (garbage-collect) (insert (prin1-to-string message-stack))))""")
         self.start()
-        self.type(b"\x1b:\x0f", "Eval: nil")
+        self.type("M-: C-o", "Eval: nil")
 
     def test_other_windows_while_a_question_waits(self):
         self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
-        self.type(b"\x1bx\x1840des", "M-x des")  # the question's own buffer stays
-        self.type(b"cribe-\t", "the text", "describe-bindings")
-        self.type(b"\x18o\x181\x184b*scratch*\r", "the text", "(Lisp Interaction)", "M-x describe-")
+        self.type("M-x C-x 4 0 des", "M-x des")  # the question's own buffer stays
+        self.type("cribe- TAB", "the text", "describe-bindings")
+        self.type("C-x o C-x 1 C-x 4 b *scratch* RET", "the text", "(Lisp Interaction)", "M-x describe-")
 
     def test_cutting_undoing_searching(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
-        self.type(b"\x0b\x0b\x1b>\x19", "two\nthree\none")
-        self.type(b"\x1f\x1f\x1f", "one\ntwo\nthree")  # the yanking and both cuts
-        self.type(b"\x1b<\x1b1\x1b2-", "------------one")
-        self.type(b"\x1f", "one\ntwo\nthree")
-        self.type(b"\x1b<\x13thr", "I-search: thr")
-        self.type(b"\r*", "thr*ee")
-        self.type(b"\x13zzz", "Failing I-search: zzz")
-        self.type(b"\x07", "\nI-search:")  # back to what was found
-        self.type(b"\x07", "Quit")
-        self.type(b"\x1b<\x13\rtwo\r=", "two=")  # a whole text
-        self.type(b"\x1b<\x13\x1bp\x1bp\r+", "thr+*ee")  # an earlier one
+        self.type("C-k C-k M-> C-y", "two\nthree\none")
+        self.type("C-_ C-_ C-_", "one\ntwo\nthree")  # the yanking and both cuts
+        self.type("M-< M-1 M-2 -", "------------one")
+        self.type("C-_", "one\ntwo\nthree")
+        self.type("M-< C-s thr", "I-search: thr")
+        self.type("RET *", "thr*ee")
+        self.type("C-s zzz", "Failing I-search: zzz")
+        self.type("C-g", "\nI-search:")  # back to what was found
+        self.type("C-g", "Quit")
+        self.type("M-< C-s RET two RET =", "two=")  # a whole text
+        self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # an earlier one
 
     def test_what_keeps_the_region(self):
         self.start(self.write("text", "one\ntwo\nthree"))
@@ -115,9 +116,9 @@ class Session(SessionTest):
             ("M-g RET 3 RET", "L3", "|three"),  # an empty answer is asked again
         ):
             self.type(f"M-< C-@ {motion}", seen)
-            self.type(b"\x17|", left + "\n\n")
-            self.type(b"\x1f\x1f", "one\ntwo\nthree")
-        self.type(b"\x18h\x154\x1bxindent-rigidly\r", "    one\n    two\n    three")
+            self.type("C-w |", left + "\n\n")
+            self.type("C-_ C-_", "one\ntwo\nthree")
+        self.type("C-x h C-u 4 M-x indent-rigidly RET", "    one\n    two\n    three")
 
     def test_typed_letters_are_undone_whole(self):
         self.start(self.write("text", "one\ntwo\n"))
@@ -125,109 +126,112 @@ class Session(SessionTest):
 
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
-        self.type(b"\x1b%cat\rdog\r", "Query replacing cat with dog")
-        self.type(b"?", "y: replace", "q: stop")
-        self.type(b"y^", "a cat, a cat, a cat")
-        self.type(b"yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
-        self.type(b"\x1b<\x1b%\r!", "Replaced 1 occurrence")  # the same again
+        self.type("M-% cat RET dog RET", "Query replacing cat with dog")
+        self.type("?", "y: replace", "q: stop")
+        self.type("y^", "a cat, a cat, a cat")
+        self.type("yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
+        self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the same again
 
     def test_a_list_of_lines_leads_to_them(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
         self.expect("one\ntwo\nthree")  # until then, C-q belongs to the terminal
-        self.type(b"\x1bxoccur\re\x11\x0a\r", "2 lines matching")
-        self.type(b"\x18o\x0e\x0e\x0e\r*", "*three\n")
+        self.type("M-x occur RET e C-q C-j RET", "2 lines matching")
+        self.type("C-x o C-n C-n C-n RET *", "*three\n")
 
     def test_point_can_be_seen_in_narrow_windows(self):
         self.start(self.write("text", ""))
         self.type(f"C-x 3 {'0123456789' * 9}end", "9end ")
-        self.type(b"\x01", "0123456789012345678901234567890123456")
-        self.type(b"\x05", "9end ")
-        self.type(b"\x181", "0123456789" * 7)  # wrapped
-        self.type(b"\x183", "9end ")
-        self.type(b"\x10", "Beginning of buffer", "012345678$|0123")
-        self.type(b"""\x1b:(set (make-local-variable 'truncate-partial-width-windows) nil)\r""", "345678\\|0123")
-        self.type(b"\x18o\x18bother\r", "- other ", "345678\\|")  # the buffer shown counts, not the current one
+        self.type("C-a", "0123456789012345678901234567890123456")
+        self.type("C-e", "9end ")
+        self.type("C-x 1", "0123456789" * 7)  # wrapped
+        self.type("C-x 3", "9end ")
+        self.type("C-p", "Beginning of buffer", "012345678$|0123")
+        self.type("M-: (set (make-local-variable 'truncate-partial-width-windows) nil) RET", "345678\\|0123")
+        self.type("C-x o C-x b other RET", "- other ", "345678\\|")  # the buffer shown counts, not the current one
 
     def test_long_answers_are_scrolled(self):
         self.start()
         self.type(f"C-x C-f {'x' * 90}yz", "$" + "x" * 30, "yz")
-        self.type(b"\x1bn", "\nEnd of history")  # messages are not
-        self.type(b"\x01", "\nFind file: /")
-        self.type(b"\x07", "Quit")
-        self.type(b"\x1b:(read-string (make-string 40 ?p))\r", "p" * 40)
+        self.type("M-n", "\nEnd of history")  # messages are not
+        self.type("C-a", "\nFind file: /")
+        self.type("C-g", "Quit")
+        self.type("M-: (read-string (make-string 40 ?p)) RET", "p" * 40)
         self.terminal.resize(12, 30)  # narrower than the question
         self.expect("ppp$")
-        self.type(b"an answer", "$ppp", "pan answer")
-        self.type(b"\r", '\n"an answer"')
+        self.type("an answer", "$ppp", "pan answer")
+        self.type("RET", '\n"an answer"')
 
     def test_windows_and_help(self):
         self.start(self.write("text", "shown twice\n"), rows=20)
-        self.type(b"\x182", "shown twice\n\n")
+        self.type("C-x 2", "shown twice\n\n")
         self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
-        self.type(b"\x181\x08k\x0b", "C-k runs the command kill-line", "Kill the rest of the line")
+        self.type("C-x 1 C-h k C-k", "C-k runs the command kill-line", "Kill the rest of the line")
         self.type("C-h w save-buffer RET", "save-buffer is on C-x C-s")
-        self.type(b"\x08fdelete-by-key\r", "key sends\nthis; those")
-        self.type(b"\x1b#", "M-# is undefined")
-        self.type(b"\x11", "C-q -")
-        self.type(b"\x07", "^Gshown twice")  # the quit character, too, is one to insert
-        self.type(b"\x08t", "A first lesson", "*Tutorial*")
+        self.type("C-h f delete-by-key RET", "key sends\nthis; those")
+        self.type("M-#", "M-# is undefined")
+        self.type("C-q", "C-q -")
+        self.type("C-g", "^Gshown twice")  # the quit character, too, is one to insert
+        self.type("C-h t", "A first lesson", "*Tutorial*")
 
     def test_keys_that_need_more_than_their_command(self):
         self.start(self.write("text", "some text\n"), rows=20)
         self.expect("some text")
-        self.type(b"\x1bxtext-mode\r\x184\x08", "Global keys:\n\nC-x 4 ", "find-file-other-window")
+        self.type("M-x text-mode RET C-x 4 C-h", "Global keys:\n\nC-x 4 ", "find-file-other-window")
         self.assertNotIn("text-mode-map", self.terminal.screen.text())  # nothing there begins so
-        self.type(b"\x181\x08b", "text-mode-map:\n\n")
-        self.type(b"\x181\x1bxglobal-set-key\r\x03eend-of-line\r\x03e!", "some text!")
-        self.type(b"\x18", "C-x -")
-        self.type(b"\x07", "Quit")
-        self.type(b"\x1b:(put 'upcase-word 'disabled t)\r\x01\x1bu", "disabled")
-        self.type(b"n\x1bu", "some text!")
-        self.type(b"y", "SOME text!")
+        self.type("C-x 1 C-h b", "text-mode-map:\n\n")
+        self.type("C-x 1 M-x global-set-key RET C-c e end-of-line RET C-c e !", "some text!")
+        self.type("C-x", "C-x -")
+        self.type("C-g", "Quit")
+        self.type("M-: (put 'upcase-word 'disabled t) RET C-a M-u", "disabled")
+        self.type("n M-u", "some text!")
+        self.type("y", "SOME text!")
 
     def test_messages_that_come_in_between(self):
         self.start(self.write("text", "some text\n"), rows=20)
         self.expect("some text")
-        self.type(b'''\x1b:(add-timeout 0.1 '(lambda (x) (message "Done with it") (garbage-collect)) nil)\r''',
+        self.type('''M-: (add-timeout 0.1 '(lambda (x) (message "Done with it") (garbage-collect)) nil) RET''',
                   "\nDone with it")
-        self.type(b'''\x1b:(add-async-timeout 0.1 '(lambda (x) (switch-to-buffer "elsewhere")) nil)\r''', "- elsewhere ")
-        self.type(b"typed\x18b\r", "- text ", "some text")
-        self.type(b"\x18b\r", "typed")
-        self.type(b"\x1b:(add-hook 'post-command-hook 'no-such-function)\r", "*Warnings*",
+        self.type('''M-: (add-async-timeout 0.1 '(lambda (x) (switch-to-buffer "elsewhere")) nil) RET''',
+                  "- elsewhere ")
+        self.type("typed C-x b RET", "- text ", "some text")
+        self.type("C-x b RET", "typed")
+        self.type("M-: (add-hook 'post-command-hook 'no-such-function) RET", "*Warnings*",
                   "Error in `post-command-hook'")
         # An error meanwhile does not answer a question.
-        self.type(b"\x1b:(progn (add-timeout 0.1 'no-such-function nil 0.1) (y-or-n-p \"Sure?\"))\r",
+        self.type('''M-: (progn (add-timeout 0.1 'no-such-function nil 0.1) (y-or-n-p "Sure?")) RET''',
                   "Sure?", "Error in timeout callback")
-        self.type(b"y", "\nt")
-        self.type(b"\x1b:(enqueue-eval-event 'print '(a list))\r", "\n(a list)")
+        self.type("y", "\nt")
+        self.type("M-: (enqueue-eval-event 'print '(a list)) RET", "\n(a list)")
 
     def test_text_can_be_saved_when_memory_is_full(self):
         path = self.write("text", "old\n")
         self.start(path)
         self.expect("old")
-        self.type(b"\x1bxeval-expression\r(setq hog nil)\r", "nil")
+        self.type("M-x eval-expression RET (setq hog nil) RET", "nil")
         for _ in range(2):
-            self.type(b"\x1bxeval-expression\r", "Eval:")
-            self.type(b"(while t (setq hog (cons (make-vector 2500 0) hog)))\r", "Memory exhausted")
-        self.type(b"new ", "new old")
-        self.type(b"\x18\x13", "Wrote")
+            self.type("M-x eval-expression RET", "Eval:")
+            self.type("(while t (setq hog (cons (make-vector 2500 0) hog))) RET", "Memory exhausted")
+        self.type("new SPC", "new old")
+        self.type("C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "new old\n")
-        self.type(b"\x1bxeval-expression\r(progn (setq hog nil) (garbage-collect) (length (make-list 1000000 0)))\r", "1000000")
+        self.type("M-x eval-expression RET (progn (setq hog nil) (garbage-collect) (length (make-list 1000000 0))) RET",
+                  "1000000")
 
     def test_text_is_saved_when_the_stack_runs_out(self):
         self.start(self.write("text", ""))
-        self.type(b"kept!", "kept!")
+        self.type("kept!", "kept!")
         # Less than the editor found when it started, so it does not see the end coming.
         resource.prlimit(self.terminal.pid, resource.RLIMIT_STACK, (400000, 400000))
-        self.terminal.type(b"\x1bxeval-expression\r(let ((max-lisp-eval-depth 100000))"
-                           b" (fset 'f '(lambda () (1+ (f)))) (f))\r")
+        self.terminal.type(keys("M-x eval-expression RET (let ((max-lisp-eval-depth 100000))"
+                                " (fset 'f '(lambda () (1+ (f)))) (f)) RET"))
         self.check_saved_at_the_end(signal.SIGSEGV)
 
     def test_text_is_saved_when_a_program_far_down_the_stack_is_ended(self):
         self.start(self.write("text", ""))
-        self.type(b"kept", "kept")
-        self.type(b"\x1bxeval-expression\r(defun f () (unwind-protect (f) (condition-case nil (f) (error (f)))))\r", "\nf")
-        self.type(b"\x1bxeval-expression\r(progn (insert ?!) (sit-for 0) (f))\r", "kept!")
+        self.type("kept", "kept")
+        self.type("M-x eval-expression RET (defun f () (unwind-protect (f) (condition-case nil (f) (error (f))))) RET",
+                  "\nf")
+        self.type("M-x eval-expression RET (progn (insert ?!) (sit-for 0) (f)) RET", "kept!")
         os.kill(self.terminal.pid, signal.SIGTERM)
         self.check_saved_at_the_end(signal.SIGTERM)
 
@@ -238,40 +242,40 @@ class Session(SessionTest):
     def test_the_debugger(self):
         self.start(self.write("text", "the text\n"), rows=20)
         self.expect("the text")
-        self.type(b"\x1b:(progn (setq debug-on-next-call t) (+ 1 2))\r", "Entering:", "* (+ 1 2)", "c: continue")
-        self.type(b"d", "Return value: 3")
-        self.type(b"r7\r", "the text\n\n\n", "\n7")
-        self.type(b"\x1b:(progn (debug) (* 3 (1+ 4)))\r", "Called by the program:\n  (progn")
-        self.type(b"dddc", "* *(3 5)")  # the arguments of the call that returns
-        self.type(b"c", "\n15")
-        self.type(b"\x1b:(setq debug-on-error t)\r", "\nt")
-        self.type(b"\x1b:(car 5)\r", "Signaling: (wrong-type-argument listp 5)\n  car(5)\n")
-        self.type(b"c", "the text\n\n\n", "Wrong type argument: listp, 5")
-        self.type(b"\x1b:(let ((debug-on-quit t)) (signal 'quit nil))\r", "Signaling: (quit)")
-        self.type(b"\x1d", "the text" + "\n" * 15)  # no second debugger
-        self.type(b'''\x1b:(set-process-filter (start-process "p" nil "echo") '(lambda (p text) (car 5)))\r''',
+        self.type("M-: (progn (setq debug-on-next-call t) (+ 1 2)) RET", "Entering:", "* (+ 1 2)", "c: continue")
+        self.type("d", "Return value: 3")
+        self.type("r7 RET", "the text\n\n\n", "\n7")
+        self.type("M-: (progn (debug) (* 3 (1+ 4))) RET", "Called by the program:\n  (progn")
+        self.type("dddc", "* *(3 5)")  # the arguments of the call that returns
+        self.type("c", "\n15")
+        self.type("M-: (setq debug-on-error t) RET", "\nt")
+        self.type("M-: (car 5) RET", "Signaling: (wrong-type-argument listp 5)\n  car(5)\n")
+        self.type("c", "the text\n\n\n", "Wrong type argument: listp, 5")
+        self.type("M-: (let ((debug-on-quit t)) (signal 'quit nil)) RET", "Signaling: (quit)")
+        self.type("C-]", "the text" + "\n" * 15)  # no second debugger
+        self.type('''M-: (set-process-filter (start-process "p" nil "echo") '(lambda (p text) (car 5))) RET''',
                   "Signaling: (wrong-type-argument listp 5)")
-        self.type(b"e(progn (message \"busy\") (while t))\r", "\nbusy")
-        self.type(b"\x07", "\nQuit")
+        self.type('e(progn (message "busy") (while t)) RET', "\nbusy")
+        self.type("C-g", "\nQuit")
 
     def test_the_init_file(self):
         self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
         self.start()
         self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
-        self.type(b"\x03i", "mine")
+        self.type("C-c i", "mine")
 
     def test_wrong_hooks_and_variables_leave_keys_that_work(self):
         self.write(".tessel", "(add-hook 'after-change-functions 'no-such-function)")
         self.start()
-        self.type(b"a", "void: no-such-function")
-        self.type(b"b", "ab\n", "void: no-such-function")
+        self.type("a", "void: no-such-function")
+        self.type("b", "ab\n", "void: no-such-function")
         os.unlink(self.path(".tessel"))
         self.start(self.write("text", ""))
-        self.type(b"\x1b:(setq frame-icon-glyph nil defining-kbd-macro t)\r", " Def)")
-        self.type(b"ab\x18)\x18e", "abab\n")
-        self.type(b"\x1b:(setq executing-kbd-macro t)\r", "\nt")
-        self.type(b"c", "ababc\n")
-        self.type(b"\x1b:(add-hook 'auto-save-hook 'no-such-function)\r", "\n(no-such-function")
+        self.type("M-: (setq frame-icon-glyph nil defining-kbd-macro t) RET", " Def)")
+        self.type("ab C-x ) C-x e", "abab\n")
+        self.type("M-: (setq executing-kbd-macro t) RET", "\nt")
+        self.type("c", "ababc\n")
+        self.type("M-: (add-hook 'auto-save-hook 'no-such-function) RET", "\n(no-such-function")
         self.type("d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
         self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # all the same
 
@@ -300,18 +304,18 @@ class Session(SessionTest):
     def test_the_first_save_names_file_and_buffer(self):
         self.start(self.write("taken", "theirs\n"))
         self.expect("theirs")
-        self.type(b"\x18bmy notes.c\r", "my notes.c")
-        self.type(b"typed\r\x18\x13taken\r", "File taken exists; overwrite? (yes or no)")
-        self.type(b"no\r", "Canceled")
-        self.type(b"\x18\x13my notes.c\r", "Wrote", "--- my notes.c ", "(C)")
+        self.type("C-x b my notes.c RET", "my notes.c")
+        self.type("typed RET C-x C-s taken RET", "File taken exists; overwrite? (yes or no)")
+        self.type("no RET", "Canceled")
+        self.type("C-x C-s my notes.c RET", "Wrote", "--- my notes.c ", "(C)")
         self.assertEqual(self.content(self.path("my notes.c")), "typed\n")
         self.assertEqual(self.content(self.path("taken")), "theirs\n")
 
     def test_an_error_on_the_way_out_keeps_nobody_in(self):
         self.start(self.write("notes", ""))
-        self.type(b"typed", "typed")
-        self.type(b"""\x1b:(setq file-name-handler-alist '(("notes" . (lambda (&rest a) (error "Lost")))))\r""",
+        self.type("typed", "typed")
+        self.type('''M-: (setq file-name-handler-alist '(("notes" . (lambda (&rest a) (error "Lost"))))) RET''',
                   "Lost")
-        self.type(b"\x18\x03n", "exit anyway?")
-        self.terminal.type(b"yes\r")
+        self.type("C-x C-c n", "exit anyway?")
+        self.terminal.type(keys("yes RET"))
         self.assertEqual(self.wait_for_end(), 0)

@@ -8,6 +8,7 @@ import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
 from screen import Terminal
+from session import keys
 
 # A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room. What it sends
 # for one key begins what others send for another.
@@ -32,10 +33,10 @@ class Terminals(FolderTest):
     def expect(self, text):
         self.terminal.expect(text)
 
-    def sent_for(self, keys, text):
+    def sent_for(self, typed, text):
         """What the terminal is sent until TEXT shows, after KEYS are typed."""
         before = len(self.terminal.output)
-        self.terminal.type(keys)
+        self.terminal.type(typed)
         self.expect(text)
         return self.terminal.output[before:]
 
@@ -75,7 +76,7 @@ class Terminals(FolderTest):
   (write-region 1 2 "%s" nil 'quiet)))""" % drawn)
         self.terminal.type(b"=")
         wait_until(lambda: os.path.exists(drawn), drawn)
-        self.terminal.type(b"\x07")
+        self.terminal.type(keys("C-g"))
         self.expect("seen")
 
     def test_sizes(self):
@@ -96,8 +97,8 @@ class Terminals(FolderTest):
         self.start(program("tessel-tty"), "-q", "-d", ":0", letter, shown="(New file)",
                    LANG="", LC_ALL="", LC_CTYPE="")
         self.assertIn("-- ?? ", self.terminal.screen.line(7))
-        self.sent_for("xcafé!\r\x1b<é".encode(), "xcaf")
-        self.sent_for(b"\x18\x13", "Wrote")
+        self.sent_for(keys("xcafé! RET M-< é"), "xcaf")
+        self.sent_for(keys("C-x C-s"), "Wrote")
         with open(letter, encoding="utf-8") as file:
             self.assertEqual(file.read(), "éxcafé!\n")
 
@@ -117,7 +118,7 @@ class Terminals(FolderTest):
         self.sent_for(b"=", "([f10] [home] [insert])")
         self.assertEqual(self.terminal.screen.bells, 1)
         self.assertEqual(self.cells(7)[0][1:], ())  # no reverse video
-        self.sent_for(b"\x01\x0b.", ".\n")  # cleared with blanks
+        self.sent_for(keys("C-a C-k ."), ".\n")  # cleared with blanks
         self.assertEqual(self.terminal.screen.line(0), ".")
 
     def test_terminals_that_are_refused(self):
@@ -143,7 +144,7 @@ class Terminals(FolderTest):
 
     def test_a_failing_hook_does_not_keep_the_editor(self):
         self.start(lisp="(add-hook 'delete-frame-hook 'no-such-function)")
-        self.terminal.type(b"\x18\x03")
+        self.terminal.type(keys("C-x C-c"))
         while self.terminal.read(PATIENCE):
             pass
         self.assertNotIn(1049, self.terminal.screen.modes)
@@ -160,7 +161,7 @@ class Terminals(FolderTest):
         self.sent_for(f"'{program('tessel-tty')}' -q\n".encode(), "(Lisp Interaction)")
         self.sent_for(b"text", "text")
         self.assertNotEqual(modes(), before)
-        self.sent_for(b"\x1a", "Stopped")
+        self.sent_for(keys("C-z"), "Stopped")
         self.assertEqual(modes(), before)
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
@@ -171,7 +172,7 @@ class Terminals(FolderTest):
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
         self.assertEqual(modes(), ours)
-        self.sent_for(b"\x18\x03", "$")
+        self.sent_for(keys("C-x C-c"), "$")
         self.sent_for(b"echo status $?\n", "status 0")
         self.assertEqual(modes(), before)
         self.assertNotIn(1049, self.terminal.screen.modes)
@@ -180,13 +181,13 @@ class Terminals(FolderTest):
         self.start("/bin/sh", "-i", shown="$")
         script = self.write("script", f"'{program('tessel-tty')}' -q; echo the rest")
         self.sent_for(f"sh {script}\n".encode(), "(Lisp Interaction)")
-        self.sent_for(b"\x07", "Quit")
-        self.sent_for(b"text\x1a", "Stopped")
+        self.sent_for(keys("C-g"), "Quit")
+        self.sent_for(keys("text C-z"), "Stopped")
         self.sent_for(b"bg\n", "sh " + script)
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
-        self.sent_for(b"\x07", "Quit")
-        self.sent_for(b"\x1bxsuspend-console\r", "Stopped")  # only the shell could go on there
+        self.sent_for(keys("C-g"), "Quit")
+        self.sent_for(keys("M-x suspend-console RET"), "Stopped")  # only the shell could go on there
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
         editor = f"/proc/{os.tcgetpgrp(self.terminal.descriptor)}/stat"
@@ -197,7 +198,7 @@ class Terminals(FolderTest):
         self.sent_for(f"echo wai\\ting; until grep -q ' T ' {editor}; do sleep 0.1; done\n".encode(), "waiting")
         self.terminal.screen.clear()
         self.sent_for(b"fg\n", "text")
-        self.sent_for(b"\x18\x03", "the rest")
+        self.sent_for(keys("C-x C-c"), "the rest")
 
 
 if __name__ == "__main__":

@@ -9,6 +9,7 @@ import select
 import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
+from session import keys
 
 COMMANDS = r"""
 (defun note (value)
@@ -68,7 +69,7 @@ class Typing(FolderTest):
         self.start(r"""(bind "\C-xa" '(lambda () (interactive) (note (length (this-command-keys)))))""")
         self.type(b"hello.")
         self.expect('"hello"')
-        self.type(b"a\x18b.\x18a")  # an undefined sequence harms nothing else
+        self.type(keys("a C-x b . C-x a"))  # an undefined sequence harms nothing else
         self.expect("undefined-keystroke-sequence", '"a"', "2")
 
     def test_the_quit_character_stops_what_runs(self):
@@ -83,7 +84,7 @@ class Typing(FolderTest):
                                     (b"3", "asking", str(ord("g")))]:
             self.type(key)
             self.expect(doing)
-            self.type(b"\x07")
+            self.type(keys("C-g"))
             self.expect(outcome)
         self.type(b"a.")
         self.expect('"a"')
@@ -96,9 +97,9 @@ class Typing(FolderTest):
             (note 'done)))""")
         self.type(b"1")
         self.expect("first")
-        self.type(b"\x07")
+        self.type(keys("C-g"))
         self.expect("second")
-        self.type(b"\x07")
+        self.type(keys("C-g"))
         self.expect("done")
         self.type(b"a.")  # no quit character is left over
         self.expect('"a"')
@@ -178,13 +179,13 @@ class Typing(FolderTest):
             (note (eq (next-window) (selected-window)))))
 (bind "2x" 'tell-text)
 (setq prefix-help-command '(lambda () (interactive) (note (key-description (this-command-keys)))))""")
-        self.type(b"1\x08")
+        self.type(keys("1 C-h"))
         self.expect("helping")
         self.type(b" a")  # the blank only ends the help
         self.expect(str(ord("a")), "t")
         self.type(b"1b")
         self.expect(str(ord("b")), "t")
-        self.type(b"2\x08")  # what may follow this key?
+        self.type(keys("2 C-h"))  # what may follow this key?
         self.expect('"2 C-h"')
 
     def test_processes_are_served_meanwhile(self):
