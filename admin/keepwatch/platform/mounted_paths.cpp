@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <iterator>
+#include <unistd.h>
 
 using kernel::address;
 
@@ -42,6 +43,18 @@ void mounted_paths::load_mounts(int process)
     if (fstatat(process, "ns/mnt", &name_space, 0) != 0 ||
         !name_spaces.insert(name_space.st_ino).second)
         return;
+    // Paths of files are told as from this process's root directory, so its view of a mount comes
+    // first: to a process with another root the same mount lies elsewhere.
+    if (name_spaces.size() == 1) {
+        const int own = open("/proc/self", O_PATH | O_DIRECTORY | O_CLOEXEC);
+        enter_mounts(own);
+        close(own);
+    }
+    enter_mounts(process);
+}
+
+void mounted_paths::enter_mounts(int process)
+{
     std::vector<mount_point> found;
     read_mount_points(process, found);
     for (mount_point& facts : found) {

@@ -476,8 +476,10 @@ exec 5<all/file
 mkdir root; cp "$0" root/keepwatch
 for name in {folders}; do mkdir root/$name; mount --rbind /$name root/$name; done
 : >root/file
-exec /usr/sbin/chroot root /usr/bin/sh -c 'exec 5</file; /keepwatch -D i -a -p $$ -d 5 -Fn'""")
-        self.assertEqual(lines[1:], ["n/file"])
+/usr/sbin/chroot root /usr/bin/sh -c '
+exec 5</file 6</proc/$$; /keepwatch -D i -a -p $PPID,$$ -d 5,6 -Fn'
+exit  # this shell stays, and sees the same mounts from another root""")
+        self.assertEqual(lines[1:], ["n/file", f"n/proc/{int(lines[0][1:]):05}"])
 
 
 class HungFileSystem(Case):
