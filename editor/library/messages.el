@@ -62,21 +62,26 @@ message is about to come."
             (t (show-message-text (if message-stack (cdr (car message-stack)) "") t)
                (cdr (car message-stack)))))))
 
+(defmacro without-change-hooks (&rest body)
+  "Evaluate BODY while changes of the text call no hooks, and return its last value."
+  (cons 'let (cons '(before-change-functions before-change-function after-change-functions after-change-function
+                     first-change-hook)
+                   body)))
+
 (defun show-message-text (text erase)
   "Put TEXT at the end of the echo area, with ERASE in place of what is there."
   (save-excursion
     (set-buffer " *Echo Area*")
     (let ((inhibit-read-only t)
-          (zquill-region-stays zquill-region-stays) ; messages come at any time
-          ;; An error in one of these could not be told, and each key clears the last message.
-          before-change-functions before-change-function after-change-functions after-change-function
-          first-change-hook)
-      (if erase (erase-buffer))
-      (goto-char (point-max))
-      ;; Only one line shows, and what `print' writes begins with an empty one.
-      (if (bobp)
-          (while (and (> (length text) 0) (eq (aref text 0) ?\n)) (setq text (substring text 1))))
-      (insert text)))
+          (zquill-region-stays zquill-region-stays)) ; messages come at any time
+      ;; An error in a hook could not be told, and each key clears the last message.
+      (without-change-hooks
+       (if erase (erase-buffer))
+       (goto-char (point-max))
+       ;; Only one line shows, and what `print' writes begins with an empty one.
+       (if (bobp)
+           (while (and (> (length text) 0) (eq (aref text 0) ?\n)) (setq text (substring text 1))))
+       (insert text))))
   (redisplay-echo-area))
 
 (defun current-message-label (&optional frame)

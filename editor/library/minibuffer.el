@@ -88,7 +88,7 @@
           (save-excursion
             (set-buffer buffer)
             (setq buffer-read-only nil) ; C-x C-q works here, too
-            (erase-buffer)))
+            (without-change-hooks (erase-buffer)))) ; an error in one would keep the user here
       (minibuffer-leave-window window outer-buffer outer-window configuration)
       ;; The frame of an earlier question may have been closed meanwhile.
       (if (and outer-question (buffer-live-p outer-question) (active-minibuffer-window))

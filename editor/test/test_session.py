@@ -269,6 +269,10 @@ class Session(SessionTest):
         self.start()
         self.type("a", "void: no-such-function")
         self.type("b", "ab\n", "void: no-such-function")
+        self.type("M-:", "\nEval:")
+        self.type("(", "void: no-such-function")
+        self.type("C-g", "\nQuit")
+        self.type("c", "abc\n")  # the question is over
         os.unlink(self.path(".tessel"))
         self.start(self.write("text", ""))
         self.type("M-: (setq frame-icon-glyph nil defining-kbd-macro t) RET", " Def)")
