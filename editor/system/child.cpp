@@ -66,7 +66,7 @@ static void reset_signal_handlers()
         if (sigaction(number, nullptr, &action) == 0 && action.sa_handler != SIG_IGN)
             install_signal_handler(number, SIG_DFL);
     }
-    for (int number : {SIGINT, SIGQUIT, SIGPIPE, SIGXFSZ})
+    for (int number : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGXFSZ})
         install_signal_handler(number, SIG_DFL);
 }
 

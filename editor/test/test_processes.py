@@ -79,12 +79,15 @@ class Batch(FolderTest):
     def test_signals_while_a_program_runs(self):
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP; echo > begun\n"
                               "while [ ! -e enough ]; do sleep 0.1; done; echo > done")
-        for number, handler, status, outcome in (signal.SIGINT, signal.SIG_DFL, -signal.SIGINT, "ended"), \
-                                                (signal.SIGHUP, signal.SIG_IGN, 0, "done"):  # as by nohup
+        for hang_up, number, status, outcome in (signal.SIG_DFL, signal.SIGINT, -signal.SIGINT, "ended"), \
+                                                (signal.SIG_IGN, signal.SIGTERM, -signal.SIGTERM, "ended"), \
+                                                (signal.SIG_IGN, signal.SIGHUP, 0, "done"):  # ignored as by nohup
+            def set_handlers():
+                signal.signal(signal.SIGHUP, hang_up)
+                signal.signal(signal.SIGINT, signal.SIG_DFL)
             with self.subTest(number):
                 editor = subprocess.Popen([program("tessel-tty"), "-batch", "-eval", '(call-process "sh" "program")'],
-                                          cwd=self.folder, stderr=subprocess.DEVNULL,
-                                          preexec_fn=lambda: signal.signal(number, handler))
+                                          cwd=self.folder, stderr=subprocess.DEVNULL, preexec_fn=set_handlers)
                 self.wait_for_file("begun")
                 editor.send_signal(number)
                 if status == 0:
