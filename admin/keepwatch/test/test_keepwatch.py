@@ -219,7 +219,9 @@ class Selection(Case):
         with_cache, _ = keepwatch("-Fn", "-a", "-p", self.two, "-d", 3)
         without, _ = keepwatch("-Fn", "-C", "-a", "-p", self.two, "-d", 3)
         self.assertEqual(with_cache[1], "n" + self.path("file"))
-        self.assertRegex(without[1], r"^n/.* \(.+\)$")
+        # Only the place of the file system, and its device where that can be seen.
+        self.assertRegex(without[1], "^n/")
+        self.assertNotIn("file", without[1])
 
 
 class Output(Case):
