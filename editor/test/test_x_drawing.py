@@ -189,6 +189,14 @@ class Drawing(OnPlainFrame):
             self.assertTrue(seen == look(), change)
         self.check("(= (frame-pixel-width) (nth 2 (window-pixel-edges)))", "t")
 
+    def test_the_overlay_arrow_is_whole_where_the_text_below_ends_within_a_letter(self):
+        self.insert(r"ab\nmore")
+        self.eval("""(progn (setq overlay-arrow-string "=>" overlay-arrow-position (copy-marker 1)) (draw))""")
+        arrow = self.cell(0, width=2)
+        self.assertIn(BLACK, self.colors(1))
+        self.eval("(progn (scroll-left 2) (draw))")  # a mark of another width than letters is left
+        self.assertEqual(self.cell(0, width=2), arrow)
+
     def test_what_was_covered_is_drawn_again(self):
         self.insert(r"some text\nmore of it")
         self.eval("(split-window-horizontally)")

@@ -369,8 +369,11 @@ void line_painter::draw_blank(const screen_cell& cell) const
 
 void line_painter::draw_line_end(const screen_cell& cell) const
 {
+    int start = std::max<int>(cell.x_pixel, clip_start), end = cell.x_pixel + cell.pixel_width;
+    if (start >= end)
+        return;
     int height = bottom - top;
-    x_fill_background(w, cell.face_index, cell.x_pixel, top, cell.pixel_width, height);
+    x_fill_background(w, cell.face_index, start, top, end - start, height);
     if (!shows_cursor || cell.cursor != cursor_kind::here)
         return;
     int ascent, full_height;
