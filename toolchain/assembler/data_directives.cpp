@@ -298,7 +298,8 @@ constexpr int end_of_string = 256;
 static void pass_end_of_line()
 {
     bump_line_counters();
-    if (input_line_pointer >= buffer_limit)
+    while (buffer_limit &&
+           input_line_pointer >= buffer_limit) // an expansion may end the text before it
         read_next_buffer();
 }
 

@@ -163,7 +163,7 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
     while (to < to_end) {
         int byte = input.peek();
         if (byte == raw_input::at_end) {
-            warn_at_end_of_file("in string: inserted '\"'");
+            fail_at_end_of_file("in string: inserted '\"'"); // the rest of the program is in there
             now.state = now.old_state;
             *to++ = '"';
             return to;

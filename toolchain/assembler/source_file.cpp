@@ -102,6 +102,12 @@ void warn_at_end_of_file(const char* what)
                     what);
 }
 
+void fail_at_end_of_file(const char* what)
+{
+    koda_bad_where(current.file_name.c_str(), current.lines + current.in_line, "end of file %s",
+                   what);
+}
+
 char* input_file_give_next_buffer(char* where)
 {
     if (!current.f_in)

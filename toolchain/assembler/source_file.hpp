@@ -24,6 +24,7 @@ char* input_file_give_next_buffer(char* where);
 
 // The scrubber gets to the end before the reader does, whose lines the other messages name.
 void warn_at_end_of_file(const char* what);
+void fail_at_end_of_file(const char* what);
 
 input_file_save input_file_push(); // no file is open then
 void input_file_pop(input_file_save&& saved);

@@ -392,6 +392,25 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
+// Code adds this to the address of the instruction, the linker counts from the field.
+static void output_distance_to_got(instruction_bytes& out, expressionS distance)
+{
+    distance.X_add_number = wrapping_add(distance.X_add_number, out.length);
+    out.value(&distance, 4, false, BFD_RELOC_386_GOTPC);
+}
+
+static void output_displacement(instruction_bytes& out, int operand)
+{
+    const expressionS* value = insn.disps[operand];
+    uint32_t type = insn.types[operand];
+    int size = type & (ot_disp8 | ot_abs8) ? 1 : type & ot_disp16 ? 2 : 4;
+    int code = insn.disp_reloc[operand];
+    if (size == 4 && code == BFD_RELOC_NONE && is_distance_to_got(value))
+        output_distance_to_got(out, *value);
+    else
+        out.value(value, size, false, code == BFD_RELOC_NONE ? int(BFD_RELOC_32) : code);
+}
+
 static void output_immediate(instruction_bytes& out, int operand)
 {
     const expressionS* value = insn.imms[operand];
@@ -401,10 +420,7 @@ static void output_immediate(instruction_bytes& out, int operand)
         warn_if_truncated(value->X_add_number, size);
         out.number(value->X_add_number, size);
     } else if (size == 4 && is_distance_to_got(value)) {
-        // Code adds this to the address of the instruction, the linker counts from the field.
-        expressionS distance = *value;
-        distance.X_add_number = wrapping_add(distance.X_add_number, out.length);
-        out.value(&distance, size, false, BFD_RELOC_386_GOTPC);
+        output_distance_to_got(out, *value);
     } else {
         out.value(value, size, false, reloc(size, false, insn.disp_reloc[operand]));
     }
@@ -420,13 +436,9 @@ static void output_general()
         if (insn.rm.regmem == 4 && insn.rm.mode != 3)
             out.byte(unsigned(insn.bi.base | insn.bi.index << 3 | insn.bi.scale << 6));
     }
-    for (int n = 0; n < insn.operands; ++n) {
-        if (!insn.disps[n])
-            continue;
-        int size = insn.types[n] & (ot_disp8 | ot_abs8) ? 1 : insn.types[n] & ot_disp16 ? 2 : 4;
-        int code = insn.disp_reloc[n];
-        out.value(insn.disps[n], size, false, code == BFD_RELOC_NONE ? int(BFD_RELOC_32) : code);
-    }
+    for (int n = 0; n < insn.operands; ++n)
+        if (insn.disps[n])
+            output_displacement(out, n);
     for (int n = 0; n < insn.operands; ++n)
         if (insn.imms[n])
             output_immediate(out, n);

@@ -112,19 +112,33 @@ class Errors(unittest.TestCase):
                               ["koda", "-o", os.devnull, "-al=" + path, path]]:
                 with self.subTest(arguments):
                     result = run(*arguments)
-                    self.assertIn(b"would overwrite the source", result.stderr)
+                    self.assertIn(b"would overwrite the ", result.stderr)
                     self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
     def test_other_names_keep_an_old_object(self):
         with tempfile.TemporaryDirectory() as folder:
             old, new = os.path.join(folder, "old"), os.path.join(folder, "new")
             with open(old, "w") as file:
-                file.write("old")
+                file.write("o\0d")
             for link in os.link, os.symlink:
                 link(old, new)
                 self.assertEqual(run("koda", "-o", new, "-", input=b" nop\n").returncode, 0)
                 self.assertEqual((os.path.getsize(old), os.path.islink(new)), (3, False))
                 os.remove(new)
+
+    def test_a_string_without_an_end(self):
+        result = assemble('.ascii "a\n nop\n')
+        self.assertEqual((result.messages[1], result.status), ("a.s:2: Error: end of file in string: inserted '\"'", 1))
+
+    def test_a_text_is_not_overwritten(self):
+        with tempfile.TemporaryDirectory() as folder:
+            path = os.path.join(folder, "x.s")
+            with open(path, "w") as file:
+                file.write(" nop\n")
+            for sources in ["x.o"], ["-"], []:
+                result = run("koda", "-o", path, *sources, cwd=folder)
+                self.assertIn(b"the object would overwrite the text", result.stderr)
+                self.assertEqual((result.returncode, os.path.getsize(path)), (1, 5))
 
     def test_an_object_that_cannot_be_written(self):
         for name, reason in [(os.curdir, b"create .: Is a directory"),
