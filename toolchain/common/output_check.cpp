@@ -1,6 +1,8 @@
 #include "output_check.hpp"
 
+#include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -18,10 +20,57 @@ std::string overwritten_input(const char* output, const std::vector<std::string>
     return {};
 }
 
-void remove_output(const char* name)
+// Objects and programs have zeros there. Empty for what is no ordinary file.
+static std::string beginning_of(const char* name)
 {
     std::error_code problem;
-    if (std::filesystem::is_regular_file(name, problem) &&
-        !std::filesystem::read_symlink(name, problem).native().starts_with("/proc/"))
+    std::string text(512, 0);
+    if (!std::filesystem::is_regular_file(name, problem))
+        return {};
+    text.resize(size_t(std::ifstream(name).read(text.data(), 512).gcount()));
+    return text;
+}
+
+bool holds_text(const char* name)
+{
+    std::string beginning = beginning_of(name);
+    return !beginning.empty() && beginning.find('\0') == std::string::npos;
+}
+
+bool holds_object(const char* name)
+{
+    return beginning_of(name).find('\0') != std::string::npos;
+}
+
+static bool can_be_removed(const char* name)
+{
+    std::error_code problem;
+    return std::filesystem::is_regular_file(name, problem) &&
+           !std::filesystem::read_symlink(name, problem).native().starts_with("/proc/");
+}
+
+void remove_output(const char* name)
+{
+    if (can_be_removed(name))
         unlink(name);
+}
+
+static const char* unfinished_output;
+
+void remove_output_when_interrupted(const char* name)
+{
+    if (!can_be_removed(name))
+        return;
+    unfinished_output = name;
+    struct sigaction action = {};
+    action.sa_flags = SA_RESETHAND;
+    action.sa_handler = [](int number) {
+        unlink(unfinished_output);
+        raise(number); // ends the program once this returns
+    };
+    for (int number : {SIGHUP, SIGINT, SIGPIPE, SIGTERM}) {
+        struct sigaction old;
+        if (sigaction(number, nullptr, &old) == 0 && old.sa_handler != SIG_IGN)
+            sigaction(number, &action, nullptr);
+    }
 }

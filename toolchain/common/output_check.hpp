@@ -8,6 +8,15 @@
 // none. "" and "-" are the standard input.
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
 
+// Whether the file NAME holds a text: the name of a source, given for that of the object.
+bool holds_text(const char* name);
+
+// Whether it holds an object or a program: a name that was given for that of a listing.
+bool holds_object(const char* name);
+
 // After a failure, so that nothing takes an older output for that of this run. Only an ordinary file
 // goes, or a link to one that is not /dev/stdout, which root could lose otherwise.
 void remove_output(const char* name);
+
+// From here on, an interrupt leaves nothing of the output.
+void remove_output_when_interrupted(const char* name);

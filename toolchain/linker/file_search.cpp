@@ -37,6 +37,8 @@ void tetherfile_set_output_arch(const char* name)
 bool tetherfile_try_open_bfd(const char* path, input_statement* entry)
 {
     entry->the_bfd = bfd_openr(path, entry->target);
+    if (entry->the_bfd)
+        entry->the_bfd->flags |= BFD_DECOMPRESS;
     if (state.trace_file_tries)
         info_msg("attempt to open %s %s\n", path, entry->the_bfd ? "succeeded" : "failed");
     if (!entry->the_bfd && bfd_get_error() == bfd_error_invalid_target)

@@ -3,6 +3,7 @@
 #include "constructor_sets.hpp"
 #include "elf_library.hpp"
 #include "emulation.hpp"
+#include "frames.hpp"
 #include "input_files.hpp"
 #include "messages.hpp"
 #include "placement.hpp"
@@ -76,6 +77,9 @@ static void lang_finish()
     if (h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak) &&
         h->u.def.section->output_section) {
         asection* section = h->u.def.section;
+        if (warn && !bfd_is_abs_section(section) && !(section->output_section->flags & SEC_ALLOC))
+            einfo("%P: warning: entry symbol %s is in section %s, which is not loaded\n", name,
+                  section->output_section->name);
         set_start_address(
             addressT(h->u.def.value + section->output_section->vma + section->output_offset));
     } else if (asection* text = bfd_get_section_by_name(state.output_bfd, ".text")) {
@@ -132,6 +136,7 @@ void lang_process()
     map_input_to_output_sections(main_list, nullptr);
     lang_place_orphans();
     tetheremul_before_allocation();
+    drop_unused_frames();
 
     // The program headers change the size of the headers.
     lang_record_phdrs();

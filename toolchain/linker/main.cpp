@@ -174,6 +174,8 @@ static void open_map_file()
 {
     if (!config.map_filename)
         return;
+    if (holds_object(config.map_filename))
+        fatal("%P%F: the map would overwrite the object `%s'\n", config.map_filename);
     config.map_file =
         strcmp(config.map_filename, "-") == 0 ? stdout : fopen(config.map_filename, "w");
     if (!config.map_file) {

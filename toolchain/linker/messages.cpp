@@ -8,6 +8,7 @@
 #include <cstring>
 #include <libiberty/demangle.h>
 #include <library_messages.hpp>
+#include <source_lines.hpp>
 #include <utility>
 
 namespace {
@@ -154,7 +155,8 @@ private:
         const char* source = nullptr;
         const char* function = nullptr;
         unsigned line = 0;
-        if (!find_nearest_line(where, section, symbols, offset, &source, &function, &line)) {
+        if (!has_source_lines(where, section) ||
+            !find_nearest_line(where, section, symbols, offset, &source, &function, &line)) {
             add("%B(%s+0x%v)", where, section->name, offset);
             last.file = nullptr;
             return;

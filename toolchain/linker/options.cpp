@@ -230,7 +230,11 @@ const tether_option tether_options[] = {
     {"omagic", 'N', nullptr, TWO_DASHES, "Do not page align data, do not make text readonly",
      unpaged_writable},
     {"output", 'o', "FILE", TWO_DASHES, "Set output file name",
-     [](const char* a) { lang_add_output(a, false); }},
+     [](const char* a) {
+         if (*a == '-') // also -no-pie, which is -n -o -pie
+             fatal("%P%F: no file name behind -o, but `%s'\n", a);
+         lang_add_output(a, false);
+     }},
     {nullptr, 'O', "", ONE_DASH, "Ignored", ignored},
     {"relocateable", 'r', nullptr, TWO_DASHES, "Generate relocateable output", relocateable},
     {nullptr, 'i', nullptr, ONE_DASH, nullptr, relocateable},

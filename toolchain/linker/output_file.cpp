@@ -235,8 +235,10 @@ void tetherwrite()
         plan_segments();
         record_segments();
     }
-    if (bfd_final_link(state.output_bfd, &link_info))
+    if (bfd_final_link(state.output_bfd, &link_info)) {
+        write_exception_table();
         return;
+    }
     if (bfd_get_error() != bfd_error_no_error)
         fatal("%F%P: final link failed: %E\n");
     xexit(1);

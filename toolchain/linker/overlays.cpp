@@ -42,7 +42,9 @@ void lang_enter_overlay_section(const char* name)
         overlay.largest = exp_binop(MAX, overlay.largest, size);
     }
     overlay.lma = exp_binop('+', overlay.lma, size);
-    overlay.members.push_back(lang_output_section_find(name));
+    output_section_statement* member = lang_output_section_find(name);
+    member->is_overlaid = !overlay.members.empty();
+    overlay.members.push_back(member);
 }
 
 void lang_leave_overlay_section(addressT fill, std::vector<phdr_name> phdrs)

@@ -50,8 +50,10 @@ void init_os(output_section_statement* os)
 
 static bool is_discarded(asection* section, output_section_statement* os)
 {
+    // The library has put the strings of stabs together in a section of its own.
+    constexpr flagword taken_over = SEC_EXCLUDE | SEC_KEEP;
     return (!relocatable_link() && section->flags & (SEC_EXCLUDE | SEC_GROUP)) ||
-           strcmp(os->name, "/DISCARD/") == 0 ||
+           (section->flags & taken_over) == taken_over || strcmp(os->name, "/DISCARD/") == 0 ||
            ((link_info.strip == strip_debugger || link_info.strip == strip_all) &&
             section->flags & SEC_DEBUGGING);
 }
@@ -115,6 +117,14 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
         output->alignment_power = unsigned(os->section_alignment);
 }
 
+// In a relocatable output the groups stay: what describes them and what they hold. Another link drops
+// or keeps each as a whole, so none of their sections is put together with another.
+static bool stays_in_group(const asection* section)
+{
+    return relocatable_link() &&
+           (section->flags & SEC_GROUP || bfd_is_group_section(section->owner, section));
+}
+
 static void wild_file(wild_statement* wild, input_statement* file, output_section_statement* os)
 {
     if (file->just_syms_flag || !file->the_bfd)
@@ -122,8 +132,9 @@ static void wild_file(wild_statement* wild, input_statement* file, output_sectio
     const char* pattern = wild->section_name;
     bool wildcards = pattern && is_pattern(pattern);
     for (asection* section = file->the_bfd->sections; section; section = section->next)
-        if (!pattern || (wildcards ? fnmatch(pattern, section->name, 0) == 0
-                                   : strcmp(pattern, section->name) == 0))
+        if ((!pattern || (wildcards ? fnmatch(pattern, section->name, 0) == 0
+                                    : strcmp(pattern, section->name) == 0)) &&
+            !stays_in_group(section))
             wild_doit(wild->children, section, os, file);
 }
 
@@ -242,17 +253,17 @@ static output_section_statement* section_at_end(const char* name, memory_region*
     return os;
 }
 
-// A section of an output section of its own, at the end. Those that describe groups are never put
-// together.
+// A section of an output section of its own, at the end.
 static void place_alone(input_statement* file, asection* section, memory_region* region)
 {
-    bool group = relocatable_link() && section->flags & SEC_GROUP;
+    bool group = stays_in_group(section);
     output_section_statement* os =
         group ? new_output_section(section->name) : section_at_end(section->name, region);
     if (group)
         use_output_section(os, nullptr);
     // What takes no memory has no address either, as all sections of a relocatable output.
-    if (!os->addr_tree && !os->bfd_section && (relocatable_link() || !(section->flags & SEC_ALLOC)))
+    if (!os->addr_tree && (group || !os->bfd_section) &&
+        (relocatable_link() || !(section->flags & SEC_ALLOC)))
         os->addr_tree = exp_intop(0);
     wild_doit(os->children, section, os, file);
 }
@@ -271,13 +282,18 @@ void lang_place_orphans()
     memory_region* region = region_at_end();
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next) {
-            if (section->output_section)
+            if (section->output_section || stays_in_group(section))
                 continue;
             if (strcmp(section->name, "COMMON") == 0)
                 place_common(file, section, region);
             else if (!tetheremul_place_orphan(file, section))
                 place_alone(file, section, region);
         }
+    // Behind all others, which look for output sections by name.
+    for (input_statement* file : file_chain)
+        for (asection* section = file->the_bfd->sections; section; section = section->next)
+            if (!section->output_section && stays_in_group(section))
+                place_alone(file, section, region);
 }
 
 // Allocates the common symbols that are aligned to at least 2 to the power of *POWER.

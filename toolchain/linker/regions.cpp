@@ -64,7 +64,7 @@ static addressT start_of(const lang_phdr& header)
 void set_load_address(output_section_statement* os, lang_phase_type phase)
 {
     asection* section = os->bfd_section;
-    if (const lang_phdr* header = os->loaded_by) {
+    if (const lang_phdr* header = os->loaded_by; header && !os->is_overlaid) {
         section->lma = header->load_address + section_address(os) - start_of(*header);
         return;
     }

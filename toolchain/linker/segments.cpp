@@ -4,6 +4,7 @@
 #include "segments.hpp"
 
 #include "elf_library.hpp"
+#include "frames.hpp"
 #include "messages.hpp"
 #include "placement.hpp"
 #include "script_commands.hpp"
@@ -47,8 +48,7 @@ static void add_data(output_section_statement* os, int width, etree_type* value)
 }
 
 // Compilers describe the frames of functions in .eh_frame. A header leads to the table, which leads
-// there. It could list all functions, sorted; without a list the unwinder goes through the
-// descriptions.
+// there and lists all functions, sorted. Without a list the unwinder goes through the descriptions.
 void add_exception_table()
 {
     static constexpr char name[] = ".eh_frame_hdr";
@@ -57,15 +57,25 @@ void add_exception_table()
         (frames->bfd_section->flags & (SEC_LOAD | SEC_EXCLUDE)) != SEC_LOAD ||
         lang_output_section_find(name))
         return;
+    size_t functions = config.split_sections() ? 0 : count_frames(frames);
     add_data(frames, LONG, exp_intop(0)); // ends the descriptions
 
     constexpr addressT version = 1, signed_distance = 0x1b, nothing = 0xff;
+    constexpr addressT number = 0x03, signed_distance_to_table = 0x3b;
     output_section_statement* os = make_output_section(name);
     os->unnamed = true;
     os->region = frames->region;
-    for (addressT byte : {version, signed_distance, nothing, nothing})
+    for (addressT byte : {version, signed_distance, functions ? number : nothing,
+                          functions ? signed_distance_to_table : nothing})
         add_data(os, BYTE, exp_intop(byte));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));
+    if (functions) {
+        auto room = new_statement<assignment_statement>();
+        room->exp = exp_assop(
+            '=', ".",
+            exp_binop('+', exp_nameop(NAME, "."), exp_intop(addressT(4 + functions * 8))));
+        os->children.append(room);
+    }
     statement_list added;
     added.append(os);
     main_list.insert(&frames->next, added);
@@ -73,6 +83,12 @@ void add_exception_table()
     exception_table = os->bfd_section;
     exception_table->flags |= SEC_ALLOC | SEC_LOAD | SEC_HAS_CONTENTS | SEC_READONLY;
     exception_table->alignment_power = 2;
+}
+
+void write_exception_table()
+{
+    if (exception_table)
+        list_frames(exception_table);
 }
 
 // ---- What is loaded
@@ -90,10 +106,15 @@ static std::vector<asection*> sections_in_memory()
 }
 
 // Thread-local data without contents has no place of its own: what follows lies on top.
-static bfd_vma end_of(const asection* section)
+static bool takes_memory(const asection* section)
 {
     constexpr flagword kind = SEC_THREAD_LOCAL | SEC_LOAD;
-    return section->vma + ((section->flags & kind) == SEC_THREAD_LOCAL ? 0 : section->size);
+    return (section->flags & kind) != SEC_THREAD_LOCAL;
+}
+
+static bfd_vma end_of(const asection* section)
+{
+    return section->vma + (takes_memory(section) ? section->size : 0);
 }
 
 static bool has_contents(const asection* section)
@@ -112,6 +133,8 @@ static std::vector<program_header> loaded_segments()
     bfd_vma end = 0;
     bool writable = false; // the last segment, so far
     for (asection* section : sections_in_memory()) {
+        if (!takes_memory(section))
+            continue;
         bool needs_writing = !(section->flags & SEC_READONLY);
         bool same_page = last && page_of(end - 1) == page_of(section->vma);
         bool starts_segment =

@@ -4,8 +4,10 @@
 
 #include "tether.hpp"
 
-// Gives the output the few bytes by which today's unwinder finds how functions use the stack.
+// Gives the output the table by which today's unwinder finds how functions use the stack.
 void add_exception_table();
+// Fills it when the output is written.
+void write_exception_table();
 
 // The size of the file's headers, as far as it is known by now.
 addressT headers_size();

@@ -93,6 +93,7 @@ struct output_section_statement : statement {
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
     const lang_phdr* loaded_by;   // null unless a program header tells its load address
+    bool is_overlaid;             // it is loaded behind the member before it, whatever its address
 };
 
 struct assignment_statement : statement {

@@ -59,7 +59,7 @@ class Messages(Project):
         for options, a, b, messages in ERRORS:
             with self.subTest(a, options=options):
                 self.compile(a=a, b=b)
-                self.write("a.out", "old")
+                self.write("a.out", "o\0d")
                 entry = ["-defsym", "_start=0"]
                 self.assertEqual(self.tether(*options, *entry, "a.o", "b.o"), (1, "", messages))
                 self.assertFalse(os.path.exists(self.path("a.out")))
@@ -70,6 +70,16 @@ class Messages(Project):
         self.compile(a="nop")
         self.assertEqual(self.tether("a.o", "-o", "./a.o"), (1, "", "tether: input file `a.o' is the output file too\n"))
         self.link("a.o", "-r", "-o", "b.o")
+        self.write("x.c", "text")
+        self.assertEqual(self.tether("a.o", "-o", "x.c"),
+                         (1, "", "tether: the output would overwrite the text `x.c'\n"))
+        self.assertEqual(self.tether("a.o", "-Map", "b.o"),
+                         (1, "", "tether: the map would overwrite the object `b.o'\n"))
+
+    def test_code_that_is_not_loaded(self):
+        self.compile(a=".section text\n.globl _start\n_start: nop")
+        self.assertEqual(self.tether("a.o"), (
+            0, "", "tether: warning: entry symbol _start is in section text, which is not loaded\n"))
 
     def test_commons(self):
         for a, b, messages in COMMONS:
