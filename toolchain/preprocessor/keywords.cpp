@@ -117,9 +117,10 @@ static void do_end(sb& operands, int)
 static void do_macro(sb& operands, int)
 {
     int line = linecount() - 1;
+    std::string place = input_place();
     const char* name;
     if (const char* error = define_macro(0, operands, label, get_line, name))
-        report_error("macro at line %d: %s\n", line, error);
+        report_error("%smacro at line %d: %s\n", place_at_end(place), line, error);
 }
 
 static void do_endm(sb&, int)

@@ -5,11 +5,12 @@
 void do_arepeat(sb& operands, int)
 {
     int line = linecount() - 1;
+    std::string place = input_place();
     int count = 0;
     check_end(exp_get_abs("AREPEAT must have absolute operand.\n", 0, operands, count), operands);
     sb body;
     if (!buffer_and_nest(mri ? "REPT" : "AREPEAT", mri ? "ENDR" : "AENDR", body, get_line))
-        fatal("AREPEAT without a AENDR at %d.\n", line);
+        fatal("%sAREPEAT without a AENDR at %d.\n", place_at_end(place), line);
     if (count <= 0)
         return;
 
@@ -33,12 +34,13 @@ void do_aendr(sb&, int)
 void do_awhile(sb& operands, int)
 {
     int line = linecount() - 1;
+    std::string place = input_place();
     sb condition;
     process_statement(0, operands, condition);
     bool holds = istrue(condition);
     sb body;
     if (!buffer_and_nest("AWHILE", "AENDW", body, get_line))
-        fatal("AWHILE without a AENDW at %d.\n", line);
+        fatal("%sAWHILE without a AENDW at %d.\n", place_at_end(place), line);
     if (!holds)
         return;
 

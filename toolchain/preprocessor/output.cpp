@@ -26,6 +26,11 @@ void spare_input(const char* name)
     fatal("The output `%s' would overwrite the source %s.\n", output, name);
 }
 
+bool forget_output()
+{
+    return std::exchange(output_name, nullptr);
+}
+
 bool finish_output(bool complete)
 {
     if (output_name && complete) {

@@ -37,6 +37,7 @@ extern sb label; // of the current line
 void keep_output_for(const char* name);
 void spare_input(const char* name); // ends the run if this is the output, too
 bool finish_output(bool complete);  // false if there is none, which has been said
+bool forget_output();               // whether there was one; its file stays as it is
 
 // Characters --------------------------------------------------------------------------------------
 
@@ -76,7 +77,8 @@ void leave_files();
 bool in_expansion();
 int include_next_index();
 int linecount();
-std::string input_place(); // how messages begin
+std::string input_place();                           // how messages begin
+const char* place_at_end(const std::string& opened); // OPENED, if no input is left to name
 
 // Append the next logical line, without its end. Returns false when there is no more input.
 bool get_line(sb& line);

@@ -86,7 +86,8 @@ static bool has_base(const sb& line, int index)
 // A '$' can be part of a name, but it also marks what follows as an immediate operand.
 static bool is_immediate(const sb& line, int index)
 {
-    return !mri && at(line, index) == '$' && continues_name(at(line, index + 1));
+    char next = at(line, index + 1);
+    return !mri && at(line, index) == '$' && (next == '.' || continues_name(next));
 }
 
 // Replacement -------------------------------------------------------------------------------------
@@ -143,8 +144,13 @@ private:
     int index;
     bool quoted = false;
 
-    // A dot there joins what comes to the name, as in pkt.len(%ebx).
-    bool follows_name() const { return index > 0 && continues_name(in.ptr[index - 1]); }
+    // A dot there joins what comes to the name, as in pkt.len(%ebx), but not in $.LEN("ab").
+    bool follows_name() const
+    {
+        int last = index - 1;
+        return last >= 0 && continues_name(in.ptr[last]) &&
+               (in.ptr[last] != '$' || (last > 0 && continues_name(in.ptr[last - 1])));
+    }
 
     void copy(int count)
     {

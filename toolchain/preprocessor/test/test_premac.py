@@ -183,7 +183,7 @@ class Premac(FolderTest):
                 ("|.RADIX X\n|.MACRO m\n|.local x\n|.ENDM\n|m",
                  "in.s:1 radix is X must be one of b, q, d or h\n"
                  "in.s:5 macro expansion:1 LOCAL outside of MACRO\n"),
-                ("|.AREPEAT 2", "AREPEAT without a AENDR at 1.\n"),
+                ("|.AREPEAT 2", "in.s:1 AREPEAT without a AENDR at 1.\n"),
                 ("|.INCLUDE \"none\"", "in.s:1 Can't open include file `none'.\n"),
                 ("|.MACRO m\n|m\n|.ENDM\n|m",
                  "in.s:4 macro expansion:1 Unreasonable expansion (-u turns off check).\n"),
@@ -230,11 +230,11 @@ class Premac(FolderTest):
             self.assertEqual((result.returncode, os.path.getsize(path)), (1, 3))
 
     def test_errors_leave_no_output(self):
-        self.write("bad.s", " x\n .AENDI\n")
-        for source in "bad.s", "none.s":
-            output = self.write("out", "old")
-            self.assertEqual(run("premac", "-o", output, source, cwd=self.folder).returncode, 1)
-            self.assertFalse(os.path.exists(output), source)
+        bad = self.write("bad.s", " x\n .AENDI\n")
+        output = self.write("out", "old")
+        for arguments, stays in [(["none.s"], True), ([], True), ([bad], False)]: # exchanged names are no errors in one
+            self.assertEqual(run("premac", "-o", output, *arguments, cwd=self.folder).returncode, 1)
+            self.assertEqual(os.path.exists(output), stays, arguments)
 
     def test_a_table_is_assembled(self):
         text, messages, status = self.premac("""\
