@@ -2,6 +2,7 @@
 // holds comes from the object-file library; here symbols are chosen, sorted and printed.
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -21,6 +22,7 @@
 #define PACKAGE_VERSION "2.8.1"
 #include <bfd.h>
 #include <libiberty/demangle.h>
+#include <source_lines.hpp>
 
 namespace {
 
@@ -418,6 +420,7 @@ struct line_reader {
         unsigned line = 0;
         if (!bfd_is_und_section(symbol->section)) {
             if (has_lines && symbol->section->owner == object &&
+                has_source_lines(object, symbol->section) &&
                 bfd_find_nearest_line(object, symbol->section, table.data(), symbol->value, &file,
                                       &function, &line) &&
                 file != nullptr && line != 0)
@@ -427,7 +430,8 @@ struct line_reader {
         if (!has_uses)
             get_relocs();
         for (const use& use : uses[symbol->name])
-            if (bfd_find_nearest_line(object, use.section, table.data(), use.relocation->address,
+            if (has_source_lines(object, use.section) &&
+                bfd_find_nearest_line(object, use.section, table.data(), use.relocation->address,
                                       &file, &function, &line) &&
                 file != nullptr) {
                 std::printf("\t%s:%u", file, line);
@@ -767,7 +771,10 @@ int main(int argc, char** argv)
     filename_per_file = files.size() > 1;
     const auto failures =
         std::ranges::count_if(files, [](char* name) { return !display_file(name); });
-    std::fflush(stdout);
+    if (std::fflush(stdout) != 0 || std::ferror(stdout) != 0) {
+        std::fprintf(stderr, "%s: cannot write the list: %s\n", program_name, std::strerror(errno));
+        return EXIT_FAILURE;
+    }
     if (show_stats)
         std::fprintf(stderr, "%s: data size %ld\n", program_name,
                      static_cast<long>(mallinfo2().uordblks));
