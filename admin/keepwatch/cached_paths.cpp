@@ -185,7 +185,9 @@ std::optional<std::string> ncache_lookup(bool& full)
         full = !entry->parent && ncache_isroot(entry->parent_vnode, path);
         return path;
     }
-    if (is_flagged_root(Lf->node))
+    kernel::vnode vnode;
+    // A mere file can be mounted on another one.
+    if (read_record(Lf->node, vnode) && vnode.flags & kernel::root_of_file_system)
         return "";
     if (Lf->mount_directory && Lf->device_known && Lf->inode_kind == inode_number)
         for (const mount_record& mount : Mtab)

@@ -198,6 +198,19 @@ std::string command_text()
     return Lp->command.empty() ? "(unknown)" : shown(Lp->command);
 }
 
+// The first letters of a text and blanks up to WIDTH; one outside of ASCII is several bytes.
+std::string column(const std::string& text, std::size_t width)
+{
+    std::size_t end = 0, letters = 0;
+    while (end < text.size() && letters < width) {
+        letters++;
+        do
+            end++;
+        while (end < text.size() && (text[end] & 0xc0) == 0x80);
+    }
+    return text.substr(0, end) + std::string(width - letters, ' ');
+}
+
 void print_header()
 {
     std::printf("COMMAND     PID%s%s     USER   FD   TYPE       DEVICE ", Fpgrp ? "   PGRP" : "",
@@ -211,7 +224,7 @@ void print_file()
 {
     if (!Hdr)
         print_header();
-    std::printf("%-9.9s %5d", command_text().c_str(), Lp->process_id);
+    std::printf("%s %5d", column(command_text(), 9).c_str(), Lp->process_id);
     if (Fpgrp)
         std::printf(" %6d", Lp->process_group);
     if (Fppid)

@@ -100,6 +100,19 @@ bool enter_file(const std::string& path, const std::string& whole)
     return true;
 }
 
+// A device of which only parts are mounted, as when the whole has been unmounted before them.
+bool enter_device_of_parts(const std::string& path)
+{
+    const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
+        return mount.special.starts_with('/') &&
+               (mount.special == path || (!Fblock && Readlink(mount.special) == path));
+    });
+    if (part == Mtparts.end())
+        return false;
+    Sfile.insert(Sfile.begin(), {path, "", part->device, S_IFDIR, false, 0, false, nullptr});
+    return true;
+}
+
 // As the mount table has it, from the path without links.
 std::string absolute(const std::string& path)
 {
@@ -125,6 +138,8 @@ bool enter_argument(const std::string& argument)
         if (mount.directory == whole || (!whole.empty() && mount.special_target == whole) ||
             (is_path && mount.special == *path))
             matches.push_back(&mount);
+    if (matches.empty() && is_path && enter_device_of_parts(*path))
+        return true;
     if (matches.empty())
         return enter_file(*path, whole);
     enter_file_systems(matches);
@@ -136,8 +151,10 @@ bool is_match(const sfile& named, int vnode_type)
     if (Lf->stream)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
+    // The same part may be mounted elsewhere, too, by others who do not keep this directory busy.
     if (named.part && Lf->mount_part && named.part->root == Lf->mount_part &&
-        named.part->device == Lf->file_system)
+        named.part->device == Lf->file_system && Lf->mount_directory &&
+        named.part->directory == Lf->mount_directory)
         return true;
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)

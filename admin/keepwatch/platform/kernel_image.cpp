@@ -160,12 +160,45 @@ static void complete_command(int process, std::string& command)
         command = name;
 }
 
+// A process goes on when its first thread has ended; only the others tell what it holds.
+static bool has_ended(std::string_view text)
+{
+    const std::size_t end = text.rfind(')');
+    return end != text.npos &&
+           (text.substr(end).starts_with(") Z") || text.substr(end).starts_with(") X"));
+}
+
+static int open_living_thread(int process, std::string& text)
+{
+    const int directory = openat(process, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(
+        directory < 0 ? nullptr : fdopendir(directory), closedir);
+    while (const dirent* entry = listing ? readdir(listing.get()) : nullptr) {
+        if (!std::isdigit(static_cast<unsigned char>(entry->d_name[0])))
+            continue;
+        const int thread = openat(directory, entry->d_name, O_PATH | O_DIRECTORY | O_CLOEXEC);
+        if (thread >= 0 && read_beginning(thread, "stat", text) && !has_ended(text))
+            return thread;
+        if (thread >= 0)
+            close(thread);
+    }
+    return -1;
+}
+
 void picture::add_process(int id)
 {
     const std::string path = "/proc/" + std::to_string(id);
-    const descriptor_closer process{open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
+    descriptor_closer process{open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
     if (process.number < 0 || !read_beginning(process.number, "stat", text))
         return;
+    if (has_ended(text)) {
+        std::string other;
+        if (const int thread = open_living_thread(process.number, other); thread >= 0) {
+            close(process.number);
+            process.number = thread;
+            text = other;
+        }
+    }
 
     // The command stands in parentheses and may hold some itself.
     const std::size_t begin = text.find('(') + 1;
