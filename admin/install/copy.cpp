@@ -133,10 +133,11 @@ public:
     open_file file;
 };
 
+// That of the user's choice, unless it is missing or somebody else's, as after a change of the user.
 std::string temporary_folder()
 {
     const char* chosen = std::getenv("TMPDIR");
-    return chosen != nullptr && *chosen != '\0' ? chosen : P_tmpdir;
+    return chosen != nullptr && access(chosen, W_OK | X_OK) == 0 ? chosen : P_tmpdir;
 }
 
 // False when the program could not be started; what it makes of the file is its own affair.

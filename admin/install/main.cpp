@@ -48,7 +48,7 @@ constexpr option_row options[] = {
      [](request& r, const char*) { r.directories = true; }},
     {'g', "group", "GROUP", "set group ownership, instead of process' current group",
      [](request& r, const char* argument) { r.group = argument; }},
-    {'m', "mode", "MODE", "set permission mode (as in chmod), instead of rw-r--r--",
+    {'m', "mode", "MODE", "set permission mode (as in chmod), instead of rwxr-xr-x",
      [](request& r, const char* argument) { r.mode = argument; }},
     {'o', "owner", "OWNER", "set ownership (super-user only)",
      [](request& r, const char* argument) { r.owner = argument; }},
