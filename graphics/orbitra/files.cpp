@@ -9,7 +9,7 @@
 
 #include <cstdio>
 
-void save_to_file(picture& saved)
+bool save_to_file(picture& saved)
 {
     FlushBuffer(saved);
     picture_file file(outname, saved);
@@ -25,8 +25,7 @@ void save_to_file(picture& saved)
                  " attractors=", attractors);
     file.comment("vexel=", vexel, " p1=", p1, " p2=", p2, " start_x=", start.x,
                  " start_y=", start.y);
-    if (!file.finish(numcolors))
-        Cleanup(255);
+    return file.finish(numcolors);
 }
 
 void dump_colmap()

@@ -3,7 +3,8 @@
 
 #include "pictures.hpp"
 
-// Saves the picture as the file that the options name; if that fails, the program ends.
-void save_to_file(picture& saved);
+// Saves the picture as the file that the options name; if that fails, it tells the reason and returns
+// false.
+bool save_to_file(picture& saved);
 
 void dump_colmap();

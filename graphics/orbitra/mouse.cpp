@@ -5,6 +5,7 @@
 #include "curves.hpp"
 #include "drawing.hpp"
 #include "engine.hpp"
+#include "joined.hpp"
 #include "rubber_band.hpp"
 #include "scan.hpp"
 #include "screens.hpp"
@@ -34,9 +35,10 @@ void TrackRubberBand(plot_window& window, const XMotionEvent& event)
         return;
     // Any button tells the place; only the first one zooms.
     const area& a = *window.shown;
-    print(window.id, Data_GC[1], 0, measure(Data_GC[1]).ascent, " (%lf,%lf) ",
-          double(event.x) / a.width * a.x_range + a.min_x,
-          double(a.height - event.y) / a.height * a.y_range + a.min_y);
+    const double x = a.x_range / a.width, y = a.y_range / a.height; // of a pixel
+    print(window.id, Data_GC[1], 0, measure(Data_GC[1]).ascent, " (%s,%s) ",
+          as_text(event.x * x + a.min_x, x).c_str(),
+          as_text((a.height - event.y) * y + a.min_y, y).c_str());
 }
 
 void EndRubberBand(plot_window& window, const XButtonEvent& event)

@@ -147,10 +147,9 @@ static void finish()
     run = 0;
     finished = true;
     Show_Info();
-    if (savefile == 1)
-        save_to_file(main_picture());
-    else if (savefile == 2)
-        save_to_file(pixtra);
+    if ((savefile == 1 && !save_to_file(main_picture())) ||
+        (savefile == 2 && !save_to_file(pixtra)))
+        Cleanup(255);
     if (Qflag == 4 && demo) {
         recalc();
         replay();

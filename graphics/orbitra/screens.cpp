@@ -5,6 +5,7 @@
 #include "curves.hpp"
 #include "drawing.hpp"
 #include "engine.hpp"
+#include "joined.hpp"
 #include "scan.hpp"
 #include "texts.hpp"
 
@@ -37,11 +38,18 @@ bool same_part(const area& one, const area& other)
            one.y_range == other.y_range;
 }
 
+std::string corner_and_size(const area& a)
+{
+    const double x = a.x_range / a.width, y = a.y_range / a.height; // of a pixel
+    return joined("(", as_text(a.min_x, x), ", ", as_text(a.min_y, y), ") x (",
+                  as_text(a.x_range, x), ", ", as_text(a.y_range, y), ")");
+}
+
 void show_parameters(column& left)
 {
     if (map != &Maps[two_column_map]) {
         for (int k = 0; k < map->shown; ++k)
-            left.line("   %c=%lf", parameter_letter(k), params[size_t(k)]);
+            left.line("   %c=%s", parameter_letter(k), as_text(params[size_t(k)]).c_str());
         return;
     }
     left.line("       X             Y");
@@ -53,6 +61,8 @@ void show_parameters(column& left)
 void show_settings(column& right)
 {
     const area &a = main_area, &o = orbit_area, &c = curve_area;
+    const auto x = [&](double value) { return as_text(value, a.x_range / a.width); };
+    const auto y = [&](double value) { return as_text(value, a.y_range / a.height); };
     char curves[64] = "";
     if (c.width != a.width || c.height != a.height)
         std::snprintf(curves, sizeof curves, ", cwidth=%d, cheight=%d", c.width, c.height);
@@ -60,19 +70,20 @@ void show_settings(column& right)
     right.line("settle = %d, dwell = %d, maxcrit = %d", settle, dwell, maxcrit);
     right.line("delta = %6.5f, cdelta = %6.5f, radius = %d", delta, cdelt, maxradius);
     if (vexel) {
-        right.line("x-axis = (%lf,%lf), parameter = %c, range = %lf", a.min_x, a.max_x(),
-                   parameter_letter(p1), a.x_range);
-        right.line("y-axis = (%lf,%lf), parameter = %c, range = %lf", a.min_y, a.max_y(),
-                   parameter_letter(p2), a.y_range);
+        right.line("x-axis = (%s,%s), parameter = %c, range = %s", x(a.min_x).c_str(),
+                   x(a.max_x()).c_str(), parameter_letter(p1), x(a.x_range).c_str());
+        right.line("y-axis = (%s,%s), parameter = %c, range = %s", y(a.min_y).c_str(),
+                   y(a.max_y()).c_str(), parameter_letter(p2), y(a.y_range).c_str());
     } else {
-        right.line("x-axis = (%lf,%lf), x-range = %lf", a.min_x, a.max_x(), a.x_range);
-        right.line("y-axis = (%lf,%lf), y-range = %lf", a.min_y, a.max_y(), a.y_range);
+        right.line("x-axis = (%s,%s), x-range = %s", x(a.min_x).c_str(), x(a.max_x()).c_str(),
+                   x(a.x_range).c_str());
+        right.line("y-axis = (%s,%s), y-range = %s", y(a.min_y).c_str(), y(a.max_y()).c_str(),
+                   y(a.y_range).c_str());
     }
     if (!same_part(c, a))
-        right.line("critical axes = (%lf, %lf) x (%lf, %lf)", c.min_x, c.min_y, c.x_range,
-                   c.y_range);
+        right.line("critical axes = %s", corner_and_size(c).c_str());
     if (!same_part(o, a))
-        right.line("orbit axes = (%lf, %lf) x (%lf, %lf)", o.min_x, o.min_y, o.x_range, o.y_range);
+        right.line("orbit axes = %s", corner_and_size(o).c_str());
     right.line("numcolors=%d STARTCOLOR=%d MINCOLINDEX=%d histogram=%d sea=%lf sky=%lf", numcolors,
                STARTCOLOR, MINCOLINDEX, histogram, sea_level, sky_level);
     right.line("find = %d, portrait = %d, attractors = %d, critical = %d", find, portrait,
@@ -109,8 +120,7 @@ void Show_Info()
 static const char* const help_lines[] = {
     "During run-time, interactive control can be exerted via : ",
     "\tLeft mouse button rubber-bands a zoom box",
-    "\tMiddle mouse button toggles trajectory display ",
-    "\tRight mouse button displays a particular trajectory",
+    "\tDragging with another button shows the coordinates",
     "\t< halves the 'dwell', > doubles the 'dwell'",
     "\t[ halves the 'settle', ] doubles the 'settle'",
     "\t{ halves the 'delta', } doubles the 'delta'",
@@ -119,29 +129,32 @@ static const char* const help_lines[] = {
     "\tc clears the orbit/attractor display window",
     "\tC toggles the critical curve window display",
     "\tD flushes the drawing buffer",
-    "\te or E recalculates color indices",
+    "\tE recalculates color indices",
     "\tf toggles looking for periodicity",
-    "\tF saves periods to a file",
+    "\tF saves the picture to a file",
+    "\tT saves the trajectories there, in place of the picture,",
+    "\t  V the critical curves, v the pre-critical ones",
     "\tG redraws the critical curves",
     "\tg iterates the selected critical arc",
-    "\th or H or ? displays this message",
-    "\ti or I toggles display of the information window",
-    "\tM decrements, m increments the map index used",
-    "\tP toggles the trajectory display",
-    "\tp toggles the basins of attraction display",
+    "\th or ? displays this message",
+    "\tH toggles the histogram, and clears the trajectories",
+    "\tI toggles display of the information window",
+    "\tm increments the map index used",
+    "\tp or P toggles the trajectory display",
+    "\tB toggles the main picture's display",
     "\tr redraws without recalculating",
     "\tR redraws, recalculating with new dwell and settle",
-    "\ts or S spins the colorwheel",
+    "\ts spins the colorwheel",
+    "\tS stops the picture and displays the list of maps",
     "\tt switches to alternate critical arc",
     "\tu pops back up to the last zoom",
     "\tU pops back up to the first picture",
-    "\tv or V displays the values of various settings",
     "\tw decrements, W increments the color wheel index",
     "\tx clears the basins of attraction window",
     "\tz clears the critical curve window",
     "\tq or Q exits",
     "",
-    "Press 'h', 'H', or '?' to unmap the help window",
+    "Press 'h' or '?' to unmap the help window",
 };
 
 static int help_spacing()

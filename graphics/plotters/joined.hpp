@@ -1,6 +1,7 @@
 // Lines of files, made of texts and numbers.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -24,6 +25,15 @@ inline std::string as_text(double number)
     do
         std::snprintf(text, sizeof text, "%.*f", decimals, number);
     while (std::isfinite(number) && std::strtod(text, nullptr) != number && ++decimals < 350);
+    return text;
+}
+
+// Six decimals, or as many as it takes to tell neighbouring pixels apart.
+inline std::string as_text(double number, double pixel)
+{
+    char text[700];
+    const double needed = pixel > 0 ? std::ceil(1 - std::log10(pixel)) : 0;
+    std::snprintf(text, sizeof text, "%.*f", int(std::clamp(needed, 6., 20.)), number);
     return text;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "joined.hpp"
+#include "new_file.hpp"
 #include "pictures.hpp"
 
 #include <cstdio>
@@ -14,15 +15,14 @@ public:
     // Each comment is a line of its own.
     template <class... Parts> void comment(const Parts&... parts)
     {
-        if (file)
-            std::fprintf(file, "# %s\n", joined(parts...).c_str());
+        if (file.stream())
+            std::fprintf(file.stream(), "# %s\n", joined(parts...).c_str());
     }
 
     // Writes the pixels. After a failure anywhere it tells the reason and returns false.
     bool finish(int numcolors);
 
 private:
-    const std::string name;
     const picture& saved;
-    FILE* file;
+    new_file file;
 };

@@ -106,14 +106,19 @@ void plot(int pixel, double exponent)
         BufferPoint(pixmap, color_of(exponent), pixel % width, pixel / width);
 }
 
+void save_finished()
+{
+    if ((savefile && !save_to_file()) || (storefile && !store_to_file())) {
+        XCloseDisplay(dpy);
+        std::exit(255);
+    }
+}
+
 static int finish()
 {
     run = 0;
     FlushBuffer(pixmap);
-    if (savefile)
-        save_to_file();
-    else if (storefile)
-        store_to_file();
+    save_finished();
     return 1;
 }
 

@@ -4,6 +4,9 @@
 // Computes the next pixel. Returns 1 when the picture is finished.
 int compvexel();
 
+// Writes the files that the options want of a finished picture. If that fails, the program ends.
+void save_finished();
+
 double exponent_of(double a, double b);
 int color_of(double exponent);
 

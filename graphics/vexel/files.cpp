@@ -6,20 +6,13 @@
 #include "compute.hpp"
 #include "frames.hpp"
 #include "joined.hpp"
+#include "new_file.hpp"
 #include "picture_file.hpp"
 
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-
-[[noreturn]] static void fail(const std::string& name)
-{
-    std::perror(name.c_str());
-    if (dpy)
-        XCloseDisplay(dpy);
-    std::exit(255);
-}
 
 // ---- The state
 
@@ -54,19 +47,17 @@ static void write_head(FILE* file, int x, int y)
     std::fprintf(file, "# numcolors=%d\n", numcolors);
 }
 
-void store_to_file()
+bool store_to_file()
 {
-    FILE* file = std::fopen(savname.c_str(), "w");
-    if (!file)
-        fail(savname);
-    const int next = frames[frame].expind;
-    write_head(file, next % width, next / width);
-    const std::vector<unsigned char> colors = color_numbers(pixmap);
-    const int rows = std::min(next / width + 1, height);
-    std::fwrite(colors.data(), 1, size_t(rows) * size_t(width), file);
-    const bool written = !std::ferror(file);
-    if (std::fclose(file) || !written)
-        fail(savname);
+    new_file file(savname);
+    if (file.stream()) {
+        const int next = frames[frame].expind;
+        write_head(file.stream(), next % width, next / width);
+        const std::vector<unsigned char> colors = color_numbers(pixmap);
+        const int rows = std::min(next / width + 1, height);
+        std::fwrite(colors.data(), 1, size_t(rows) * size_t(width), file.stream());
+    }
+    return file.finish();
 }
 
 static FILE* restored;
@@ -121,8 +112,10 @@ static bool read_head()
 void restor_params()
 {
     restored = std::fopen(inname.c_str(), "r");
-    if (!restored)
-        fail(inname);
+    if (!restored) {
+        std::perror(inname.c_str());
+        std::exit(255);
+    }
     if (!read_head()) {
         std::fprintf(stderr, "%s: not a state of vexel\n", inname.c_str());
         std::exit(255);
@@ -146,7 +139,7 @@ void restor_picture()
 
 // ---- The picture
 
-void save_to_file()
+bool save_to_file()
 {
     picture_file file(outname, pixmap);
     const rectangle& s = shown;
@@ -159,8 +152,5 @@ void save_to_file()
         file.comment("periodic forcing=", has_pattern ? digits(pattern, pattern_length) : "01");
     if (has_map_sequence)
         file.comment("function forcing=", digits(map_sequence, map_sequence_length));
-    if (!file.finish(numcolors)) {
-        XCloseDisplay(dpy);
-        std::exit(255);
-    }
+    return file.finish(numcolors);
 }

@@ -183,8 +183,11 @@ int main(int argc, char** argv)
     pixmap.window = canvas;
     install_wheel();
     Clear();
-    if (restfile)
+    if (restfile) {
         restor_picture();
+        if (!run && savefile) // nothing is left to compute
+            save_finished();
+    }
     if (demo)
         demonstrate();
     while (true)

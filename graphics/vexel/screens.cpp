@@ -4,6 +4,7 @@
 
 #include "colors.hpp"
 #include "frames.hpp"
+#include "joined.hpp"
 #include "texts.hpp"
 
 #include <X11/Xatom.h>
@@ -79,23 +80,30 @@ static void print_lines(Window window, const text_lines& lines)
     return result;
 }
 
+static std::string range_line(char axis, double low, double range, int pixels)
+{
+    const auto value = [&](double number) { return as_text(number, range / pixels); };
+    return text("min_%c = %s  %c_rng = %s  max_%c = %s", axis, value(low).c_str(), axis,
+                value(range).c_str(), axis, value(low + range).c_str());
+}
+
 static text_lines info_lines()
 {
     int x, y;
     Window child;
     XTranslateCoordinates(dpy, canvas, RootWindow(dpy, screen), 0, 0, &x, &y, &child);
     const rectangle& s = shown;
-    text_lines lines = {
-        "Current values are as follows : ",
-        text("Using the %s map with geometry = %dx%d+%d+%d", Maps[mapindex].name, width, height, x,
-             y),
-        text("width = %d height = %d run = %d", width, height, run),
-        text("minvexel = %lf minexp = %lf maxexp = %lf", minvexel, minexp, maxexp),
-        text("settle = %d  dwell = %d start_x = %lf", settle, dwell, start_x),
-        text("min_a = %lf  a_rng = %lf  max_a = %lf", s.min_a, s.a_range, s.max_a()),
-        text("min_b = %lf  b_rng = %lf  max_b = %lf", s.min_b, s.b_range, s.max_b()),
-        Rflag ? "pseudo-random forcing"
-              : "periodic forcing = " + (has_pattern ? digits(pattern, pattern_length) : "01")};
+    text_lines lines = {"Current values are as follows : ",
+                        text("Using the %s map with geometry = %dx%d+%d+%d", Maps[mapindex].name,
+                             width, height, x, y),
+                        text("width = %d height = %d run = %d", width, height, run),
+                        text("minvexel = %lf minexp = %lf maxexp = %lf", minvexel, minexp, maxexp),
+                        text("settle = %d  dwell = %d start_x = %lf", settle, dwell, start_x),
+                        range_line('a', s.min_a, s.a_range, width),
+                        range_line('b', s.min_b, s.b_range, height),
+                        Rflag ? "pseudo-random forcing"
+                              : "periodic forcing = " +
+                                    (has_pattern ? digits(pattern, pattern_length) : "01")};
     if (has_map_sequence)
         lines.push_back("function forcing = " + digits(map_sequence, map_sequence_length));
     lines.push_back(
@@ -132,7 +140,7 @@ static text_lines help_lines()
             "U pops back up to the first picture",
             "v or V displays the values of various settings",
             "w decrements, W increments the color wheel index",
-            "x or X clears the window",
+            "x clears the window, X removes the zoom that it shows",
             "",
             "q or Q exits"};
 }
