@@ -14,9 +14,11 @@ static void cutOff(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    if (recycleBin.empty())
+    // Answers to the client before may still be under way.
+    constexpr std::chrono::milliseconds rest(250);
+    if (recycleBin.empty() || clock::now() - recycleBin.front().since < rest)
         return nextAvailableChannel++;
-    int channel = recycleBin.front();
+    int channel = recycleBin.front().channel;
     recycleBin.pop_front();
     return channel;
 }
@@ -33,7 +35,7 @@ void Multiplexor::removeClient(Socket* client)
     auto found = sockMap.find(client);
     if (found == sockMap.end())
         return;
-    recycleBin.push_back(found->second);
+    recycleBin.push_back({found->second, clock::now()});
     chanMap.erase(found->second);
     sockMap.erase(found);
 }

@@ -8,6 +8,7 @@
 
 #include "sockets.hpp"
 
+#include <chrono>
 #include <list>
 #include <map>
 #include <vector>
@@ -44,7 +45,12 @@ private:
     ChannelToSocketMap chanMap;
     SocketToChannelMap sockMap;
     Socket* nexus = nullptr;
-    std::list<int> recycleBin; // released channels, the oldest release first
+    using clock = std::chrono::steady_clock;
+    struct released {
+        int channel;
+        clock::time_point since;
+    };
+    std::list<released> recycleBin; // the oldest release first
     int nextAvailableChannel = 1;
     std::vector<char> frame; // what the nexus has still to take
 };

@@ -6,6 +6,7 @@ import socket
 import struct
 import subprocess
 import tempfile
+import time
 import unittest
 from concurrent.futures import ThreadPoolExecutor
 
@@ -94,6 +95,7 @@ class ProxyVortad(unittest.TestCase):
                 count = proxy.descriptors()
                 clients[leaving].close()
                 wait_until(lambda: proxy.descriptors() < count)
+            time.sleep(0.3)  # answers to those that left may be under way for so long
             for channel in 2, 1, 4:
                 clients.append(self.join(proxy, nexus, channel))
         self.assertEqual(proxy.process.wait(PATIENCE), 0)
@@ -138,6 +140,7 @@ class ProxyVortad(unittest.TestCase):
                     count = proxy.descriptors()
                     others[0].close()
                     wait_until(lambda: proxy.descriptors() < count)
+                    time.sleep(0.3)
                     self.join(proxy, nexus, 2)
                     for client in others:
                         client.close()
