@@ -1,10 +1,32 @@
-# install_packages, which ./run and ./check share; they source this file from the top of the tree.
+# What ./run and ./check share; they source this file from the top of the tree.
+
+# Waits for other runs of them, which work in build/, too, until release_build or the end.
+lock_build() {
+    mkdir -p build && touch build/lock || {
+        echo "build/ has to be yours: if another user has made it, remove it" >&2
+        exit 1
+    }
+    trap release_build EXIT
+    exec 9>build/lock
+    flock -n 9 || {
+        echo "Waiting for another build ..." >&2
+        flock 9
+    }
+    # In a folder that was moved or copied, CMake would fail, or go on with the sources of the old place.
+    home=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' build/CMakeCache.txt 2>/dev/null || :)
+    [ -z "$home" ] || [ "$home" -ef . ] || find build -mindepth 1 ! -path build/lock -delete
+}
+
+# What root has built can be built on by the folder's owner.
+release_build() {
+    [ "$(id -u)" -ne 0 ] || chown -R --reference=. build
+    exec 9>&-
+}
 
 # Installs the Debian packages of packages.txt that are missing. A copy of the list in build/ tells
 # that all of them were there, so that this takes no time later.
 install_packages() {
     cmp -s packages.txt build/packages.installed && return
-    mkdir -p build
     missing=
     for package in $(sed 's/#.*//' packages.txt | awk 'NF {print $1}'); do
         dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q ' installed$' ||
