@@ -141,10 +141,7 @@ static void forget_forced_window_start()
     Lisp_Object object = selected_window_or_nil();
     if (!is_window(object) || !as<window>(object)->flags.force_start)
         return;
-    window* w = as<window>(object);
-    w->flags.force_start = false;
-    if (is<buffer>(w->shown_buffer))
-        reset_buffer_change_record(as<buffer>(w->shown_buffer));
+    as<window>(object)->flags.force_start = false;
 }
 
 static void run_command_for_event(command_builder* builder, Lisp_Object event)

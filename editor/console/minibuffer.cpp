@@ -59,12 +59,9 @@ static Lisp_Object minibuffer_depth_primitive()
 
 static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // ((PROMPT . DEPTH) . WINDOW)
 {
-    if (is<window>(minibuffer_window_global)) {
-        // It has to be drawn again even when its text is the old one.
-        window* w = as<window>(minibuffer_window_global);
-        for (line_kind kind : {CURRENT_LINES, DESIRED_LINES, MOTION_LINES})
-            w->seen_modify_tick[kind] = w->seen_face_tick[kind] = box_int(0);
-    }
+    // It has to be drawn again even when its text is the old one.
+    if (is<window>(minibuffer_window_global))
+        reset_window_ticks(as<window>(minibuffer_window_global));
     Lisp_Object outer = car_of(saved), outer_window = cdr_of(saved);
     minibuffer_prompt = car_of(outer);
     depth_count = unbox_int(cdr_of(outer));

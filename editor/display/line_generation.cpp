@@ -231,7 +231,6 @@ static void end_when_full(text_line& t)
     s.position = t.position;
     s.face_index = default_face_index;
     if (!t.truncates) {
-        t.line->is_continued = true;
         t.next = t.position;
         if (s.runes->cur == 0 && s.pending->cur == 0)
             ++t.next; // not even one character fits: show none rather than stay here for ever
@@ -522,8 +521,6 @@ static int build_text_block(window* w, screen_line* line, int start, int start_c
     std::swap(before, *rest);
     text_line t = begin_line(w, line, start, start_column, rest);
     look_for_cursor(t, cursor_position(t, kind));
-    line->carried_over = !before.empty();
-    line->is_continued = false;
 
     switch (t.shows_text ? fill_line(t, before) : line_end::text_end) {
     case line_end::newline:
@@ -595,16 +592,13 @@ static bool has_overlay_arrow(const window* w, int start)
            (is_string(overlay_arrow_string) || is_glyph(overlay_arrow_string));
 }
 
-int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
-                         line_rest* rest, line_kind kind)
+int generate_window_line(window* w, screen_line* line, int start, int start_column, line_rest* rest,
+                         line_kind kind)
 {
-    if (!has_edges)
-        line->edges = compute_window_margin_bounds(w, false);
     if (line->block_list)
         line->block_list->clear();
     free_margin_glyphs(line);
     line->is_modeline = false;
-    line->offset = 0;
 
     int next = build_text_block(w, line, start, start_column, rest, kind);
     line->bufpos = start;

@@ -66,8 +66,7 @@ static void collect_lines(const screen_lines& lines)
     new_lines.clear();
     for (const screen_line& line : lines)
         if (!line.is_modeline)
-            new_lines.append({line.bufpos + line.offset, line.end_bufpos + line.offset,
-                              line.line_ascent + line.line_descent});
+            new_lines.append({line.bufpos, line.end_bufpos, line.line_ascent + line.line_descent});
 }
 
 static void merge_new_lines(cache_use& cache)

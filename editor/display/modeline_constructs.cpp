@@ -45,7 +45,7 @@ static constinit struct {
 
 static bool only_changed_behind(const buffer* b, int position)
 {
-    return b->change_record->unchanged_at_start >= position - 1;
+    return b->unchanged_at_start >= position - 1;
 }
 
 static bool is_known_line_good(const buffer* b)

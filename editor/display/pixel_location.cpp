@@ -201,9 +201,9 @@ static void locate_in_margin(lookup& l, const screen_line& line)
 }
 
 // Glyphs of extents stand at no position.
-static int position_of(const screen_line& line, const screen_cell& cell)
+static int position_of(const screen_cell& cell)
 {
-    return cell.text_pos > 0 ? cell.text_pos + line.offset : 0;
+    return std::max(cell.text_pos, 0);
 }
 
 // Behind a glyph comes the position of the next character.
@@ -212,8 +212,8 @@ static int position_behind_glyphs(const screen_line& line, const Dynarr<screen_c
 {
     for (int i = rune + 1; i < runes.cur; ++i)
         if (runes[i].kind != rune_kind::glyph)
-            return position_of(line, runes[i]);
-    return line.end_bufpos + line.offset;
+            return position_of(runes[i]);
+    return line.end_bufpos;
 }
 
 static bool is_newline(const screen_cell& cell)
@@ -243,7 +243,7 @@ static void locate_in_text(lookup& l, const screen_line& line, int row)
         take_glyph(found, cell);
         return;
     }
-    found.position = found.closest_position = position_of(line, cell);
+    found.position = found.closest_position = position_of(cell);
     bool glyphs_follow = false;
     if (cell.kind == rune_kind::glyph) {
         found.closest_position = position_behind_glyphs(line, runes, rune);
@@ -265,10 +265,10 @@ static void set_closest_position(lookup& l, const screen_line& line)
     if (runes.cur == 0)
         return;
     if (l.x < line.edges.left_white) {
-        int first = position_of(line, runes[0]);
-        l.found.closest_position = first ? first : line.bufpos + line.offset;
+        int first = position_of(runes[0]);
+        l.found.closest_position = first ? first : line.bufpos;
     } else if (l.x >= line.edges.right_white) {
-        l.found.closest_position = position_of(line, runes[runes.cur - 1]);
+        l.found.closest_position = position_of(runes[runes.cur - 1]);
     }
 }
 

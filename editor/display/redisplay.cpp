@@ -107,7 +107,7 @@ int middle_line_start(window* w, line_kind kind, int start, int point)
     if (index < 0)
         return as<buffer>(w->shown_buffer)->zv_char;
     const screen_line& line = (*window_lines_of_kind(w, kind))[index];
-    return line.bufpos + line.offset;
+    return line.bufpos;
 }
 
 // ---- One window
@@ -175,7 +175,6 @@ static output keep_start(window_refresh& r)
 {
     window* w = r.w;
     w->flags.force_start = false;
-    w->seen_modify_tick[DESIRED_LINES] = w->seen_face_tick[DESIRED_LINES] = box_int(0);
     show_from(r, r.start); // the start may be within a line, now that the text is widened
     if (r.inactive || r.shows_point())
         return output::everything;
@@ -192,10 +191,8 @@ static output keep_start(window_refresh& r)
 static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
-    return r.shadow->last_buffer == r.b &&
-           unbox_int(w->seen_modify_tick[CURRENT_LINES]) >= r.b->text->modify_count &&
-           unbox_int(w->seen_face_tick[CURRENT_LINES]) >= r.b->extent_change_count &&
-           r.point >= r.start &&
+    return r.shadow->last_buffer == r.b && w->seen_modify_tick >= r.b->text->modify_count &&
+           w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
            !(w->is_minibuffer() && r.frame_has(change_bits(change_kind::buffers))) &&
            !r.frame_has(change_bits(change_kind::frame, change_kind::clip)) &&
            !r.truncation_changed;
@@ -225,7 +222,7 @@ static output follow_point(window_refresh& r)
     if (w->flags.regenerate || is_cursor_wrong(r) ||
         r.frame_has(change_bits(change_kind::faces, change_kind::window_tree)))
         return regenerate_around_point(r);
-    if (points_to(w->seen_point_marks[CURRENT_LINES], r.b, r.point))
+    if (points_to(w->seen_point_mark, r.b, r.point))
         return modeline_if_changed(r);
     if (!point_in_window_lines(w, r.point, CURRENT_LINES))
         return regenerate_around_point(r);
@@ -237,7 +234,7 @@ static output follow_point(window_refresh& r)
 
 static bool must_recentre(const window_refresh& r)
 {
-    const marker* last_start = as<marker>(r.w->seen_start_marks[CURRENT_LINES]);
+    const marker* last_start = as<marker>(r.w->seen_start_mark);
     return ((r.w->flags.start_at_bol || r.w->is_minibuffer()) &&
             !pos_at_line_start(r.b, r.start)) ||
            (r.point == r.start && last_start->owner == r.b &&
@@ -247,22 +244,14 @@ static bool must_recentre(const window_refresh& r)
 
 static output follow_text(window_refresh& r)
 {
-    if (must_recentre(r))
-        return recentre(r);
-    constexpr uint32_t concerning_all_lines = change_bits(
-        change_kind::clip, change_kind::faces, change_kind::frame, change_kind::window_tree);
-    if (r.w->flags.regenerate || r.frame_has(concerning_all_lines) || r.truncation_changed ||
-        r.shadow->last_buffer != r.b || r.point < r.start || is_cursor_wrong(r) ||
-        !update_changed_lines(r.w, r.start, r.point))
-        return regenerate_around_point(r);
-    return output::modeline;
+    return must_recentre(r) ? recentre(r) : regenerate_around_point(r);
 }
 
 // A start within a line of the text is the beginning of a line on the screen. That may be elsewhere once
 // the text before it, the width or the truncation has changed.
 static void start_at_line_on_screen(window_refresh& r)
 {
-    int unchanged = r.b->change_record->unchanged_at_start;
+    int unchanged = r.b->unchanged_at_start;
     bool may_have_moved = r.truncation_changed || r.shadow->last_buffer != r.b ||
                           r.w->drawn_width != r.w->width_px ||
                           (unchanged >= 0 && unchanged < r.start);
@@ -299,20 +288,20 @@ static void prepare_caches(const window_refresh& r, bool shows_echo_area)
 
 static output bring_modeline_up_to_date(window_refresh& r)
 {
-    const screen_lines& lines = *window_lines_of_kind(r.w, DESIRED_LINES);
-    if (lines.cur == 0 || !lines[0].is_modeline)
+    const screen_lines& shown = *window_lines_of_kind(r.w, CURRENT_LINES);
+    if (shown.cur == 0 || !shown[0].is_modeline)
         return output::nothing;
-    return rebuild_modeline(r.w, DESIRED_LINES) ? output::modeline : regenerate_around_point(r);
+    ensure_modeline_line(r.w, DESIRED_LINES);
+    return modeline_keeps_height(r.w) ? output::modeline : regenerate_around_point(r);
 }
 
 static void record_what_is_drawn(const window_refresh& r)
 {
     window* w = r.w;
-    Lisp_Object buffer = w->shown_buffer;
-    w->seen_modify_tick[DESIRED_LINES] = box_int(r.b->text->modify_count);
-    w->seen_face_tick[DESIRED_LINES] = box_int(r.b->extent_change_count);
-    place_marker(w->seen_start_marks[DESIRED_LINES], box_int(r.start), buffer, false);
-    place_marker(w->seen_point_marks[DESIRED_LINES], box_int(r.point), buffer, false);
+    w->seen_modify_tick = r.b->text->modify_count;
+    w->seen_face_tick = r.b->extent_change_count;
+    place_marker(w->seen_start_mark, box_int(r.start), w->shown_buffer, false);
+    place_marker(w->seen_point_mark, box_int(r.point), w->shown_buffer, false);
 }
 
 static void draw_everything(const window_refresh& r)
@@ -392,12 +381,11 @@ static void refresh_leaf(window* w)
     output what = bring_up_to_date(r);
     if (what == output::modeline)
         what = bring_modeline_up_to_date(r);
-    record_what_is_drawn(r);
     if (what == output::everything)
         draw_everything(r);
     else if (what == output::modeline)
-        output_line_range(w, 0, 0, false);
-    make_seen_records_current(w);
+        draw_modeline(w);
+    record_what_is_drawn(r);
     note_scrolling(w, last_buffer, last_start);
     mark_face_cache_clean(w);
     w->flags.regenerate = false;
@@ -581,7 +569,7 @@ static void forget_buffer_changes()
             for_each_window(f, [](window* w) {
                 if (is<buffer>(w->shown_buffer)) {
                     keep_known_line_number(as<buffer>(w->shown_buffer));
-                    reset_buffer_change_record(as<buffer>(w->shown_buffer));
+                    as<buffer>(w->shown_buffer)->unchanged_at_start = -1;
                 }
             });
     });

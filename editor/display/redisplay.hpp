@@ -48,10 +48,10 @@ int middle_line_start(window* w, line_kind kind, int start, int point);
 
 // ---- Generating lines (line_generation.cpp, margins.cpp, modeline.cpp, regeneration.cpp)
 
-// Fills LINE with the text from START on; returns where the next line starts. CARRIED holds what
-// did not fit on the line before, and then what does not fit on this one.
-int generate_window_line(window* w, screen_line* line, bool has_edges, int start, int start_column,
-                         line_rest* rest, line_kind kind);
+// Fills LINE, whose edges are set, with the text from START on; returns where the next line starts. REST
+// holds what did not fit on the line before, and then what does not fit on this one.
+int generate_window_line(window* w, screen_line* line, int start, int start_column, line_rest* rest,
+                         line_kind kind);
 line_edges compute_window_margin_bounds(window* w, bool modeline);
 int text_width_in_window_face(window* w, int face_index, std::string_view text);
 int text_width_in_frame_face(frame* f, Lisp_Object face, std::string_view text);
@@ -62,22 +62,17 @@ int modeline_shadow_pixels(window* w); // above and below it, on window systems
 std::string format_title_string(window* w, Lisp_Object format, int face_index, line_kind kind);
 
 void regenerate_window_lines(window* w, int start, int point, line_kind kind);
-// These bring the window up to date on the screen too; false: it has to be regenerated.
-bool update_changed_lines(window* w, int start, int point);
-bool update_extent_changed_lines(window* w, int start, int point, int first, int last);
 bool point_in_window_lines(window* w, int point, line_kind kind);
 bool ensure_modeline_line(window* w, line_kind kind); // false: the window has none
-bool rebuild_modeline(window* w,
-                      line_kind kind); // false: it leaves the text other room than before
+bool modeline_keeps_height(window* w);                // else the text has other room than before
 int motion_modeline_height(window* w);
 
 // ---- Output (redisplay_output.cpp)
 
 void draw_window_desired_lines(window* w);
-void make_seen_records_current(window* w); // as of the last complete redisplay
-void output_line_range(window* w, int first, int last, bool update_values);
+void draw_modeline(window* w);
 // From the pixel column START up to END; with -1 from and to the window's edges, and only what
-// differs from CURRENT. Without CURRENT all of the line.
+// differs from CURRENT, which takes the line over. Without CURRENT all of the line.
 void redraw_display_line_range(window* w, screen_lines* current, screen_lines* desired, int line,
                                int start, int end);
 // Clears what lies below LINES, in the rows from TOP to BOTTOM when these are not -1.
@@ -87,7 +82,6 @@ bool move_cursor_in_window(window* w, int point, bool no_flush);
 void redraw_frame_cursor(frame* f, bool flush);
 // Where it belongs on the screen as it is; false: nowhere.
 bool locate_frame_cursor(frame* f, int* x, int* baseline);
-extern bool skip_vertical_scrollbars; // after the output of single lines
 // The block of LINE over PIXEL, or -1; NEXT is where something else begins.
 int locate_pixel_area(const screen_line& line, int pixel, int* next);
 

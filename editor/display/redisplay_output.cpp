@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 static bool has_changes(const frame* f, uint32_t bits)
 {
@@ -17,9 +18,6 @@ static bool has_changes(const frame* f, uint32_t bits)
 }
 
 constexpr uint32_t everything_looks_new = change_bits(change_kind::faces, change_kind::window_tree);
-
-// Partial output leaves the vertical scrollbars of some window systems alone.
-bool skip_vertical_scrollbars;
 
 // ---- What differs
 
@@ -294,29 +292,6 @@ static void clear_borders(const line_output& out)
                                  top, border, height);
 }
 
-static void sync_display_line(screen_lines* current, const screen_line& wanted, int index)
-{
-    screen_line* line = line_to_fill(current, index);
-    if (index >= current->cur)
-        current->cur = index + 1;
-    Dynarr<screen_block>* blocks = line->block_list;
-    free_margin_glyphs(line);
-    *line = wanted;
-    line->left_margin_glyphs = line->right_margin_glyphs = nullptr;
-    line->block_list = blocks;
-    if (blocks)
-        blocks->clear();
-    if (!wanted.block_list)
-        return;
-    for (const screen_block& from : *wanted.block_list) {
-        screen_block* to = display_block_of_kind(line, from.type);
-        to->start_pixel = from.start_pixel;
-        to->end_pixel = from.end_pixel;
-        to->runes->clear();
-        to->runes->append(from.runes->data, from.runes->cur);
-    }
-}
-
 void redraw_display_line_range(window* w, screen_lines* current, screen_lines* desired, int index,
                                int start, int end)
 {
@@ -344,7 +319,7 @@ void redraw_display_line_range(window* w, screen_lines* current, screen_lines* d
     if (drew || has_changes(f, everything_looks_new) || f->clear)
         clear_borders(out);
     if (current)
-        sync_display_line(current, *wanted, index);
+        std::swap(*line_to_fill(current, index), *wanted); // which has room for what comes next
 }
 
 // ---- Below the lines
@@ -433,17 +408,8 @@ static void move_marker_to(Lisp_Object to, Lisp_Object from)
         unlink_marker(as<marker>(to));
 }
 
-void make_seen_records_current(window* w)
-{
-    w->seen_modify_tick[CURRENT_LINES] = w->seen_modify_tick[DESIRED_LINES];
-    w->seen_face_tick[CURRENT_LINES] = w->seen_face_tick[DESIRED_LINES];
-    move_marker_to(w->seen_start_marks[CURRENT_LINES], w->seen_start_marks[DESIRED_LINES]);
-    move_marker_to(w->seen_point_marks[CURRENT_LINES], w->seen_point_marks[DESIRED_LINES]);
-}
-
 static void make_desired_records_current(window* w)
 {
-    make_seen_records_current(w);
     move_marker_to(w->start_marks[CURRENT_LINES], w->start_marks[DESIRED_LINES]);
     move_marker_to(w->point_marks[CURRENT_LINES], w->point_marks[DESIRED_LINES]);
     w->end_pos[CURRENT_LINES] = w->end_pos[DESIRED_LINES];
@@ -476,64 +442,25 @@ void draw_window_desired_lines(window* w)
         clear_strip_above(w);
     for (int i = 0; i < desired->cur; ++i)
         redraw_display_line_range(w, current, desired, i, -1, -1);
-    current->cur = std::min(current->cur, desired->cur);
+    current->cur = std::exchange(desired->cur, 0);
     if (window_has_right_divider_p(w) &&
         (new_tree || f->clear || w->flags.redraw || faces_if_any_changed(w)))
         f->type_ops->output_vertical_divider_op(w, new_tree || w->flags.redraw);
     if (below.needed)
-        clear_window_below_lines(w, desired, below.top, below.bottom);
+        clear_window_below_lines(w, current, below.top, below.bottom);
     make_desired_records_current(w);
     end_window_output(f);
-    refresh_window_scrollbars(w, nullptr, !w->is_minibuffer(), false);
+    refresh_window_scrollbars(w, nullptr, !w->is_minibuffer());
 }
 
-// ---- Some lines, after a small change
-
-static void shift_later_lines(screen_lines* lines, int first, int amount)
-{
-    for (int i = first; i < lines->cur; ++i)
-        (*lines)[i].offset += amount;
-}
-
-static void update_after_line(window* w, screen_lines* current, screen_lines* desired, int index,
-                              int growth)
-{
-    if (growth != 0) {
-        shift_later_lines(current, index + 1, growth);
-        shift_later_lines(desired, index + 1, growth);
-    }
-    if ((*desired)[index].cursor_rune >= 0 && !(*desired)[index].is_modeline) {
-        w->cursor_rune_index[CURRENT_LINES] = w->cursor_rune_index[DESIRED_LINES];
-        w->cursor_line_index[CURRENT_LINES] = w->cursor_line_index[DESIRED_LINES];
-    }
-}
-
-void output_line_range(window* w, int first, int last, bool update_values)
+void draw_modeline(window* w)
 {
     frame* f = frame_of(w);
-    screen_lines* current = window_lines_of_kind(w, CURRENT_LINES);
-    screen_lines* desired = window_lines_of_kind(w, DESIRED_LINES);
     f->type_ops->output_begin_op(device_of(f));
-    lisp_assert(current->cur == desired->cur);
-    for (int i = first; i <= last; ++i) {
-        auto length = [i](screen_lines* lines) {
-            return (*lines)[i].end_bufpos - (*lines)[i].bufpos;
-        };
-        int growth = length(desired) - length(current);
-        redraw_display_line_range(w, current, desired, i, -1, -1);
-        if (update_values)
-            update_after_line(w, current, desired, i, growth);
-    }
-    if (update_values) {
-        w->max_line_chars = 0;
-        for (const screen_line& line : *desired)
-            if (!line.is_modeline)
-                w->max_line_chars = std::max(w->max_line_chars, line.char_count);
-    }
-    make_seen_records_current(w);
+    screen_lines* desired = window_lines_of_kind(w, DESIRED_LINES);
+    redraw_display_line_range(w, window_lines_of_kind(w, CURRENT_LINES), desired, 0, -1, -1);
+    desired->clear();
     device_of(f)->pixel_cache.valid = false;
-    refresh_window_scrollbars(w, nullptr, true, skip_vertical_scrollbars);
-    skip_vertical_scrollbars = true;
     end_window_output(f);
 }
 
@@ -553,12 +480,12 @@ static Dynarr<screen_cell>& text_runes(screen_line& line)
     return *display_block_of_kind(&line, block_kind::text)->runes;
 }
 
-static bool shows_position(const screen_line& line, const screen_cell& cell, int position)
+static bool shows_position(const screen_cell& cell, int position)
 {
     if (cell.text_pos <= 0)
         return false;
-    int start = cell.text_pos + line.offset;
-    return position == start || (start < position && position <= cell.end_text_pos + line.offset);
+    int start = cell.text_pos;
+    return position == start || (start < position && position <= cell.end_text_pos);
 }
 
 static void record_cursor(window* w, screen_line& line, int line_index, int rune_index,
@@ -587,10 +514,10 @@ static void remove_cursor(window* w, screen_lines* lines, int line_index, int ru
     w->cursor_line_index[CURRENT_LINES] = w->cursor_rune_index[CURRENT_LINES] = -1;
 }
 
-static bool may_take_cursor(const screen_line& line, const screen_cell& cell, int position)
+static bool may_take_cursor(const screen_cell& cell, int position)
 {
     return cell.cursor != cursor_kind::ignored && cell.cursor != cursor_kind::suppressed &&
-           shows_position(line, cell, position);
+           shows_position(cell, position);
 }
 
 // Puts the cursor on the rune that shows POSITION; the lines are in the order of their text.
@@ -598,14 +525,13 @@ static bool put_cursor(window* w, screen_lines* lines, int position)
 {
     for (int i = 0; i < lines->cur; ++i) {
         screen_line& line = (*lines)[i];
-        if (line.is_modeline || position < line.bufpos + line.offset ||
-            position > line.end_bufpos + line.offset)
+        if (line.is_modeline || position < line.bufpos || position > line.end_bufpos)
             continue;
         if (scroll_on_clipped_lines && line.clipped_height > 0)
             return false;
         Dynarr<screen_cell>& runes = text_runes(line);
         for (int rune = 0; rune < runes.cur; ++rune)
-            if (may_take_cursor(line, runes[rune], position)) {
+            if (may_take_cursor(runes[rune], position)) {
                 runes[rune].cursor = cursor_kind::here;
                 record_cursor(w, line, i, rune, position);
                 redraw_rune(w, lines, i, runes[rune]);
@@ -627,8 +553,7 @@ bool move_cursor_in_window(window* w, int point, bool no_flush)
     Dynarr<screen_cell>& runes = text_runes(line);
     if (rune_index >= runes.cur)
         return false;
-    if (runes[rune_index].cursor == cursor_kind::here &&
-        shows_position(line, runes[rune_index], point)) {
+    if (runes[rune_index].cursor == cursor_kind::here && shows_position(runes[rune_index], point)) {
         record_cursor(w, line, line_index, rune_index, point);
         return true;
     }

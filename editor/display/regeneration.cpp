@@ -1,4 +1,4 @@
-// The lines of a window: all of them from a start on, or only those that a small change concerns.
+// The lines of a window, from a start on.
 
 #include "core/start_up.hpp"
 #include "display/line_writer.hpp"
@@ -25,14 +25,14 @@ static int first_text_line(const screen_lines& lines)
 
 static bool is_on_line(const screen_line& line, int position)
 {
-    return line.bufpos + line.offset <= position && position <= line.end_bufpos + line.offset;
+    return line.bufpos <= position && position <= line.end_bufpos;
 }
 
 bool point_in_window_lines(window* w, int point, line_kind kind)
 {
     const screen_lines& lines = *window_lines_of_kind(w, kind);
     int first = first_text_line(lines);
-    if (first >= lines.cur || point < lines[first].bufpos + lines[first].offset ||
+    if (first >= lines.cur || point < lines[first].bufpos ||
         point >= as<buffer>(w->shown_buffer)->text->end_char - w->end_pos[kind])
         return false;
     const screen_line& last = lines[lines.cur - 1];
@@ -59,12 +59,23 @@ bool ensure_modeline_line(window* w, line_kind kind)
     return true;
 }
 
-bool rebuild_modeline(window* w, line_kind kind)
+static int height_of(const screen_line& line)
+{
+    return line.line_ascent + line.line_descent;
+}
+
+static bool rebuild_modeline(window* w, line_kind kind)
 {
     screen_line& line = (*window_lines_of_kind(w, kind))[0];
-    int height = line.line_ascent + line.line_descent;
+    int height = height_of(line);
     build_modeline_line(w, &line, kind);
-    return line.line_ascent + line.line_descent == height;
+    return height_of(line) == height;
+}
+
+bool modeline_keeps_height(window* w)
+{
+    const screen_line& shown = (*window_lines_of_kind(w, CURRENT_LINES))[0];
+    return height_of((*window_lines_of_kind(w, DESIRED_LINES))[0]) == height_of(shown);
 }
 
 // For a text that begins above it, only its height counts, and that is as before unless its face
@@ -164,7 +175,7 @@ static void generate_text_lines(window* w, screen_lines* lines, int start, line_
     while (y < bottom) {
         screen_line* line = line_to_fill(lines, lines->cur);
         line->edges = edges;
-        int next = generate_window_line(w, line, true, start, w->hscroll_cols, &rest, kind);
+        int next = generate_window_line(w, line, start, w->hscroll_cols, &rest, kind);
         line->baseline_y = int16_t(y + line->line_ascent);
         y += line->line_ascent + line->line_descent;
         line->clipped_height = uint16_t(std::max(y - bottom, 0));
@@ -197,188 +208,4 @@ void regenerate_window_lines(window* w, int start, int point, line_kind kind)
         generate_text_lines(w, lines, start, kind);
         rebuild_modeline(w, kind);
     }
-}
-
-// ---- Small changes
-
-static int line_with_position(const screen_lines& lines, int position)
-{
-    for (int i = first_text_line(lines); i < lines.cur; ++i)
-        if (is_on_line(lines[i], position))
-            return i;
-    return -1;
-}
-
-static bool starts_at(const screen_lines& lines, int start)
-{
-    int first = first_text_line(lines);
-    return first < lines.cur && lines[first].bufpos + lines[first].offset == start;
-}
-
-static void record_ticks(window* w, int start, int point)
-{
-    const buffer* b = as<buffer>(w->shown_buffer);
-    w->seen_modify_tick[DESIRED_LINES] = box_int(b->text->modify_count);
-    w->seen_face_tick[DESIRED_LINES] = box_int(b->extent_change_count);
-    put_marker(w->seen_start_marks[DESIRED_LINES], start, w);
-    put_marker(w->seen_point_marks[DESIRED_LINES], point, w);
-}
-
-// Generates a line again; false when that concerns more than this line.
-static bool regenerate_line(window* w, screen_line* line, int index)
-{
-    static constinit line_rest rest{};
-    if (line->carried_over || line->is_continued)
-        return false;
-    // Where it has been moved since, only the current lines know.
-    bool had_cursor = w->cursor_line_index[CURRENT_LINES] == index;
-    int ascent = line->line_ascent, descent = line->line_descent;
-    rest.clear();
-    generate_window_line(w, line, false, line->bufpos + line->offset, w->hscroll_cols, &rest,
-                         DESIRED_LINES);
-    if (!rest.empty() || line->is_continued || line->line_ascent != ascent ||
-        line->line_descent != descent || (line->cursor_rune >= 0) != had_cursor)
-        return false;
-    if (had_cursor) {
-        w->cursor_line_index[DESIRED_LINES] = index;
-        w->cursor_rune_index[DESIRED_LINES] = line->cursor_rune;
-    }
-    return true;
-}
-
-static bool agree(const screen_line& a, const screen_line& b)
-{
-    return a.bufpos == b.bufpos && a.end_bufpos == b.end_bufpos && a.offset == b.offset;
-}
-
-namespace {
-struct change_bounds {
-    int first = -1, last = -1; // -1: nothing changed
-};
-} // namespace
-
-static change_bounds bounds_of(const buffer* b, int unchanged_at_start, int unchanged_at_end)
-{
-    if (unchanged_at_start < 0 || unchanged_at_end < 0)
-        return {};
-    return {unchanged_at_start + 1, b->text->end_char - unchanged_at_end};
-}
-
-// What begins a continued line may now fit on the one before, and the glyph of an extent that begins there
-// may be on it.
-static bool may_concern_line_before(const screen_lines& lines, int index, int first_change)
-{
-    return index > 0 && lines.data[index - 1].is_continued &&
-           first_change <= lines.data[index].bufpos + lines.data[index].offset;
-}
-
-// By how much the text has grown. That its end has moved away from the last line shown tells.
-static int growth_since_drawn(window* w)
-{
-    const screen_lines& lines = *window_lines_of_kind(w, CURRENT_LINES);
-    const screen_line& last = lines[lines.cur - 1];
-    int old_end = last.end_bufpos + last.offset + 1 + w->end_pos[CURRENT_LINES];
-    return as<buffer>(w->shown_buffer)->text->end_char - old_end;
-}
-
-static bool was_point_moved(window* w, int point)
-{
-    const marker* seen = as<marker>(w->seen_point_marks[CURRENT_LINES]);
-    return seen->owner != as<buffer>(w->shown_buffer) || marker_char_pos(seen) != point;
-}
-
-bool update_changed_lines(window* w, int start, int point)
-{
-    const buffer* b = as<buffer>(w->shown_buffer);
-    const buffer_change_record& record = *b->change_record;
-    const screen_lines& current = *window_lines_of_kind(w, CURRENT_LINES);
-    screen_lines& desired = *window_lines_of_kind(w, DESIRED_LINES);
-    // A line that is indented further may now be hidden.
-    if (w->is_minibuffer() || current.cur != desired.cur || is_integer(b->selective_display))
-        return false;
-    change_bounds text = bounds_of(b, record.unchanged_at_start, record.unchanged_at_end);
-    change_bounds extents =
-        bounds_of(b, record.extent_unchanged_at_start, record.extent_unchanged_at_end);
-    if (text.first < 0)
-        return update_extent_changed_lines(w, start, point, extents.first, extents.last);
-    if (record.newline_deleted || !starts_at(current, start) || point < start || text.first < start)
-        return false;
-    int index = line_with_position(current, text.first);
-    if (index < 0)
-        return update_extent_changed_lines(w, start, point, extents.first, extents.last);
-
-    screen_line& line = desired[index];
-    int start_of_letter = text.first;
-    if (may_begin_letter(b, line.bufpos + line.offset)) // or a mark on the line before
-        start_of_letter -= longest_letter;
-    if (may_concern_line_before(desired, index, start_of_letter))
-        return false;
-    int end = line.end_bufpos + line.offset + growth_since_drawn(w);
-    if (!agree(current[index], line) || !regenerate_line(w, &line, index) ||
-        !is_on_line(line, text.last) || line.end_bufpos != end)
-        return false;
-    // Several commands may have run: one has changed this line, another has moved point elsewhere.
-    if (line.cursor_rune < 0 && was_point_moved(w, point))
-        return false;
-    record_ticks(w, start, point);
-    output_line_range(w, index, index, true);
-    clear_line_start_cache(w);
-
-    if (record.extent_unchanged_at_start < 0)
-        return true;
-    // Where extents had changed before the text did, that has moved them.
-    change_bounds both =
-        bounds_of(b, std::min(record.unchanged_at_start, record.extent_unchanged_at_start),
-                  std::min(record.unchanged_at_end, record.extent_unchanged_at_end));
-    if (is_on_line(line, both.first) && is_on_line(line, both.last))
-        return !may_concern_line_before(desired, index, both.first);
-    return update_extent_changed_lines(w, start, point, both.first, both.last);
-}
-
-static bool has_cursor(window* w)
-{
-    return w->cursor_line_index[CURRENT_LINES] >= 0 && w->cursor_rune_index[CURRENT_LINES] >= 0;
-}
-
-bool update_extent_changed_lines(window* w, int start, int point, int first, int last)
-{
-    const buffer* b = as<buffer>(w->shown_buffer);
-    const screen_lines& current = *window_lines_of_kind(w, CURRENT_LINES);
-    screen_lines& desired = *window_lines_of_kind(w, DESIRED_LINES);
-    if (!point_in_window_lines(w, start, CURRENT_LINES) || current.cur != desired.cur ||
-        unbox_int(w->seen_modify_tick[CURRENT_LINES]) < b->text->modify_count)
-        return false;
-    bool moved = was_point_moved(w, point);
-    if (moved && has_cursor(w) && !move_cursor_in_window(w, point, is_terminal_frame(frame_of(w))))
-        return false;
-    if (moved && !has_cursor(w) && is_selected_on_device(w))
-        return false;
-    // It may be known that extents have changed, but not where.
-    if (first < 0 || last < 0)
-        return unbox_int(w->seen_face_tick[CURRENT_LINES]) >= b->extent_change_count;
-    if (!starts_at(current, start) || point < start)
-        return false;
-    if (last < start)
-        return !moved;
-    int index = line_with_position(current, std::max(first, start));
-    if (index < 0)
-        return !moved;
-    if (may_concern_line_before(desired, index, first))
-        return false;
-
-    int end = index;
-    for (;; ++end) {
-        screen_line& line = desired[end];
-        screen_line before = line;
-        int runes = display_block_of_kind(&line, block_kind::text)->runes->cur;
-        if (!regenerate_line(w, &line, end) || line.bufpos != before.bufpos + before.offset ||
-            line.end_bufpos != before.end_bufpos + before.offset ||
-            display_block_of_kind(&line, block_kind::text)->runes->cur != runes)
-            return false;
-        if (end == desired.cur - 1 || last <= line.end_bufpos)
-            break;
-    }
-    record_ticks(w, start, point);
-    output_line_range(w, index, end, true);
-    return true;
 }

@@ -87,11 +87,8 @@ struct screen_line {
     uint16_t line_ascent, line_descent;
     uint16_t clipped_height; // pixels below the text area
     int32_t bufpos, end_bufpos;
-    int32_t offset; // to add to them, and to the positions of runes, to get today's
     int32_t char_count;
     int32_t cursor_rune; // -1: none
-    bool carried_over;   // begins with what did not fit on the line before
-    bool is_continued;   // the next one goes on with its text
     line_edges edges;
     bool is_modeline;
     Dynarr<screen_block>* block_list;

@@ -158,7 +158,7 @@ static void refresh_scrollbar(window* w, window_shadow* mirror, bool vertical, b
         give_back(place, vertical ? &f->vscrollbar_pool : &f->hscrollbar_pool);
 }
 
-void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active, bool skip_vertical)
+void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active)
 {
     frame* f = frame_of(w);
     if (!has_scrollbars(f))
@@ -170,8 +170,7 @@ void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active, bo
         mirror->vertical_scrollbar = take_scrollbar(w, true, &f->vscrollbar_pool);
     if (active && !mirror->horizontal_scrollbar)
         mirror->horizontal_scrollbar = take_scrollbar(w, false, &f->hscrollbar_pool);
-    if (!skip_vertical)
-        refresh_scrollbar(w, mirror, true, active);
+    refresh_scrollbar(w, mirror, true, active);
     refresh_scrollbar(w, mirror, false, active);
     --frame_display_in_progress;
 }

@@ -16,7 +16,7 @@ struct wlib_scrollbar_values {
 };
 
 // Without MIRROR, that of the window.
-void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active, bool skip_vertical);
+void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active);
 void release_mirror_scrollbars(window_shadow* mirror); // for other windows of its frame
 void setup_frame_scrollbar_state(frame* f);            // of a new frame
 void release_frame_scrollbar_pools(frame* f);          // before it is deleted

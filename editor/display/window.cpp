@@ -28,12 +28,12 @@ static constinit struct {
 static Lisp_Object mark_window(Lisp_Object x, mark_function mark)
 {
     window* w = as<window>(x);
-    for (Lisp_Object field : {w->owner_frame, w->minibuffer_p, w->next_sibling, w->prev_sibling,
-                              w->first_hchild, w->first_vchild, w->shown_buffer,
-                              w->scrollbar_point_mark, w->dedicated_to, w->end_trigger})
+    for (Lisp_Object field :
+         {w->owner_frame, w->minibuffer_p, w->next_sibling, w->prev_sibling, w->first_hchild,
+          w->first_vchild, w->shown_buffer, w->scrollbar_point_mark, w->seen_point_mark,
+          w->seen_start_mark, w->dedicated_to, w->end_trigger})
         mark(field);
-    for (const per_kind<Lisp_Object>* marks :
-         {&w->start_marks, &w->point_marks, &w->seen_point_marks, &w->seen_start_marks})
+    for (const per_kind<Lisp_Object>* marks : {&w->start_marks, &w->point_marks})
         for (Lisp_Object m : marks->values)
             mark(m);
     for (Lisp_Object value : w->cached.values)
@@ -97,11 +97,11 @@ Lisp_Object allocate_window_record()
           &w->first_vchild, &w->parent_win, &w->shown_buffer, &w->dedicated_to, &w->end_trigger})
         *field = nil;
     std::fill_n(w->cached.values, int(window_value::count), nil);
-    for (per_kind<Lisp_Object>* marks :
-         {&w->start_marks, &w->point_marks, &w->seen_point_marks, &w->seen_start_marks})
+    for (per_kind<Lisp_Object>* marks : {&w->start_marks, &w->point_marks})
         for (Lisp_Object& m : marks->values)
             m = make_marker();
-    w->scrollbar_point_mark = make_marker();
+    for (Lisp_Object* m : {&w->scrollbar_point_mark, &w->seen_point_mark, &w->seen_start_mark})
+        *m = make_marker();
     make_window_caches(w);
     w->flags.regenerate = w->flags.redraw = true;
     return to_lisp(w);
@@ -159,8 +159,7 @@ void mark_window_for_regeneration(window* w)
 
 void reset_window_ticks(window* w)
 {
-    for (line_kind kind : {CURRENT_LINES, DESIRED_LINES, MOTION_LINES})
-        w->seen_modify_tick[kind] = w->seen_face_tick[kind] = box_int(0);
+    w->seen_modify_tick = w->seen_face_tick = 0;
 }
 
 // ---- Accessors
@@ -352,7 +351,6 @@ static void start_showing(window* w, Lisp_Object buffer)
     set_marker(w->scrollbar_point_mark, w->start_marks[CURRENT_LINES], buffer);
     w->flags.force_start = w->flags.start_at_bol = false;
     reset_window_ticks(w);
-    w->seen_extra_tick = box_int(0);
 }
 
 // (set-window-buffer WINDOW BUFFER)

@@ -12,7 +12,7 @@ struct frame;
 struct window_scrollbar_record;
 
 // Lines as they are on the screen, as they should be, and lines that are generated only to be
-// measured. Positions and ticks are kept for each.
+// measured. Positions are kept for each.
 enum class line_kind { CURRENT_LINES, DESIRED_LINES, MOTION_LINES };
 using enum line_kind;
 
@@ -38,16 +38,14 @@ struct window : lcrecord_head {
     Lisp_Object scrollbar_point_mark;
     int32_t hscroll_cols;
     Lisp_Object use_stamp;
-    per_kind<Lisp_Object> seen_modify_tick;
-    per_kind<Lisp_Object> seen_point_marks, seen_start_marks; // as of the last complete redisplay
-    per_kind<Lisp_Object> seen_face_tick;
+    Lisp_Object seen_point_mark, seen_start_mark; // as of the last redisplay
+    int32_t seen_modify_tick, seen_face_tick;
     ::face_cache* face_cache;
     ::glyph_cache* glyph_cache;
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width;
-    Lisp_Object seen_extra_tick;
     int32_t max_line_chars;
     per_kind<int32_t> cursor_rune_index, cursor_line_index; // -1: none
     per_kind<int32_t> end_pos; // characters behind the last line shown; -1: not computed

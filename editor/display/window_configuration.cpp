@@ -308,7 +308,6 @@ static void restore_window(const window_configuration* c, const saved_window_ent
     w->hscroll_cols = entry.hscroll;
     w->dedicated_to = entry.dedicated;
     reset_window_ticks(w);
-    w->seen_extra_tick = box_int(0);
     w->flags.configuration_mark = false;
 
     if (entry.buffer == nil)

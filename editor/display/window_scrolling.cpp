@@ -358,8 +358,8 @@ Lisp_Object recenter(Lisp_Object n, Lisp_Object window)
 static Lisp_Object move_to_middle_line(window* w)
 {
     const buffer* b = buffer_of(w);
-    bool up_to_date = b->text->modify_count <= unbox_int(w->seen_modify_tick[CURRENT_LINES]) &&
-                      b->extent_change_count <= unbox_int(w->seen_face_tick[CURRENT_LINES]);
+    bool up_to_date =
+        b->text->modify_count <= w->seen_modify_tick && b->extent_change_count <= w->seen_face_tick;
     int start = std::clamp(start_position(w), b->begv_char, b->zv_char);
     line_kind kind = up_to_date ? CURRENT_LINES : MOTION_LINES;
     int point = point_of(w);

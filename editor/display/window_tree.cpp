@@ -57,9 +57,9 @@ static void make_combination_parent(window* w, bool horizontal)
     std::memcpy(reinterpret_cast<char*>(parent) + header, reinterpret_cast<char*>(w) + header,
                 sizeof(window) - header);
     make_window_caches(parent);
-    parent->shown_buffer = parent->scrollbar_point_mark = parent->dedicated_to = nil;
-    for (per_kind<Lisp_Object>* marks : {&parent->start_marks, &parent->point_marks,
-                                         &parent->seen_start_marks, &parent->seen_point_marks})
+    parent->shown_buffer = parent->scrollbar_point_mark = parent->seen_point_mark =
+        parent->seen_start_mark = parent->dedicated_to = nil;
+    for (per_kind<Lisp_Object>* marks : {&parent->start_marks, &parent->point_marks})
         std::fill_n(marks->values, 3, nil);
 
     take_place_in_tree(parent, w);

@@ -6,7 +6,6 @@
 
 struct marker;
 struct buffer_text_changes;
-struct buffer_change_record;
 
 // The gap lies at position gap_start; positions are 1-based. Markers and extents are kept as memory
 // indices, which count the gap.
@@ -42,8 +41,8 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t begv_byte, begv_char; // the accessible region
     int32_t zv_byte, zv_char;
     int32_t extent_change_count;
-    int32_t local_flags; // the masks of the slots that have a value of this buffer's own
-    buffer_change_record* change_record;
+    int32_t local_flags;        // the masks of the slots that have a value of this buffer's own
+    int32_t unchanged_at_start; // characters, since redisplay last looked; -1: all
     low_ptr<marker> marker_chain;
     int32_t advancing_markers; // how many of them have the insertion type t
     Lisp_Object extent_info;

@@ -171,16 +171,6 @@ static bool clamp_range(const buffer* b, int* from, int* to)
     return *from < *to;
 }
 
-static void note_deleted_newlines(buffer* b, int from, int to)
-{
-    if (b->change_record->newline_deleted)
-        return;
-    auto [first, second] = runs_between(b, from, to);
-    for (text_run run : {first, second})
-        if (!run.empty() && std::memchr(run.data(), '\n', run.size()))
-            b->change_record->newline_deleted = 1;
-}
-
 // With the gap touching the range.
 static bool place_gap_for_deletion(buffer* b, int* from, int* to)
 {
@@ -216,7 +206,6 @@ void delete_text_range(buffer* b, int from, int to, int flags)
     if (!place_gap_for_deletion(b, &from, &to))
         return;
     int count = to - from;
-    note_deleted_newlines(b, from, to);
     undo_record_deletion(b, from, removed);
     ++b->text->modify_count;
     mark_changed_everywhere(change_kind::buffers);
@@ -251,7 +240,6 @@ bool begin_replacement(buffer* b, int* start, int* end, bool real)
         undo_record_replacement(b, *start, removed);
         ++b->text->modify_count;
     }
-    note_deleted_newlines(b, *start, *end);
     mark_changed_everywhere(change_kind::buffers);
     return true;
 }

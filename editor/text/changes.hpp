@@ -61,12 +61,3 @@ struct buffer_text_changes {
     int32_t old_end, new_end;
     int32_t before_signalled;
 };
-
-// What changed since redisplay last looked; -1: nothing recorded.
-struct buffer_change_record {
-    int32_t unchanged_at_start, unchanged_at_end;
-    int32_t newline_deleted;
-    int32_t extent_unchanged_at_start, extent_unchanged_at_end;
-};
-void reset_buffer_change_record(buffer* b);
-void record_extent_change_region(buffer* b, int start, int end);

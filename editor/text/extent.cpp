@@ -144,12 +144,10 @@ void notify_extent_display_change(extent* e, bool descendants, bool invisibility
             notify_extent_display_change(as<extent>(car_of(rest)), true, invisibility);
     if (!is<buffer>(e->object) || extent_detached_p(e))
         return;
-    buffer* b = as<buffer>(e->object);
-    ++b->extent_change_count;
+    ++as<buffer>(e->object)->extent_change_count;
     mark_changed_everywhere(change_kind::extents);
     if (invisibility)
         mark_changed_everywhere(change_kind::clip);
-    record_extent_change_region(b, extent_start_pos(e), extent_end_pos(e));
 }
 
 void notify_extent_display_change_if_shown(extent* e, bool descendants, bool invisibility)

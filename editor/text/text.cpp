@@ -30,8 +30,6 @@ void set_up_buffer_text(buffer* b)
     text.changes =
         static_cast<buffer_text_changes*>(checked_malloc_zeroed(sizeof(buffer_text_changes)));
     b->text = &text;
-    b->change_record =
-        static_cast<buffer_change_record*>(checked_malloc_zeroed(sizeof(buffer_change_record)));
     b->point_byte = b->point_char = b->begv_byte = b->begv_char = b->zv_byte = b->zv_char = 1;
     b->extent_change_count = 1;
 }
@@ -40,9 +38,7 @@ void release_buffer_text(buffer* b)
 {
     relocatable_free(&b->text->data);
     checked_free(b->text->changes);
-    checked_free(b->change_record);
     b->text->changes = nullptr;
-    b->change_record = nullptr;
 }
 
 // ---- The gap

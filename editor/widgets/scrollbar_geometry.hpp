@@ -17,6 +17,7 @@ struct scrollbar_numbers {
 // Pixels of the trough before the slider, of the slider, and behind it.
 struct slider_place {
     int above, slider, below;
+    bool operator==(const slider_place&) const = default;
 };
 
 // Rounded to the nearest pixel of TROUGH.

@@ -257,8 +257,10 @@ static void show_value(Widget w)
 {
     if (!XtIsRealized(w))
         return;
+    slider_place before = bar_of(w).place;
     place_slider(w);
-    draw_slider(w);
+    if (bar_of(w).place != before)
+        draw_slider(w);
 }
 
 static void report(Widget w, xzw_scrollbar_reason reason, int pixel, XEvent* event)

@@ -108,9 +108,8 @@ bool x_window_is_scrollbar_widget(frame* f, Window searched)
 
 void x_update_frame_scrollbars(frame* f)
 {
-    for_each_mirror(f, [](window* w, window_shadow* mirror) {
-        refresh_window_scrollbars(w, mirror, true, false);
-    });
+    for_each_mirror(
+        f, [](window* w, window_shadow* mirror) { refresh_window_scrollbars(w, mirror, true); });
 }
 
 static void apply_pointer(window* w, Widget widget)
@@ -415,5 +414,4 @@ void register_variables_x_scrollbar()
 {
     define_symbol_globals(symbols);
     provide(intern_zstring("lumo-scrollbars"));
-    skip_vertical_scrollbars = true;
 }

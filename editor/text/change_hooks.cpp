@@ -1,5 +1,4 @@
-// What surrounds a change of text: whether it is allowed, who is told, and what redisplay has to
-// know.
+// What surrounds a change of text: whether it is allowed, and who is told.
 
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
@@ -219,21 +218,10 @@ void run_before_change_hooks(buffer* b, int start, int end)
         b->text->changes->before_signalled = 1;
 }
 
-static void widen_unchanged(const buffer* b, int32_t* at_start, int32_t* at_end, int start, int end)
-{
-    auto shrink = [](int32_t* count, int now) {
-        now = std::max(now, 0);
-        if (*count < 0 || *count > now)
-            *count = now;
-    };
-    shrink(at_start, start - 1);
-    shrink(at_end, b->text->end_char - end);
-}
-
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
 {
-    buffer_change_record& record = *b->change_record;
-    widen_unchanged(b, &record.unchanged_at_start, &record.unchanged_at_end, start, new_end);
+    if (b->unchanged_at_start < 0 || b->unchanged_at_start >= start)
+        b->unchanged_at_start = std::max(start - 1, 0);
     adjust_syntax_cache_after_change(b, start, old_end, new_end);
     adjust_kept_reading_after_change(b, start);
     if (in_change_hooks)
@@ -265,20 +253,6 @@ bool announce_change(buffer* b, int start, int end, bool lock)
         return false;
     b->point_before_scroll = nil;
     return true;
-}
-
-// ---- What redisplay has to know
-
-void reset_buffer_change_record(buffer* b)
-{
-    *b->change_record = {-1, -1, 0, -1, -1};
-}
-
-void record_extent_change_region(buffer* b, int start, int end)
-{
-    buffer_change_record& record = *b->change_record;
-    widen_unchanged(b, &record.extent_unchanged_at_start, &record.extent_unchanged_at_end, start,
-                    end);
 }
 
 constinit primitive change_primitives[] = {
