@@ -277,7 +277,6 @@ static void mark_roots()
         for (int i = 0; i < count; ++i)
             mark_lisp_value(call->args[i]);
     }
-    mark_window_shadows(mark_lisp_value);
     mark_profiling_table(mark_lisp_value);
     mark_all_that_was_met();
 }

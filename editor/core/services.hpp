@@ -138,7 +138,6 @@ Lisp_Object get_face(Lisp_Object face_or_name); // an error when there is none
 Lisp_Object face_name(Lisp_Object face);
 int face_cache_index_for_extents(window* w, extent_span_view* view); // of their faces merged
 bool display_object_is_dead(Lisp_Object x); // frames, windows, devices, consoles
-void mark_window_shadows(mark_function mark);
 void remove_dead_specifier_locales();
 void sweep_specifier_chain(bool (*is_marked)(Lisp_Object));
 void remove_buffer_specifications(Lisp_Object buffer);

@@ -212,7 +212,6 @@ void select_frame_record(Lisp_Object frame)
     ::frame* f = as<::frame>(frame);
     set_device_selected_frame_raw(device_of(f), frame);
     set_selected_device_raw(f->owner_device);
-    refresh_frame_shadow(f);
 }
 
 bool frame_hosts_selected_minibuffer_p(frame* f)
@@ -290,7 +289,6 @@ void create_minibuffer_window(frame* f)
     as<::window>(f->root_win)->next_sibling = window;
     f->minibuf_win = window;
     f->has_minibuffer = true;
-    f->shadow_dirty = true;
     w->shown_buffer = t;
     show_minibuffer(window);
 }
@@ -376,7 +374,6 @@ Lisp_Object make_frame(Lisp_Object props, Lisp_Object device)
     d->ops->frame_create_early_op(f, props);
     push_unwind_handler(end_unfinished_frame, frame);
     setup_minibuffer(f, &props);
-    refresh_frame_shadow(f);
     if (initialized) {
         if (f->minibuf_win != nil)
             reset_face_cache(as<window>(f->minibuf_win));
@@ -536,8 +533,6 @@ static void end_frame(frame* f)
     clear_marked_everywhere();
     f->dead = true;
     f->visibility = 0;
-    free_window_shadow_tree(f->shadow_root);
-    f->shadow_root = nullptr;
     replace_console_frames(as<console>(d->console), frame);
     for_each_field(f, [](Lisp_Object& field) { field = nil; });
     f->type_ops = &dead_console_type;

@@ -12,7 +12,6 @@ struct frame : lcrecord_head {
     int32_t border_px;
     int32_t toolbar_px[4];              // what the toolbar at each side takes from the windows
     int32_t pending_rows, pending_cols; // a size change that waits
-    window_shadow* shadow_root;
     int32_t change_tick;
     int32_t text_area_offset_y; // pixels of the window system's widgets above the text
     bool scrollbars_left, scrollbars_top;
@@ -31,7 +30,7 @@ struct frame : lcrecord_head {
     int32_t visibility;    // above 0: visible; below: hidden; 0: not visible
     uint32_t changes : 13; // one bit for each change_kind
     uint32_t created : 1, dead : 1, iconified : 1, clear : 1, has_minibuffer : 1, unsplittable : 1,
-        face_cache_reset : 1, size_change_pending : 1, shadow_dirty : 1;
+        face_cache_reset : 1, size_change_pending : 1;
     static record_type_pair type;
 
     bool live() const { return !dead; }

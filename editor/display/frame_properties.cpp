@@ -78,7 +78,6 @@ void set_frame_minibuffer_property(frame* f, Lisp_Object value)
         if (own_minibuffer)
             signal_error_with_object("Frame already has its own minibuffer", to_lisp(f));
         create_minibuffer_window(f);
-        refresh_frame_shadow(f);
         request_frame_size(f, f->rows, f->cols, true);
     }
 }

@@ -119,10 +119,7 @@ void mark_glyph_cache(glyph_cache* cache, mark_function mark)
 
 static bool is_shown_in(window* w, Lisp_Object glyph)
 {
-    const window_shadow* shadow = window_shadow_lookup(w);
-    if (!shadow || !shadow->current_lines)
-        return false;
-    for (const screen_line& line : *shadow->current_lines)
+    for (const screen_line& line : *window_lines_of_kind(w, CURRENT_LINES))
         if (line.block_list)
             for (const screen_block& block : *line.block_list)
                 for (const screen_cell& cell : *block.runes)

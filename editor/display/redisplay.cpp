@@ -119,7 +119,6 @@ struct window_refresh {
     window* w;
     frame* f;
     buffer* b;
-    window_shadow* shadow;
     int start, point;
     bool selected, inactive, truncation_changed;
 
@@ -191,7 +190,7 @@ static output keep_start(window_refresh& r)
 static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
-    return r.shadow->last_buffer == r.b && w->seen_modify_tick >= r.b->text->modify_count &&
+    return r.w->drawn_buffer == r.b && w->seen_modify_tick >= r.b->text->modify_count &&
            w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
            !(w->is_minibuffer() && r.frame_has(change_bits(change_kind::buffers))) &&
            !r.frame_has(change_bits(change_kind::frame, change_kind::clip)) &&
@@ -252,7 +251,7 @@ static output follow_text(window_refresh& r)
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;
-    bool may_have_moved = r.truncation_changed || r.shadow->last_buffer != r.b ||
+    bool may_have_moved = r.truncation_changed || r.w->drawn_buffer != r.b ||
                           r.w->drawn_width != r.w->width_px ||
                           (unchanged >= 0 && unchanged < r.start);
     if (!may_have_moved || r.w->is_minibuffer() || pos_at_line_start(r.b, r.start))
@@ -275,7 +274,7 @@ static output bring_up_to_date(window_refresh& r)
 static void prepare_caches(const window_refresh& r, bool shows_echo_area)
 {
     window* w = r.w;
-    bool same_buffer = shows_echo_area || r.shadow->last_buffer == r.b;
+    bool same_buffer = shows_echo_area || r.w->drawn_buffer == r.b;
     if (same_buffer && w->face_cache->cur > 0 && !r.frame_has(change_bits(change_kind::faces)))
         mark_face_cache_not_updated(w);
     else
@@ -358,16 +357,14 @@ static void refresh_leaf(window* w)
 
     frame* f = frame_of(w);
     buffer* b = as<buffer>(w->shown_buffer);
-    window_shadow* shadow = window_shadow_lookup(w);
     window_refresh r{.w = w,
                      .f = f,
                      .b = b,
-                     .shadow = shadow,
                      .start = b->begv_char,
                      .point = b->begv_char,
                      .selected = is_selected_on_device(w),
                      .inactive = is_inactive_minibuffer(w),
-                     .truncation_changed = window_truncates_lines(w) != shadow->truncated_lines};
+                     .truncation_changed = window_truncates_lines(w) != w->drawn_truncated};
     if (!shows_echo_area) {
         r.start = marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char);
         r.point = r.selected ? b->point_char : window_point_position(w);

@@ -416,9 +416,8 @@ static void make_desired_records_current(window* w)
     w->cursor_rune_index[CURRENT_LINES] = w->cursor_rune_index[DESIRED_LINES];
     w->cursor_line_index[CURRENT_LINES] = w->cursor_line_index[DESIRED_LINES];
     w->flags.redraw = false;
-    window_shadow* shadow = window_shadow_lookup(w);
-    shadow->last_buffer = as<buffer>(w->shown_buffer);
-    shadow->truncated_lines = window_truncates_lines(w);
+    w->drawn_buffer = as<buffer>(w->shown_buffer);
+    w->drawn_truncated = window_truncates_lines(w);
     device_of(frame_of(w))->pixel_cache.valid = false;
 }
 
@@ -450,7 +449,7 @@ void draw_window_desired_lines(window* w)
         clear_window_below_lines(w, current, below.top, below.bottom);
     make_desired_records_current(w);
     end_window_output(f);
-    refresh_window_scrollbars(w, nullptr, !w->is_minibuffer());
+    refresh_window_scrollbars(w, !w->is_minibuffer());
 }
 
 void draw_modeline(window* w)

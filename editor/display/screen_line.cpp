@@ -2,8 +2,6 @@
 
 #include "display/screen_line.hpp"
 
-#include "display/frame.hpp"
-
 constinit screen_lines motion_lines{};
 
 screen_block* display_block_of_kind(screen_line* line, block_kind kind)
@@ -69,13 +67,6 @@ void free_screen_lines(screen_lines* lines)
     dynarr_destroy(lines);
 }
 
-void free_shadow_screen_lines(window_shadow* shadow)
-{
-    free_screen_lines(shadow->current_lines);
-    free_screen_lines(shadow->desired_lines);
-    shadow->current_lines = shadow->desired_lines = nullptr;
-}
-
 // ---- Marking
 
 static void mark_margin_glyphs(const Dynarr<margin_glyph>* glyphs, mark_function mark)
@@ -87,7 +78,7 @@ static void mark_margin_glyphs(const Dynarr<margin_glyph>* glyphs, mark_function
         }
 }
 
-static void mark_screen_lines(const screen_lines* lines, mark_function mark)
+void mark_screen_lines(const screen_lines* lines, mark_function mark)
 {
     if (!lines)
         return;
@@ -102,19 +93,4 @@ static void mark_screen_lines(const screen_lines* lines, mark_function mark)
         mark_margin_glyphs(line.left_margin_glyphs, mark);
         mark_margin_glyphs(line.right_margin_glyphs, mark);
     }
-}
-
-static void mark_shadow_tree(const window_shadow* shadow, mark_function mark)
-{
-    for (; shadow; shadow = shadow->next) {
-        mark_shadow_tree(shadow->hchild, mark);
-        mark_shadow_tree(shadow->vchild, mark);
-        mark_screen_lines(shadow->current_lines, mark);
-        mark_screen_lines(shadow->desired_lines, mark);
-    }
-}
-
-void mark_window_shadows(mark_function mark)
-{
-    for_every_frame([&](frame* f) { mark_shadow_tree(refresh_frame_shadow(f), mark); });
 }

@@ -132,3 +132,4 @@ screen_line* line_to_fill(screen_lines* lines, int index); // at most one behind
 void free_margin_glyphs(screen_line* line);
 void free_display_line_storage(screen_line* line);
 void free_screen_lines(screen_lines* lines); // null: none
+void mark_screen_lines(const screen_lines* lines, mark_function mark);

@@ -103,7 +103,6 @@ static void update_scrollbar_values(window* w, bool vertical, window_scrollbar_r
     values.width = std::max(values.width, 1);
     values.height = std::max(values.height, 1);
 
-    lisp_assert(real_window(s->mirror, false) == to_lisp(w));
     s->active = !w->is_minibuffer();
     if (w->is_minibuffer()) {
         values.minimum = values.slider_size = values.slider_position = 1;
@@ -138,11 +137,10 @@ static void give_back(window_scrollbar_record** place, window_scrollbar_record**
     *pool = s;
 }
 
-static void refresh_scrollbar(window* w, window_shadow* mirror, bool vertical, bool active)
+static void refresh_scrollbar(window* w, bool vertical, bool active)
 {
     frame* f = frame_of(w);
-    window_scrollbar_record** place =
-        vertical ? &mirror->vertical_scrollbar : &mirror->horizontal_scrollbar;
+    window_scrollbar_record** place = vertical ? &w->vertical_scrollbar : &w->horizontal_scrollbar;
     if (!*place)
         return;
     int size = !active    ? 0
@@ -150,7 +148,6 @@ static void refresh_scrollbar(window* w, window_shadow* mirror, bool vertical, b
                           : window_edge_specifier_width(w);
     window_scrollbar_record* s = *place;
     s->active = active;
-    s->mirror = mirror;
     if (size)
         update_scrollbar_values(w, vertical, s);
     f->type_ops->scrollbar_update_status_op(w, active, size, s);
@@ -158,26 +155,24 @@ static void refresh_scrollbar(window* w, window_shadow* mirror, bool vertical, b
         give_back(place, vertical ? &f->vscrollbar_pool : &f->hscrollbar_pool);
 }
 
-void refresh_window_scrollbars(window* w, window_shadow* mirror, bool active)
+void refresh_window_scrollbars(window* w, bool active)
 {
     frame* f = frame_of(w);
     if (!has_scrollbars(f))
         return;
     ++frame_display_in_progress;
-    if (!mirror)
-        mirror = window_shadow_lookup(w);
-    if (active && !mirror->vertical_scrollbar)
-        mirror->vertical_scrollbar = take_scrollbar(w, true, &f->vscrollbar_pool);
-    if (active && !mirror->horizontal_scrollbar)
-        mirror->horizontal_scrollbar = take_scrollbar(w, false, &f->hscrollbar_pool);
-    refresh_scrollbar(w, mirror, true, active);
-    refresh_scrollbar(w, mirror, false, active);
+    if (active && !w->vertical_scrollbar)
+        w->vertical_scrollbar = take_scrollbar(w, true, &f->vscrollbar_pool);
+    if (active && !w->horizontal_scrollbar)
+        w->horizontal_scrollbar = take_scrollbar(w, false, &f->hscrollbar_pool);
+    refresh_scrollbar(w, true, active);
+    refresh_scrollbar(w, false, active);
     --frame_display_in_progress;
 }
 
-void release_mirror_scrollbars(window_shadow* mirror)
+void release_window_scrollbars(window* w)
 {
-    frame* f = mirror->frame;
+    frame* f = frame_of(w);
     if (!has_scrollbars(f))
         return;
     auto release = [f](window_scrollbar_record** place, window_scrollbar_record** pool) {
@@ -187,8 +182,8 @@ void release_mirror_scrollbars(window_shadow* mirror)
             f->type_ops->scrollbar_release_op(*place);
         give_back(place, pool);
     };
-    release(&mirror->vertical_scrollbar, &f->vscrollbar_pool);
-    release(&mirror->horizontal_scrollbar, &f->hscrollbar_pool);
+    release(&w->vertical_scrollbar, &f->vscrollbar_pool);
+    release(&w->horizontal_scrollbar, &f->hscrollbar_pool);
 }
 
 // With those behind it in PLACE's list.
@@ -202,23 +197,14 @@ static void free_scrollbars(const frame* f, window_scrollbar_record** place)
     }
 }
 
-static void free_mirror_tree_scrollbars(const frame* f, window_shadow* mirror)
-{
-    for (; mirror; mirror = mirror->next) {
-        free_mirror_tree_scrollbars(f, mirror->vchild);
-        free_mirror_tree_scrollbars(f, mirror->hchild);
-        free_scrollbars(f, &mirror->vertical_scrollbar);
-        free_scrollbars(f, &mirror->horizontal_scrollbar);
-    }
-}
-
 void release_frame_scrollbar_pools(frame* f)
 {
     if (!has_scrollbars(f))
         return;
-    if (f->shadow_dirty)
-        refresh_frame_shadow(f);
-    free_mirror_tree_scrollbars(f, f->shadow_root);
+    for_each_window(f, [f](window* w) {
+        free_scrollbars(f, &w->vertical_scrollbar);
+        free_scrollbars(f, &w->horizontal_scrollbar);
+    });
     free_scrollbars(f, &f->vscrollbar_pool);
     free_scrollbars(f, &f->hscrollbar_pool);
 }

@@ -42,6 +42,8 @@ static Lisp_Object mark_window(Lisp_Object x, mark_function mark)
         mark_face_cache(w->face_cache, mark);
     if (w->glyph_cache)
         mark_glyph_cache(w->glyph_cache, mark);
+    for (const screen_lines* lines : w->lines)
+        mark_screen_lines(lines, mark);
     return w->parent_win;
 }
 
@@ -68,6 +70,10 @@ void free_window_caches(window* w)
     w->start_line_cache = nullptr;
     w->face_cache = nullptr;
     w->glyph_cache = nullptr;
+    for (screen_lines*& lines : w->lines) {
+        free_screen_lines(lines);
+        lines = nullptr;
+    }
 }
 
 static void finalize_window(void* record, bool for_disksave)
@@ -87,6 +93,10 @@ void make_window_caches(window* w)
     w->face_cache = dynarr_create<face_cache_element>();
     w->glyph_cache = dynarr_create<glyph_cache_entry>();
     w->start_line_cache = dynarr_create<line_start_cache_entry>();
+    for (screen_lines*& lines : w->lines)
+        lines = dynarr_create<screen_line>();
+    w->drawn_buffer = nullptr;
+    w->vertical_scrollbar = w->horizontal_scrollbar = nullptr;
 }
 
 Lisp_Object allocate_window_record()

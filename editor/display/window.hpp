@@ -42,6 +42,9 @@ struct window : lcrecord_head {
     int32_t seen_modify_tick, seen_face_tick;
     ::face_cache* face_cache;
     ::glyph_cache* glyph_cache;
+    screen_lines* lines[2]; // CURRENT_LINES and DESIRED_LINES
+    buffer* drawn_buffer;
+    window_scrollbar_record *vertical_scrollbar, *horizontal_scrollbar;
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
     uint32_t line_cache_buffer; // number of the buffer's record
@@ -58,23 +61,13 @@ struct window : lcrecord_head {
             redraw : 1, scrolled : 1;
     } flags;
     int32_t drawn_height, drawn_width; // what it was when it was last drawn
-    float exact_height, exact_width;   // its share of a combination (window_size.cpp)
+    bool drawn_truncated;
+    float exact_height, exact_width; // its share of a combination (window_size.cpp)
     static record_type_pair type;
 
     bool live() const { return !flags.dead; }
     bool is_minibuffer() const { return minibuffer_p != nil; }
     bool is_leaf() const { return first_hchild == nil && first_vchild == nil; }
-};
-
-// The mirror of a window that holds its display lines. A frame keeps a tree of them like that of
-// its windows.
-struct window_shadow {
-    ::frame* frame;
-    window_shadow *next, *hchild, *vchild;
-    screen_lines *current_lines, *desired_lines;
-    buffer* last_buffer;
-    bool truncated_lines; // when it was last drawn
-    window_scrollbar_record *vertical_scrollbar, *horizontal_scrollbar;
 };
 
 extern Lisp_Object minibuffer_window_global; // where input is read and messages appear
@@ -83,6 +76,11 @@ extern int window_min_height, window_min_width; // in lines and columns
 extern int next_screen_context_lines;
 extern bool scroll_on_clipped_lines; // a partly visible last line does not count as visible
 extern Lisp_Object minibuffer_scroll_window;
+
+inline screen_lines* window_lines_of_kind(window* w, line_kind kind)
+{
+    return kind == MOTION_LINES ? &motion_lines : w->lines[int(kind)];
+}
 
 inline bool is_window(Lisp_Object x)
 {
@@ -141,17 +139,6 @@ inline void resize_window_width(Lisp_Object window, int width, bool nodelete)
 void raise_window_minimums();                                 // from nonsense to 2
 void change_window_size(window* w, int delta, bool is_width); // in lines or columns
 void clamp_frame_size(frame* f, int* rows, int* columns);
-
-// ---- The mirror (window_shadow.cpp)
-
-window_shadow* refresh_frame_shadow(frame* f);
-window_shadow* window_shadow_lookup(window* w); // null: none
-Lisp_Object real_window(window_shadow* shadow, bool no_abort);
-screen_lines* window_lines_of_kind(window* w, line_kind kind);
-buffer* window_shadow_last_buffer(window* w);
-void set_window_shadow_last_buffer(window* w, buffer* b);
-void free_shadow_screen_lines(window_shadow* shadow); // display/screen_line.cpp
-void free_window_shadow_tree(window_shadow* shadow);
 
 // ---- Geometry, in pixels of the frame (window_geometry.cpp)
 

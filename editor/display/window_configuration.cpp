@@ -412,7 +412,6 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
-    f->shadow_dirty = true;
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;
     if (keep_new_minibuffer(f) || rows != f->rows || cols != f->cols ||

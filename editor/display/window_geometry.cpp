@@ -161,9 +161,8 @@ static int modeline_shadow(window* w, int thickness)
 
 static int modeline_line_height(window* w)
 {
-    window_shadow* shadow = window_shadow_lookup(w);
-    lisp_assert(shadow);
-    for (const screen_lines* lines : {shadow->desired_lines, shadow->current_lines})
+    for (const screen_lines* lines :
+         {window_lines_of_kind(w, DESIRED_LINES), window_lines_of_kind(w, CURRENT_LINES)})
         if (lines->cur > 0 && (*lines)[0].is_modeline)
             return (*lines)[0].line_ascent + (*lines)[0].line_descent;
     return motion_modeline_height(w);

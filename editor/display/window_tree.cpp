@@ -7,6 +7,7 @@
 #include "core/lists.hpp"
 #include "display/frame.hpp"
 #include "display/redisplay.hpp"
+#include "display/scrollbar.hpp"
 #include "display/start_up_steps.hpp"
 #include "text/marker.hpp"
 
@@ -43,12 +44,6 @@ static void take_place_in_tree(window* replacement, window* old)
         frame_of(old)->root_win = new_object;
 }
 
-static void mark_tree_changed(frame* f)
-{
-    f->shadow_dirty = true;
-    mark_frame_changed(f, change_kind::window_tree);
-}
-
 // Puts a new window, which shows nothing itself, in the place of W and makes W its only child.
 static void make_combination_parent(window* w, bool horizontal)
 {
@@ -67,7 +62,6 @@ static void make_combination_parent(window* w, bool horizontal)
     first_child(parent, horizontal) = to_lisp(w);
     w->next_sibling = w->prev_sibling = w->first_hchild = w->first_vchild = nil;
     w->parent_win = to_lisp(parent);
-    frame_of(w)->shadow_dirty = true;
 }
 
 // ---- Splitting
@@ -151,7 +145,7 @@ Lisp_Object split_window(Lisp_Object window, Lisp_Object size, Lisp_Object horiz
         added->height_px -= pixels;
         w->height_px = pixels;
     }
-    mark_tree_changed(f);
+    mark_frame_changed(f, change_kind::window_tree);
     set_window_buffer(to_lisp(added), w->shown_buffer);
     return to_lisp(added);
 }
@@ -162,6 +156,7 @@ void bury_window(window* w)
 {
     w->next_sibling = w->prev_sibling = w->first_hchild = w->first_vchild = w->parent_win = nil;
     w->flags.dead = true;
+    release_window_scrollbars(w);
     free_window_caches(w);
 }
 
@@ -281,7 +276,7 @@ Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
             mark_window_tree_deleted(as<::window>(child));
     bury_window(w);
     forget_deleted_last_window(f);
-    mark_tree_changed(f);
+    mark_frame_changed(f, change_kind::window_tree);
     return nil;
 }
 

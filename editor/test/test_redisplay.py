@@ -205,6 +205,21 @@ class Redisplay(unittest.TestCase):
         screen.write(part)
         self.assertEqual([screen.line(row) for row in (3, 4, 8)], ["1", "7", "9"])
 
+    def test_a_window_scrolls_by_its_own_height_when_another_has_gone(self):
+        part = self.draw(r"""(erase-buffer)
+(let ((i 1)) (while (< i 99) (insert (format "%d\n" i)) (setq i (1+ i))))
+(goto-char 1)
+(let* ((above (selected-window)) (middle (split-window above 4)) (below (split-window middle 12)))
+  (sit-for 0)
+  (delete-window above)
+  (select-window below)
+  (scroll-up nil)
+  (sit-for 0)
+  (ding t))""", 24, 60)[0]
+        screen = Screen(24, 60)
+        screen.write(part)
+        self.assertEqual(screen.line(16), "5")  # two of its six lines stay
+
     def test_the_column_is_that_of_the_cursor(self):
         parts = self.draw(r"""(erase-buffer) (insert "a\303\251\346\227\245u\314\210\t\320\266\360\237\230\200 a\314\210|") (setq columns nil)
 (let ((place 1))

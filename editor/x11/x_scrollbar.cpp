@@ -75,41 +75,27 @@ static constinit struct {
 
 // ---- All of a frame
 
-template <class Function> static void for_each_mirror(frame* f, Function function)
+template <class Function> static void for_each_shown_scrollbar(const window* w, Function function)
 {
-    if (f->shadow_dirty)
-        refresh_frame_shadow(f);
-    for_each_window(f, [&](window* w) {
-        if (window_shadow* mirror = window_shadow_lookup(w))
-            function(w, mirror);
-    });
-}
-
-template <class Function>
-static void for_each_shown_scrollbar(const window_shadow* mirror, Function function)
-{
-    for (const window_scrollbar_record* s :
-         {mirror->vertical_scrollbar, mirror->horizontal_scrollbar})
+    for (const window_scrollbar_record* s : {w->vertical_scrollbar, w->horizontal_scrollbar})
         if (s && XtIsManaged(x_data(s)->widget) && XtIsRealized(x_data(s)->widget))
             function(x_data(s)->widget);
 }
 
 bool x_window_is_scrollbar_widget(frame* f, Window searched)
 {
-    if (!is_x_frame(f) || !f->shadow_root)
+    if (!is_x_frame(f))
         return false;
     bool found = false;
-    for_each_mirror(f, [&](window*, const window_shadow* mirror) {
-        for_each_shown_scrollbar(mirror,
-                                 [&](Widget widget) { found |= XtWindow(widget) == searched; });
+    for_each_window(f, [&](const window* w) {
+        for_each_shown_scrollbar(w, [&](Widget widget) { found |= XtWindow(widget) == searched; });
     });
     return found;
 }
 
 void x_update_frame_scrollbars(frame* f)
 {
-    for_each_mirror(
-        f, [](window* w, window_shadow* mirror) { refresh_window_scrollbars(w, mirror, true); });
+    for_each_window(f, [](window* w) { refresh_window_scrollbars(w, true); });
 }
 
 static void apply_pointer(window* w, Widget widget)
@@ -124,8 +110,7 @@ static void apply_pointer(window* w, Widget widget)
 
 static void x_scrollbar_pointer_changed(window* w)
 {
-    if (const window_shadow* mirror = window_shadow_lookup(w))
-        for_each_shown_scrollbar(mirror, [=](Widget widget) { apply_pointer(w, widget); });
+    for_each_shown_scrollbar(w, [=](Widget widget) { apply_pointer(w, widget); });
 }
 
 // ---- What the user does
@@ -143,9 +128,8 @@ static used_scrollbar find_scrollbar(Widget widget, int id)
     frame* f = x_frame_of_any_window(d, XtWindow(widget));
     if (!f)
         return found;
-    for_each_mirror(f, [&](window* w, const window_shadow* mirror) {
-        for (const window_scrollbar_record* s :
-             {mirror->vertical_scrollbar, mirror->horizontal_scrollbar})
+    for_each_window(f, [&](window* w) {
+        for (const window_scrollbar_record* s : {w->vertical_scrollbar, w->horizontal_scrollbar})
             if (s && x_data(s)->id == id)
                 found = {w, x_data(s)};
     });

@@ -54,7 +54,7 @@ struct widgets : lisp_world {
         set_window_buffer(to_lisp(w), to_lisp(b));
         set_window_start(to_lisp(w), box_int(start), nil);
         w->end_pos[CURRENT_LINES] = 101 - end;
-        refresh_window_scrollbars(w, nullptr, true);
+        refresh_window_scrollbars(w, true);
     }
 
     void set_toolbar(std::initializer_list<Lisp_Object> descriptors)
@@ -106,7 +106,7 @@ TEST_F(widgets, sideways_the_widest_line_counts)
     int columns = window_text_width(w, false) - 1;
     auto refresh_with_widest = [this](int characters) {
         w->max_line_chars = characters;
-        refresh_window_scrollbars(w, nullptr, true);
+        refresh_window_scrollbars(w, true);
     };
     refresh_with_widest(columns - 1);
     EXPECT_EQ(horizontal.maximum, horizontal.slider_size);
@@ -119,11 +119,11 @@ TEST_F(widgets, scrollbars_are_used_again)
 {
     show(1, 101);
     int made = scrollbars_made;
-    refresh_window_scrollbars(w, nullptr, false);
-    EXPECT_EQ(window_shadow_lookup(w)->vertical_scrollbar, nullptr);
+    refresh_window_scrollbars(w, false);
+    EXPECT_EQ(w->vertical_scrollbar, nullptr);
     show(1, 101);
     EXPECT_EQ(scrollbars_made, made);
-    EXPECT_TRUE(window_shadow_lookup(w)->vertical_scrollbar->active);
+    EXPECT_TRUE(w->vertical_scrollbar->active);
 }
 
 TEST_F(widgets, buttons_keep_their_record_while_the_toolbar_changes)
