@@ -15,6 +15,7 @@
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/symbols.hpp"
+#include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "text/letters.hpp"
@@ -112,7 +113,8 @@ void show_echo_text(command_builder* builder)
 
 void echo_keys_after_pause(command_builder* builder)
 {
-    if (keys_may_be_echoed() && sit_for(box_int(echo_keystrokes), nil) != nil)
+    if (keys_may_be_echoed() && sit_for(box_int(echo_keystrokes), nil) != nil &&
+        builder->echo_position >= 0) // not forgotten meanwhile
         show_echo_text(builder);
 }
 
@@ -120,7 +122,8 @@ void echo_keys_after_pause(command_builder* builder)
 void echo_key(command_builder* builder, event* e)
 {
     if (builder->echo_position < 0) {
-        echo_area_clear(selected_frame(), nil, false);
+        if (!cursor_in_echo_area) // else a question stands there, which the event may not answer
+            echo_area_clear(selected_frame(), nil, false);
         builder->echo_position = 0;
     }
     char text[256];

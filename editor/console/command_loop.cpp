@@ -159,17 +159,25 @@ static Lisp_Object command_loop_entry()
     return call_lisp_0(symbols.command_loop_1);
 }
 
+// A timeout may start a loop between two keys: those before are none of its own, nor the other way
+// round.
+static Lisp_Object forget_half_typed_keys(Lisp_Object)
+{
+    reset_command_builder(selected_console_or_null(), false);
+    return nil;
+}
+
 Lisp_Object run_command_loop(bool catch_errors)
 {
     if (!catch_errors)
         return command_loop_entry();
+    push_unwind_handler(forget_half_typed_keys, nil);
     for (;;) {
+        forget_half_typed_keys(nil);
         bool failed;
         Lisp_Object condition = call_with_every_error_caught(command_loop_entry, &failed);
-        if (failed) {
+        if (failed)
             handle_command_error(condition);
-            reset_command_builder(selected_console_or_null(), false);
-        }
     }
 }
 
@@ -254,7 +262,6 @@ void enter_first_command_loop(Lisp_Object load_file)
         executing_kbd_macro = nil; // a program may have set it, and its errors lead back here
         mark_changed_everywhere(change_kind::modeline);
         call_under_catch(symbols.top_level, [] { return run_command_loop(true); });
-        reset_command_builder(selected_console_or_null(), false);
     }
 }
 

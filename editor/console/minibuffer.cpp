@@ -1,4 +1,4 @@
-// The entry into reading from the minibuffer, and completion of names.
+// Questions in the minibuffer, and completion of names.
 
 #include "console/command_loop.hpp"
 #include "console/start_up_steps.hpp"
@@ -21,21 +21,30 @@
 #include <string_view>
 #include <vector>
 
-static int depth_count;
-Lisp_Object minibuffer_prompt;
 Lisp_Object minibuffer_buffer, echo_area_buffer;
 static bool completion_ignore_case;
 static Lisp_Object completion_regexp_list, minibuffer_setup_hook;
 
 static constinit struct {
-    symbol_global minibuffer_setup_hook{"minibuffer-setup-hook"}, commandp{"commandp"};
+    symbol_global minibuffer_setup_hook{"minibuffer-setup-hook"},
+        enable_recursive_minibuffers{"enable-recursive-minibuffers"};
 } symbols;
 
-// ---- Reading
+// ---- Questions
+
+question* last_question;
+
+question* question_in(Lisp_Object place)
+{
+    question* q = last_question;
+    while (q && q->window != place && q->buffer != place)
+        q = q->outer;
+    return q;
+}
 
 int minibuffer_depth()
 {
-    return depth_count;
+    return last_question ? last_question->depth : 0;
 }
 
 bool minibuffer_is_selected()
@@ -44,57 +53,85 @@ bool minibuffer_is_selected()
     return is_window(w) && as<window>(w)->is_minibuffer();
 }
 
-Lisp_Object minibuffer_window_buffer()
+static void show_question(Lisp_Object window)
 {
-    Lisp_Object w = minibuffer_window_global;
-    return is_window(w) ? as<window>(w)->shown_buffer : nil;
+    const question* q = question_in(window);
+    if (is_window(window) && as<::window>(window)->live())
+        set_window_buffer(window, q ? q->buffer : minibuffer_buffer);
 }
 
-// (minibuffer-depth)
-// Return how many reads from the minibuffer are in progress.
-static Lisp_Object minibuffer_depth_primitive()
+void move_questions(Lisp_Object from, Lisp_Object frame)
 {
-    return box_int(depth_count);
+    Lisp_Object to = frame == nil ? nil : as<::frame>(frame)->minibuf_win;
+    if (from == to || !question_in(from))
+        return;
+    while (question* q = question_in(from))
+        q->window = to;
+    show_question(from);
+    show_question(to);
 }
 
-static Lisp_Object read_minibuffer_unwind(Lisp_Object saved) // ((PROMPT . DEPTH) . WINDOW)
+// Whatever way the last question ends.
+static Lisp_Object leave_question(Lisp_Object)
 {
-    // It has to be drawn again even when its text is the old one.
-    if (is<window>(minibuffer_window_global))
-        reset_window_ticks(as<window>(minibuffer_window_global));
-    Lisp_Object outer = car_of(saved), outer_window = cdr_of(saved);
-    minibuffer_prompt = car_of(outer);
-    depth_count = unbox_int(cdr_of(outer));
-    release_cons(outer);
-    release_cons(saved);
-    // An earlier question may wait in another frame.
-    if (depth_count > 0 && is<window>(outer_window) && as<window>(outer_window)->live())
-        minibuffer_window_global = outer_window;
-    Lisp_Object frame_object = selected_frame();
-    if (!noninteractive && is<frame>(frame_object) &&
-        is<window>(as<frame>(frame_object)->minibuf_win))
-        move_cursor_in_window(as<window>(as<frame>(frame_object)->minibuf_win), 0, false);
+    const question* q = last_question;
+    last_question = q->outer;
+    show_question(q->window);
+    if (as<frame>(q->frame)->live())
+        select_window(as<frame>(q->frame)->selected_win);
+    else if (minibuffer_is_selected())
+        select_window(next_window(nil, nil, nil, nil));
     return nil;
 }
 
 // (read-minibuffer-internal PROMPT)
-// Let the user edit the text in the minibuffer, shown behind PROMPT.
+// Show the current buffer in the minibuffer, behind PROMPT, and let the user edit there.
 // A command ends this by a throw to `exit'.
 static Lisp_Object read_minibuffer_internal(Lisp_Object prompt)
 {
     check_string(prompt);
     frame* f = selected_frame_or_error();
     note_interactive_input_read();
+    question q{current_buffer(),       f->minibuf_win,     prompt,       to_lisp(f),
+               minibuffer_depth() + 1, command_loop_level, last_question};
+    gc_protect guard(q.buffer, q.window, q.prompt, q.frame);
     int depth = binding_depth();
-    push_unwind_handler(read_minibuffer_unwind,
-                        transient_cons(transient_cons(minibuffer_prompt, box_int(depth_count)),
-                                       minibuffer_window_global));
-    minibuffer_prompt = prompt;
-    minibuffer_window_global = f->minibuf_win;
-    run_hook_symbol(symbols.minibuffer_setup_hook);
-    ++depth_count;
-    echo_area_clear(to_lisp(f), nil, false);
+    push_unwind_handler(leave_question, nil);
+    last_question = &q;
+    // Who asks may be allowed to do so over another question; commands that are typed here are not.
+    bind_dynamically(symbols.enable_recursive_minibuffers,
+                     value_outside_bindings(symbols.enable_recursive_minibuffers));
+    show_question(q.window);
+    select_window(q.window);
+    run_hook_disabling_on_error("Error in `minibuffer-setup-hook' (setting hook to nil)",
+                                symbols.minibuffer_setup_hook, true);
+    echo_area_clear(selected_frame(), nil, false);
     return unwind_to_depth(depth, run_command_loop(true));
+}
+
+// (minibuffer-depth)
+// Return how many reads from the minibuffer are in progress.
+static Lisp_Object minibuffer_depth_primitive()
+{
+    return box_int(minibuffer_depth());
+}
+
+// (active-minibuffer-window)
+// Return the minibuffer window that input is being read in, or nil.
+Lisp_Object active_minibuffer_window()
+{
+    return last_question ? last_question->window : nil;
+}
+
+// (minibuffer-check-innermost)
+// Refuse to end the current buffer's question before what began later.
+// That may be another question, or a recursive edit.
+static Lisp_Object minibuffer_check_innermost()
+{
+    const question* q = question_in(current_buffer());
+    if (q && (q != last_question || q->level != command_loop_level))
+        signal_error_formatted("Another question was asked since; answer that first");
+    return nil;
 }
 
 // ---- Completion
@@ -261,6 +298,8 @@ static Lisp_Object all_completions(Lisp_Object string, Lisp_Object collection,
 constinit primitive minibuffer_primitives[] = {
     {"minibuffer-depth", minibuffer_depth_primitive},
     {"read-minibuffer-internal", read_minibuffer_internal},
+    {"active-minibuffer-window", active_minibuffer_window},
+    {"minibuffer-check-innermost", minibuffer_check_innermost},
     {"try-completion", try_completion, required(2)},
     {"all-completions", all_completions, required(2)},
 };
@@ -283,8 +322,7 @@ void register_symbols_minibuffer()
 
 void register_variables_minibuffer()
 {
-    minibuffer_setup_hook = completion_regexp_list = minibuffer_prompt = nil;
-    register_static_root(&minibuffer_prompt);
+    minibuffer_setup_hook = completion_regexp_list = nil;
     define_forwarded_variables(minibuffer_variables);
 }
 

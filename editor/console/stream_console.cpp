@@ -174,5 +174,4 @@ void create_terminal_console()
     terminal_device = make_device(shared.stream, nil, nil);
     terminal_console = as<device>(terminal_device)->console;
     terminal_frame = make_frame(nil, terminal_device);
-    minibuffer_window_global = as<frame>(terminal_frame)->minibuf_win;
 }

@@ -38,6 +38,8 @@ bool controlling_console_is_live();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay
+// What waits to be read there. It is read, as pasted text may begin or end in it; the rest of that is forgotten, too.
+void forget_typed_keys();
 // SIGPOLL when there is input.
 void devices_enable_input_signals();
 void devices_disable_input_signals();
@@ -50,15 +52,25 @@ bool is_event(Lisp_Object x);
 Lisp_Object keymapp(Lisp_Object x);
 bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
-extern Lisp_Object minibuffer_prompt;   // a string while input is read with a prompt
 extern int command_loop_level;          // recursive edits in progress
-Lisp_Object minibuffer_window_buffer(); // nil while there is no such window
 bool minibuffer_is_selected();          // the selected window is a minibuffer's
+int minibuffer_depth();                 // how many questions wait there for an answer
+Lisp_Object active_minibuffer_window(); // of the last one, or nil
 // The event number N, from 0, of those in the vector KEYS that have a place on the screen; or nil.
 Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
 void note_interactive_input_read();
-int minibuffer_depth();                 // how many are being read from
 void reset_auto_save_keystroke_count(); // the next auto-save is due after as many again
+
+// One in the minibuffer that waits for its answer. It is a variable of the function that asks it.
+struct question {
+    Lisp_Object buffer, window, prompt;
+    Lisp_Object frame; // that was selected before
+    int depth, level;  // of questions, and of recursive edits
+    question* outer;   // the one that was asked before it, or null
+};
+extern question* last_question;
+question* question_in(Lisp_Object place);                 // the last in a window or buffer, or null
+void move_questions(Lisp_Object from, Lisp_Object frame); // from a window to that of FRAME, or nil
 
 // For signal handlers and what they ask for.
 extern volatile int event_source_reading;   // 1 while the program waits for an event

@@ -472,20 +472,6 @@ static void select_another_frame(frame* f)
         d->selected_frame = nil;
 }
 
-// Input and messages go to the selected frame's minibuffer from now on.
-static void move_minibuffer_off(frame* f, bool was_selected)
-{
-    if (f->minibuf_win == nil || minibuffer_window_global != f->minibuf_win)
-        return;
-    Lisp_Object selected = selected_frame();
-    minibuffer_window_global = selected == nil ? nil : as<frame>(selected)->minibuf_win;
-    if (minibuffer_window_global == nil)
-        return;
-    set_window_buffer(minibuffer_window_global, as<window>(f->minibuf_win)->shown_buffer);
-    if (was_selected)
-        select_window(minibuffer_window_global);
-}
-
 template <class Function> static void for_every_frame_of_console(console* c, Function function)
 {
     for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
@@ -567,14 +553,17 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     // A frame that is deleted in part could be neither drawn nor deleted again.
     int depth = binding_depth();
     begin_no_quit_check();
-    bool minibuffer_selected = selected_window_or_nil() == minibuffer_window_global;
+    Lisp_Object minibuffer = f->has_minibuffer ? f->minibuf_win : nil;
+    bool was_answered = selected_window_or_nil() == active_minibuffer_window();
     for (Lisp_Object* focus : {&d->focus_frame, &d->focus_selected_frame, &d->focus_given_frame})
         if (*focus == frame)
             *focus = nil;
     if (d->selected_frame == frame)
         select_another_frame(f);
-    move_minibuffer_off(f, minibuffer_selected);
     end_frame(f);
+    move_questions(minibuffer, selected_frame());
+    if (was_answered && active_minibuffer_window() != nil)
+        select_window(active_minibuffer_window());
     unwind_to_depth(depth);
 }
 
@@ -619,13 +608,6 @@ Lisp_Object select_frame(Lisp_Object frame)
 static Lisp_Object selected_frame_of_device(Lisp_Object device)
 {
     return device == nil ? selected_frame() : resolve_device_arg(device)->selected_frame;
-}
-
-// (active-minibuffer-window)
-// Return the minibuffer window that input is being read in, or nil.
-static Lisp_Object active_minibuffer_window()
-{
-    return minibuffer_depth() > 0 ? minibuffer_window_global : nil;
 }
 
 // (last-nonminibuf-frame &optional CONSOLE)
@@ -682,7 +664,6 @@ constinit primitive frame_primitives[] = {
     {"frame-live-p", frame_live_p},
     {"select-frame", select_frame},
     {"selected-frame", selected_frame_of_device, required(0)},
-    {"active-minibuffer-window", active_minibuffer_window},
     {"last-nonminibuf-frame", last_nonminibuf_frame, required(0)},
     // (frame-root-window &optional FRAME)
     // Return the window that fills FRAME, but for its minibuffer.

@@ -40,18 +40,6 @@ static Lisp_Object deiconify_frame(Lisp_Object frame)
     return make_frame_visible(frame);
 }
 
-// Messages must not appear where nobody sees them.
-static void move_minibuffer_to_selected_frame(frame* f)
-{
-    if (f->minibuf_win == nil || minibuffer_window_global != f->minibuf_win)
-        return;
-    Lisp_Object window = device_selected_frame_or_error(device_of(f))->minibuf_win;
-    if (window == nil || window == f->minibuf_win)
-        return;
-    set_window_buffer(window, as<::window>(f->minibuf_win)->shown_buffer);
-    minibuffer_window_global = window;
-}
-
 // (make-frame-invisible &optional FRAME FORCE)
 // Let FRAME, by default the selected one, vanish from the screen.
 // The last visible frame stays unless FORCE is non-nil.
@@ -60,7 +48,7 @@ static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
     ::frame* f = resolve_frame_arg(frame);
     if (force == nil && !other_visible_frame_p(f))
         signal_error_formatted("Attempt to make invisible the sole visible or iconified frame");
-    move_minibuffer_to_selected_frame(f);
+    move_questions(f->minibuf_win, device_of(f)->selected_frame); // where they are seen
     ask_console_type<&console_type_ops::frame_hide_op>(f);
     return nil;
 }
@@ -70,7 +58,7 @@ static Lisp_Object make_frame_invisible(Lisp_Object frame, Lisp_Object force)
 static Lisp_Object iconify_frame(Lisp_Object frame)
 {
     ::frame* f = resolve_frame_arg(frame);
-    move_minibuffer_to_selected_frame(f);
+    move_questions(f->minibuf_win, device_of(f)->selected_frame); // where they are seen
     ask_console_type<&console_type_ops::frame_iconify_op>(f);
     return nil;
 }

@@ -55,8 +55,7 @@ static bool serves_selected_frame(window* minibuffer)
 
 bool asks_for_other_frame(window* w)
 {
-    return to_lisp(w) == minibuffer_window_global && minibuffer_depth() > 0 &&
-           !serves_selected_frame(w);
+    return question_in(to_lisp(w)) && !serves_selected_frame(w);
 }
 
 bool is_inactive_minibuffer(window* w)

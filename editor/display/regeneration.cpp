@@ -117,11 +117,11 @@ int motion_modeline_height(window* w)
 // The prompt of the minibuffer comes before its text.
 static void add_prompt(window* w, int start, pending_items* items)
 {
-    if (to_lisp(w) != minibuffer_window_global || !is_string(minibuffer_prompt) ||
-        (echo_area_shows_text() && !asks_for_other_frame(w)) ||
+    const question* q = question_in(to_lisp(w));
+    if (!q || (echo_area_shows_text() && !asks_for_other_frame(w)) ||
         as<buffer>(w->shown_buffer)->begv_char != start || w->shown_buffer == echo_area_buffer)
         return;
-    const lisp_string& prompt = as_string(minibuffer_prompt);
+    const lisp_string& prompt = as_string(q->prompt);
     for (int i = 0; i < prompt.size; ++i)
         items->append({pending_item::prompt_byte, (unsigned char)prompt.data[i], nil});
 }

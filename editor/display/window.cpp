@@ -15,7 +15,6 @@
 
 #include <algorithm>
 
-Lisp_Object minibuffer_window_global;
 int window_select_counter;
 int window_min_height, window_min_width;
 
@@ -463,8 +462,6 @@ void register_variables_window()
     window_min_height = 4;
     window_min_width = 10;
     window_select_counter = 0;
-    minibuffer_window_global = nil;
-    register_static_root(&minibuffer_window_global);
     define_forwarded_variables(window_variables);
     define_scrolling_variables();
     define_window_walk_variables();

@@ -70,7 +70,6 @@ struct window : lcrecord_head {
     bool is_leaf() const { return first_hchild == nil && first_vchild == nil; }
 };
 
-extern Lisp_Object minibuffer_window_global; // where input is read and messages appear
 extern int window_select_counter;
 extern int window_min_height, window_min_width; // in lines and columns
 extern int next_screen_context_lines;

@@ -310,6 +310,8 @@ static void restore_window(const window_configuration* c, const saved_window_ent
     reset_window_ticks(w);
     w->flags.configuration_mark = false;
 
+    if (w->is_minibuffer()) // shows the question that waits there now
+        return;
     if (entry.buffer == nil)
         w->shown_buffer = nil;
     else if (as<buffer>(entry.buffer)->live())
@@ -348,13 +350,13 @@ static void select_saved_window(const window_configuration* c, frame* f, Lisp_Ob
         set_frame_selected_window_raw(f, wanted);
         return;
     }
-    if (minibuffer_depth() == 0 && as<window>(wanted)->is_minibuffer())
+    if (as<window>(wanted)->is_minibuffer() && !question_in(wanted))
         wanted = next_window(wanted, nil, nil, nil);
     // The window that is left takes its buffer's point along, but its own was just restored.
     window* left = as<window>(f->selected_win);
     int point = is<buffer>(left->shown_buffer) ? window_point_position(left) : 0;
     select_window(wanted);
-    if (point && f->selected_win != to_lisp(left))
+    if (point && !left->is_minibuffer() && f->selected_win != to_lisp(left))
         set_marker(left->point_marks[CURRENT_LINES], box_int(point), left->shown_buffer);
     set_buffer(next_current != nil ? next_current : as<window>(f->selected_win)->shown_buffer);
 }

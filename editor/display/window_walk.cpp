@@ -78,7 +78,7 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
     const ::window* w = resolve_window_or_selected(window);
     Lisp_Object start = to_lisp(w);
     if (minibuffer == nil)
-        minibuffer = minibuffer_depth() > 0 ? minibuffer_window_global : symbols.lambda;
+        minibuffer = minibuffer_depth() > 0 ? active_minibuffer_window() : symbols.lambda;
     else if (minibuffer != t)
         minibuffer = symbols.lambda;
 

@@ -32,8 +32,6 @@
   "Which line of the history is shown; 0 is the one being typed.")
 (defvar minibuffer-typed-line ""
   "The line being typed, while one of the history is shown.")
-(defvar minibuffer-innermost nil
-  "The read that began last: (BUFFER . LEVEL), where LEVEL counts the recursive edits around it.")
 (defvar minibuffer-completion-table nil
   "What `completing-read' got as its TABLE.")
 (defvar minibuffer-completion-predicate nil
@@ -50,75 +48,40 @@
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
   (if (and (> (minibuffer-depth) 0) (not enable-recursive-minibuffers) (eq (selected-window) (minibuffer-window)))
       (error "Command attempted to use minibuffer while in minibuffer"))
-  (let* ((window (minibuffer-window))
-         (outer-buffer (window-buffer window))
-         (outer-window (selected-window))
-         (configuration (current-window-configuration))
-         (directory default-directory)
+  (let* ((directory default-directory)
          (buffer (get-buffer-create (format " *Minibuf-%d*" (1+ (minibuffer-depth)))))
          (minibuffer-history-variable (or history 'minibuffer-history))
          (minibuffer-history-position 0)
          (minibuffer-typed-line "")
-         (outer-question (car minibuffer-innermost))
-         (minibuffer-innermost (cons buffer command-loop-level))
          ;; Those of the command that reads.
          (current-prefix-arg current-prefix-arg)
          (last-command last-command)
          (this-command this-command)
          line)
-    (unwind-protect
-        (progn
-          (set-buffer buffer)
-          (kill-all-local-variables)
-          (erase-buffer)
-          (setq default-directory directory
-                truncate-lines (= (window-height window) 1) ; scrolled sideways, it shows more than a long line's end
-                prompt-columns (text-columns (visible-prompt prompt)))
-          (buffer-enable-undo buffer)
-          (use-local-map (or keymap minibuffer-local-map))
-          (set-window-buffer window buffer)
-          (select-window window)
-          (if initial (insert (if (consp initial) (car initial) initial)))
-          (if (consp initial) (goto-char (cdr initial)))
-          (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))
-              (signal 'quit nil))
-          (set-buffer buffer)
-          (setq line (buffer-string)))
-      (if (buffer-live-p buffer)
-          (save-excursion
-            (set-buffer buffer)
-            (setq buffer-read-only nil) ; C-x C-q works here, too
-            (without-change-hooks (erase-buffer)))) ; an error in one would keep the user here
-      (minibuffer-leave-window window outer-buffer outer-window configuration)
-      ;; The frame of an earlier question may have been closed meanwhile.
-      (if (and outer-question (buffer-live-p outer-question) (active-minibuffer-window))
-          (set-window-buffer (active-minibuffer-window) outer-question)))
+    (save-window-excursion
+      (set-buffer buffer)
+      (kill-all-local-variables)
+      (setq buffer-read-only nil)       ; C-x C-q works here, too
+      (without-change-hooks (erase-buffer)) ; an error in one would prevent every question
+      (setq default-directory directory
+            ;; Scrolled sideways, one line shows more than a long line's end.
+            truncate-lines (= (window-height (minibuffer-window)) 1)
+            prompt-columns (text-columns (visible-prompt prompt)))
+      (buffer-enable-undo buffer)
+      (use-local-map (or keymap minibuffer-local-map))
+      (if initial (insert (if (consp initial) (car initial) initial)))
+      (if (consp initial) (goto-char (cdr initial)))
+      (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))
+          (signal 'quit nil))
+      (setq line (save-excursion (set-buffer buffer) (buffer-string))))
     (minibuffer-remember line minibuffer-history-variable)
     line))
-
-(defun minibuffer-leave-window (window outer-buffer outer-window configuration)
-  "Let WINDOW, of the minibuffer, show OUTER-BUFFER again, and select OUTER-WINDOW; CONFIGURATION is from before."
-  (cond ((window-live-p window)
-         (set-window-buffer window outer-buffer)
-         (set-window-configuration configuration)
-         (if (window-live-p outer-window) (select-window outer-window)))
-        (t                              ; its frame was closed, and the question went to another one
-         (set-window-buffer (minibuffer-window) outer-buffer)
-         (if (eq (selected-window) (minibuffer-window))
-             (select-window (next-window (minibuffer-window)))))))
 
 (defun minibuffer-remember (line history)
   "Put LINE in front of the lines that the variable HISTORY remembers."
   (let ((lines (if (boundp history) (symbol-value history))))
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
-
-(defun minibuffer-check-innermost ()
-  "Refuse to end a read in whose minibuffer this is while a later one waits for its answer."
-  (if (and minibuffer-innermost
-           (string-match "\\` \\*Minibuf-" (buffer-name))
-           (not (equal minibuffer-innermost (cons (current-buffer) command-loop-level))))
-      (error "Another question was asked since; answer that first")))
 
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."

@@ -48,6 +48,10 @@ class Session(SessionTest):
         self.type("no RET", ">more")
         # A command while another one is asked for.
         self.type("M-x M-x", "Command attempted to use minibuffer while in minibuffer")
+        # An answer that is about to be saved as the file.
+        self.type("C-g", "Quit")
+        self.type("C-x C-c n", "exit anyway?")
+        self.type("n C-x C-s", "Command attempted to use minibuffer while in minibuffer")
 
     def test_a_keyboard_macro_answers_before_it_kills_text(self):
         path = self.write("text", "one\n")
@@ -91,6 +95,18 @@ class Session(SessionTest):
         self.type("M-x C-x 4 0 des", "M-x des")  # the question's own buffer stays
         self.type("cribe- TAB", "the text", "describe-bindings")
         self.type("C-x o C-x 1 C-x 4 b *scratch* RET", "the text", "(Lisp Interaction)", "M-x describe-")
+
+    def test_a_layout_comes_back_while_a_question_waits(self):
+        self.start()
+        self.type("M-: (setq layout (current-window-configuration)) RET", "#<window-configuration")
+        self.type("""M-: (global-set-key "\\C-cl" '(lambda () (interactive) (insert "xy") (backward-char)"""
+                  " (set-window-configuration layout))) RET", "lambda")
+        self.type("C-x b ab C-c l C-x o cd RET", "---- abxcdy")
+
+    def test_a_timeout_asks_between_two_keys(self):
+        self.start()
+        self.type('M-: (add-timeout 1 (lambda (ignored) (insert (read-string "Name: "))) nil) RET C-x', "Name:")
+        self.type("Eve RET C-a <", "<Eve")
 
     def test_cutting_undoing_searching(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))

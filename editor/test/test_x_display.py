@@ -302,6 +302,17 @@ class Input(OnDisplay):
         self.wait_for("cursor-in-echo-area", "t")
         self.screen.key("Cyrillic_en")
         self.expect("t")
+        # A click is no answer, and hides no question.
+        self.eval("(define-key global-map 'f6 '(lambda () (interactive) (read-string \"\") (note (y-or-n-p \"Sure? \"))))")
+        self.screen.key("F6")
+        self.wait_for("(minibuffer-depth)", "1")
+        self.screen.type("\r")
+        self.wait_for("cursor-in-echo-area", "t")
+        self.screen.click(1)
+        self.wait_for("last-input-char", "nil")
+        self.check("(save-excursion (set-buffer \" *Echo Area*\") (buffer-string))", '"Sure? (y or n) "')
+        self.screen.type("n")
+        self.expect("nil")
 
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()

@@ -122,7 +122,7 @@ static Lisp_Object kill_buffer(Lisp_Object object)
         return nil;
     if (!user_agrees(b) || (b->live() && !run_kill_hooks(buffer)))
         return nil;
-    if (!b->live() || buffer == minibuffer_window_buffer() || !leave_buffer(b))
+    if (!b->live() || question_in(buffer) || !leave_buffer(b))
         return nil;
     unlock_buffer_if_modified(b);
     // Windows need something to show: the last buffer stays, also when another one is current.
