@@ -91,15 +91,9 @@ static XtGeometryHandler toolkit_root_geometry_manager(Widget w)
 static XtGeometryResult root_geometry_manager(Widget w, XtWidgetGeometry* request,
                                               XtWidgetGeometry* reply)
 {
-    static bool at_work;
-    if (at_work)
-        std::abort();
-    at_work = true;
     update_size_hints(w, request->request_mode & CWWidth ? request->width : w->core.width,
                       request->request_mode & CWHeight ? request->height : w->core.height);
-    XtGeometryResult result = toolkit_root_geometry_manager(w)(w, request, reply);
-    at_work = false;
-    return result;
+    return toolkit_root_geometry_manager(w)(w, request, reply);
 }
 
 static void change_managed(Widget w)

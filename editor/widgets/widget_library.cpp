@@ -388,12 +388,14 @@ void wlib_update_other_instances(Widget widget, wlib_instance* instance)
     if (at_work || wlib_widget_being_destroyed(widget) || !instance->entry->instances->next)
         return;
     at_work = true;
+    struct end {
+        ~end() { at_work = false; }
+    } at_end; // also when the display is lost
     if (wlib_value* item = wlib_value_for_widget(instance, widget);
         item && read_widget(instance, item))
         for (wlib_instance* i = instance->entry->instances; i; i = i->next)
             if (Widget other = i == instance ? nullptr : wlib_name_to_widget(i, item->name))
                 for_owning_back_end(i, [&](const back_end& b) { b.update(i, other, item, true); });
-    at_work = false;
 }
 
 // ---- Looks and focus

@@ -22,10 +22,12 @@
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
 #include "x11/x_gc_cache.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,7 +38,8 @@ static constinit struct {
     symbol_global x_error{"x-error"}, init_pre_x_win{"init-pre-x-win"},
         init_post_x_win{"init-post-x-win"}, grayscale{"grayscale"}, mono{"mono"}, glyphp{"glyphp"},
         pointer_glyph_p{"pointer-glyph-p"}, invocation_name{"invocation-name"},
-        suppress_early{"suppress-early-error-handler-backtrace"};
+        suppress_early{"suppress-early-error-handler-backtrace"},
+        connection_lost{"x-connection-lost"};
 } symbols;
 
 // ---- Finding devices
@@ -72,6 +75,11 @@ Display* resolve_x_display(Lisp_Object device)
     return x_display(resolve_x_device(device));
 }
 
+Lisp_Object x_attempt_tag()
+{
+    return symbols.connection_lost;
+}
+
 // ---- Errors of the server
 
 static struct {
@@ -94,6 +102,7 @@ x_error_capture::x_error_capture(Display* display) : display(display)
 
 x_error_capture::~x_error_capture()
 {
+    x_loss_scope scope(loss_mode::ignore);
     if (display)
         failed();
 }
@@ -182,11 +191,15 @@ static Display* open_display(const device* d)
     argv.push_back(nullptr);
 
     std::vector<XrmOptionDescRec> options = toolkit_options();
-    begin_blocking_call();
+    struct blocking_call {
+        blocking_call() { begin_blocking_call(); }
+        ~blocking_call() { end_blocking_call(); }
+    };
+    std::optional<blocking_call> call(std::in_place); // also when the connection breaks
     Display* display = XtOpenDisplay(x_application_context, as_string(d->connection).data, nullptr,
                                      x_application_class(), options.data(),
                                      Cardinal(options.size()), &argc, argv.data());
-    end_blocking_call();
+    call.reset();
 
     Lisp_Object left = nil;
     for (int i = argc - 1; i >= 0 && x_initial_argv_list != nil; --i)
@@ -260,6 +273,7 @@ static void name_device(device* d)
 
 static void close_display(device* d)
 {
+    x_loss_scope scope(loss_mode::ignore);
     x_device_data* data = x_data(d);
     if (!data)
         return;
@@ -269,7 +283,8 @@ static void close_display(device* d)
         free_letter_fonts(data->letters);
         x_free_keyboard_mapping(d);
         x_close_input_method(d);
-        XtCloseDisplay(data->display);
+        if (!data->lost) // the toolkit may have been left at any point: what it has there stays
+            XtCloseDisplay(data->display);
         data->display = nullptr;
     }
     checked_free(data);
@@ -318,6 +333,7 @@ static void x_device_open(device* d, Lisp_Object)
     x_load_keyboard_mapping(d);
     x_init_letters(d);
     x_let_keys_close_menus(data->display);
+    x_guard_dispatching(data->display);
 
     d->input_descriptor = ConnectionNumber(data->display);
     device_init_baud_rate(d);

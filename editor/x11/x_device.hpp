@@ -50,4 +50,3 @@ public:
 };
 
 int x_protocol_error_handler(Display* display, XErrorEvent* error);
-int x_connection_lost_handler(Display* display);

@@ -2,6 +2,7 @@
 // have bitmaps here.
 
 #include "x11/x_image.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include "core/allocate.hpp"
 #include "core/features.hpp"
@@ -187,6 +188,7 @@ x_color_table::x_color_table(Display* display)
 
 x_color_table::~x_color_table()
 {
+    x_loss_scope scope(loss_mode::ignore);
     x_free_colors(display, x_image_colormap(display), allocated, allocated_count);
     checked_free(allocated);
 }

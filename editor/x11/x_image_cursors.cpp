@@ -7,6 +7,7 @@
 
 #include "x11/x_device.hpp"
 #include "x11/x_image.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <X11/Xmu/CurUtil.h>
 #include <cstdio>
@@ -40,7 +41,11 @@ public:
                                       list_of_three(string_from_message_text("couldn't load font"),
                                                     string_from_external_text(name), instantiator));
     }
-    ~loaded_font() { XUnloadFont(display, id); }
+    ~loaded_font()
+    {
+        x_loss_scope scope(loss_mode::ignore);
+        XUnloadFont(display, id);
+    }
     loaded_font(const loaded_font&) = delete;
     loaded_font& operator=(const loaded_font&) = delete;
 };

@@ -8,6 +8,7 @@
 
 #include "x11/x_device.hpp"
 #include "x11/x_image.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <algorithm>
 #include <bit>
@@ -95,6 +96,7 @@ public:
     }
     ~pixmap_in_bands()
     {
+        x_loss_scope scope(loss_mode::ignore);
         XDestroyImage(band);
         free_server_side();
     }

@@ -203,7 +203,8 @@ void line_painter::draw_cursor_shape(int x, int y, int width, int height) const
 
 static const font_instance* font_of(const face_cache_element& face)
 {
-    bool usable = is<font_instance>(face.font_inst) && face.font_inst != null_font_instance;
+    bool usable = is<font_instance>(face.font_inst) && face.font_inst != null_font_instance &&
+                  x_data(as<font_instance>(face.font_inst));
     return usable ? as<font_instance>(face.font_inst) : nullptr;
 }
 
@@ -219,6 +220,8 @@ static constinit x_string drawn_string{}, measured_string{};
 int x_measure_text(face_cache_element* face, const unsigned char* characters, int count)
 {
     const font_instance* font = as<font_instance>(face->font_inst);
+    if (!x_data(font)) // the display was lost before the font came
+        return count;
     auto* text = reinterpret_cast<const char*>(characters);
     if (count == 1)
         return font->is_proportional ? XTextWidth(x_data(font)->font, text, 1) : font->width_px;

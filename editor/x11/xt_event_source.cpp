@@ -16,11 +16,13 @@
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"
 
 #include <algorithm>
 #include <sys/time.h>
+#include <utility>
 
 XtAppContext x_application_context;
 
@@ -268,7 +270,7 @@ static void x_next_event(event* e)
         } else if (ready_processes > 0) {
             return take_process_event(e);
         } else {
-            let_toolkit_work();
+            x_attempt(loss_mode::wait, let_toolkit_work);
         }
     }
     Lisp_Object first = event_chain_pop(&x_dispatch_queue.head, &x_dispatch_queue.tail);
@@ -292,14 +294,16 @@ static bool x_input_pending(bool user_only)
     if (queue_has_event(user_only) ||
         select_input_descriptors(input_descriptor_masks.mask_console) > 0)
         return true;
+    XtInputMask pending = 0;
+    auto look = [&] { pending = XtAppPending(x_application_context); };
     if (!user_only && (select_input_descriptors(input_descriptor_masks.mask_process) > 0 ||
-                       (XtAppPending(x_application_context) & XtIMTimer)))
+                       (x_attempt(loss_mode::wait, look) && (pending & XtIMTimer))))
         return true;
     if (input_signal_count == seen_signals)
         return false;
     seen_signals = input_signal_count;
-    while (XtAppPending(x_application_context) & XtIMXEvent)
-        XtAppProcessEvent(x_application_context, XtIMXEvent);
+    while (x_attempt(loss_mode::wait, look) && (pending & XtIMXEvent))
+        x_attempt(loss_mode::wait, [] { XtAppProcessEvent(x_application_context, XtIMXEvent); });
     return queue_has_event(user_only);
 }
 
@@ -353,7 +357,7 @@ static Bool x_quit_char_predicate(Display*, XEvent* event, XPointer argument)
 
 static void look_for_quit_on_display(const device* d)
 {
-    if (!x_data(d) || !x_data(d)->opened)
+    if (!x_data(d) || !x_data(d)->opened || x_data(d)->lost)
         return;
     XEvent found;
     quit_search search{d, false};
@@ -383,6 +387,8 @@ static void look_for_quit_on_terminal(console* c)
     }
 }
 
+static const device* silent_device; // has no keys to look at
+
 static void x_poll_for_quit()
 {
     for_each_console([](console* c) {
@@ -394,8 +400,22 @@ static void x_poll_for_quit()
             return;
         }
         for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
-            look_for_quit_on_display(as<device>(car_of(d)));
+            if (as<device>(car_of(d)) != silent_device)
+                x_attempt(loss_mode::wait,
+                          [d] { look_for_quit_on_display(as<device>(car_of(d))); });
     });
+}
+
+bool x_is_quit_typed(const device* silent)
+{
+    Lisp_Object old = std::exchange(quit_flag, nil);
+    silent_device = silent;
+    x_poll_for_quit();
+    silent_device = nullptr;
+    bool typed = quit_flag != nil;
+    if (!typed)
+        quit_flag = old;
+    return typed;
 }
 
 // ---- Start-up
