@@ -10,6 +10,7 @@
 #include "display/window.hpp"
 
 #include "widgets/frame_widget.hpp"
+#include "widgets/menu_widget.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_menu.hpp"
@@ -347,6 +348,8 @@ static void x_frame_create_late(frame* f)
     Widget shell = data->shell;
     if (data->owns_shell)
         x_shell_set_iconic(shell, frame_part(data->frame_widget).iconic);
+    // Motif would let only the frames that were there have keys, for as long as they live.
+    xzw_menu_close_open();
     mark_popped_up(shell);
     shell->core.mapped_when_managed = False;
     XtRealizeWidget(shell);
