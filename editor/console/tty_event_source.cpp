@@ -11,6 +11,8 @@
 #include "system/process.hpp"
 #include "system/timer_queue.hpp"
 
+#include <utility>
+
 static timer_node* tty_timer_queue;
 
 static bool tty_input_pending(bool user_only)
@@ -43,8 +45,11 @@ static bool read_key(event* e, const fd_set& ready)
     return false;
 }
 
+static bool timer_was_last; // then it is the processes' turn: a slow timer may always be late
+
 static void take_first_timer(event* e)
 {
+    timer_was_last = true;
     e->type_code = event_type_code::timeout;
     e->timeout = {timer_queue_pop(&tty_timer_queue), 0, nil, nil};
 }
@@ -85,8 +90,10 @@ static void tty_next_event(event* e)
             take_first_timer(e);
             return;
         }
-        // Timers come before processes, which may have output all the time.
-        if (read_key(e, ready) || take_due_timer(e) || take_process_event(e, ready))
+        // Either may have something all the time.
+        if (read_key(e, ready) ||
+            (std::exchange(timer_was_last, false) && take_process_event(e, ready)) ||
+            take_due_timer(e) || take_process_event(e, ready))
             return;
         // Lets the command loop come round to what the signal was about.
         empty_signal_event_pipe();

@@ -81,10 +81,12 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
+// At the end, what was written since a text has shrunk a lot is saved, too: into a file of its own, by
+// `choose-auto-save-file'.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
-           saved_size(b) >= 0 &&
+           (saved_size(b) >= 0 || (preparing_for_armageddon && is_string(b->file_name))) &&
            (b->autosave_modify_count < b->text->modify_count ||
             is_missing_at_the_end(b->auto_save_file_name));
 }

@@ -12,9 +12,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <unistd.h>
 #include <utility>
 
 constexpr EventMask pointer_events = ButtonPressMask | ButtonReleaseMask | ButtonMotionMask;
+// Where the keyboard's focus follows the pointer, the keys that close a menu are pressed in its panes.
+constexpr EventMask key_events = KeyPressMask;
 
 // ---- Panes
 
@@ -39,7 +42,7 @@ static Window make_pane_window(Widget w)
     attributes.background_pixel = w->core.background_pixel;
     attributes.border_pixel = w->core.border_pixel;
     attributes.cursor = part.cursor;
-    attributes.event_mask = long(pointer_events | ExposureMask);
+    attributes.event_mask = long(pointer_events | key_events | ExposureMask);
     attributes.backing_store = Always;
     unsigned long mask =
         CWSaveUnder | CWOverrideRedirect | CWBackPixel | CWBorderPixel | CWEventMask | CWCursor;
@@ -268,17 +271,22 @@ static void grab_pointer(Widget w, Time time)
     int result = grab(time);
     if (result == GrabInvalidTime) // another menu came up since the user did anything
         result = grab(CurrentTime);
+    // The window manager has the pointer while it looks at a click that came meanwhile.
+    for (int tries = 0; tries < 20 && (result == AlreadyGrabbed || result == GrabFrozen); ++tries) {
+        usleep(10000);
+        result = grab(CurrentTime);
+    }
     state.grabbed = result == GrabSuccess;
-    if (state.grabbed)
+    if (state.grabbed || state.popped_up) // keys can close what has popped up in any case
         open_menu = w;
 }
 
 static void release_pointer(Widget w, Time time)
 {
-    if (!std::exchange(state_of(w).grabbed, false))
-        return;
-    XtUngrabPointer(w, time);
-    open_menu = nullptr;
+    if (open_menu == w)
+        open_menu = nullptr;
+    if (std::exchange(state_of(w).grabbed, false))
+        XtUngrabPointer(w, time);
 }
 
 // CHOSEN is null when it is nothing.
@@ -421,6 +429,9 @@ static void initialize(Widget, Widget w, ArgList, Cardinal*)
     state.chain.push_back(part.menu);
     state.panes.push_back({});
     measure_menu_pane(w, 0);
+    if (!part.horizontal) // those over a menubar reach its frame
+        XtAddEventHandler(
+            w, key_events, False, [](Widget, XtPointer, XEvent*, Boolean*) {}, nullptr);
     w->core.width = Dimension(state.panes[0].width);
     w->core.height = Dimension(state.panes[0].height);
 }

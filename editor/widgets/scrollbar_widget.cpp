@@ -625,6 +625,15 @@ static void destroy(Widget w)
 
 // ---- For the widget library
 
+void xzw_scrollbar_let_go(Widget scrollbar)
+{
+    if (XtClass(scrollbar) != xzw_scrollbar_class)
+        return;
+    stop_timer(scrollbar);
+    if (bar_of(scrollbar).action != bar_action::none)
+        end_action(scrollbar, CurrentTime);
+}
+
 void xzw_scrollbar_set_values(Widget scrollbar, int value, int slider_size, int increment,
                               int page_increment, bool notify)
 {

@@ -26,3 +26,4 @@ void xzw_scrollbar_set_values(Widget scrollbar, int value, int slider_size, int 
                               int page_increment, bool notify);
 void xzw_scrollbar_get_values(Widget scrollbar, int* value, int* slider_size, int* increment,
                               int* page_increment); // each may be null
+void xzw_scrollbar_let_go(Widget scrollbar);        // it is about to vanish, held or not

@@ -310,12 +310,12 @@ static bool is_shown(Widget popup)
     return composite.num_children > 0 && XtIsManaged(composite.children[0]);
 }
 
-Widget wlib_raise_popups()
+Widget wlib_raise_popups(Display* display)
 {
     Widget first = nullptr;
     for (const wlib_entry* entry = entries; entry; entry = entry->next)
         for (const wlib_instance* i = entry->instances; i; i = i->next)
-            if (i->popup && i->widget && is_shown(i->widget)) {
+            if (i->popup && i->widget && XtDisplay(i->widget) == display && is_shown(i->widget)) {
                 XMapRaised(XtDisplay(i->widget), XtWindow(i->widget));
                 if (!first)
                     first = i->widget;

@@ -97,7 +97,7 @@ void wlib_destroy_widget(Widget widget);
 void wlib_destroy_all(int id);
 void wlib_destroy_everything();
 void wlib_destroy_all_popups();
-Widget wlib_raise_popups(); // the first one raised
+Widget wlib_raise_popups(Display* display); // the first one raised
 void wlib_pop_up_all(int id);
 void wlib_pop_down_all(int id);
 void wlib_popup_menu(Widget widget, XEvent* event);

@@ -11,6 +11,7 @@
 #include "text/marker.hpp"
 
 #include "widgets/frame_widget.hpp"
+#include "widgets/scrollbar_widget.hpp"
 #include "widgets/xzw_backend.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
@@ -262,6 +263,7 @@ static void x_release_scrollbar(window_scrollbar_record* s)
 {
     if (!XtIsManaged(x_data(s)->widget))
         return;
+    xzw_scrollbar_let_go(x_data(s)->widget); // it would keep the keyboard
     XtUnmanageChild(x_data(s)->widget);
     if (x_data(s)->id == dragged_id)
         end_drag(); // nobody tells when the user lets go

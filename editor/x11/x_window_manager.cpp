@@ -209,7 +209,7 @@ static void restack(const frame* f, unsigned mask, XWindowChanges changes)
 static void x_frame_raise(frame* f)
 {
     XWindowChanges changes{};
-    Widget popup = wlib_raise_popups(); // menus and dialogs stay in front
+    Widget popup = wlib_raise_popups(x_display(f)); // menus and dialogs stay in front
     if (popup && XtIsRealized(popup)) {
         changes.sibling = XtWindow(popup);
         changes.stack_mode = Below;

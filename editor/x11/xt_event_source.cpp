@@ -205,8 +205,11 @@ static void x_remove_timeout(int id)
         }
 }
 
+static bool timer_was_last; // then it is the processes' turn: a slow timer may always be late
+
 static void take_completed_timer(event* e)
 {
+    timer_was_last = true;
     x_timer_node* node = completed_timers;
     completed_timers = node->next;
     e->type_code = event_type_code::timeout;
@@ -218,8 +221,13 @@ static void take_completed_timer(event* e)
 
 static void let_toolkit_work()
 {
-    if (XtAppPending(x_application_context) & XtIMXEvent) {
+    XtInputMask pending = XtAppPending(x_application_context);
+    if (pending & XtIMXEvent) {
         XtAppProcessEvent(x_application_context, XtIMXEvent);
+        return;
+    }
+    if (std::exchange(timer_was_last, false) && (pending & XtIMAlternateInput)) {
+        XtAppProcessEvent(x_application_context, XtIMAlternateInput);
         return;
     }
     for_each_x_device([](const device* d) {
