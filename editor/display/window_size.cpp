@@ -96,6 +96,8 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
     int old_size = std::max(w->*side.size, 1);
     reset_window_ticks(w);
     mark_frame_changed(frame_of(w), change_kind::window_tree);
+    if (w->*side.size != size)
+        w->*side.exact = float(size); // until `share_out' knows better
     w->*side.size = size;
 
     // Deleting children can put the last of them in the place of W.

@@ -26,11 +26,13 @@ static bool has_submenu(const wlib_value* item)
     return item->enabled && item->contents;
 }
 
-// How many panes the chain opens.
+// How many panes the chain opens. While the editor fills a submenu, that has none yet.
 static size_t open_pane_count(const menu_state& state)
 {
-    return state.chain.size() > 1 && !has_submenu(state.chain.back()) ? state.chain.size() - 1
-                                                                      : state.chain.size();
+    size_t wanted = state.chain.size() > 1 && !has_submenu(state.chain.back())
+                        ? state.chain.size() - 1
+                        : state.chain.size();
+    return std::min(wanted, state.panes.size());
 }
 
 static Window make_pane_window(Widget w)

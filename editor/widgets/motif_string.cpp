@@ -58,8 +58,9 @@ void motif_string::add(Widget widget, XftFont* font, const std::string& text)
 {
     XmString run = font ? XmStringGenerate(const_cast<char*>(text.data()), nullptr, XmCHARSET_TEXT,
                                            name_of_font(widget, font).data())
-                        : XmStringCreateLtoR(text_in_latin_1(text).data(),
-                                             const_cast<char*>(XmFONTLIST_DEFAULT_TAG));
+                        : XmStringCreateLtoR(
+                              (has_own_fonts ? text_in_latin_1(text) : text_in_utf_8(text)).data(),
+                              const_cast<char*>(XmFONTLIST_DEFAULT_TAG));
     string = string ? XmStringConcatAndFree(string, run) : run;
 }
 
@@ -68,6 +69,7 @@ motif_string::motif_string(Widget widget, std::string_view text)
     const device* d = x_device_from_display(XtDisplay(widget));
     std::vector<XFontStruct*> own =
         fonts_in(fonts_of(widget)); // empty: the user wants no fonts of the server
+    has_own_fonts = !own.empty();
     XftFont* font = nullptr;
     std::string run;
     while (!text.empty()) {

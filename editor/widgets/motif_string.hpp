@@ -11,6 +11,7 @@
 // lacks.
 class motif_string {
     XmString string = nullptr;
+    bool has_own_fonts = true; // of the server; others want texts in UTF-8
 
     void add(Widget widget, XftFont* font, const std::string& text);
 
