@@ -9,11 +9,13 @@
 
 int compare_completion_prefix(const char* first, const char* second, int length, bool ignore_case)
 {
-    for (int i = 0; i < length; ++i) {
-        auto a = (unsigned char)first[i], b = (unsigned char)second[i];
-        if (a != b && !(ignore_case && downcase_byte(current_buffer_record, a) ==
-                                           downcase_byte(current_buffer_record, b)))
-            return i - size_of_begun_letter({first, size_t(i)}); // only whole letters are the same
+    for (int i = 0; i < length;) {
+        auto [bytes, code] = first_character({first + i, size_t(length - i)}, has_letters());
+        char32_t other = first_character({second + i, size_t(length - i)}, has_letters()).code;
+        if (code != other && !(ignore_case && with_case(current_buffer_record, code, false) ==
+                                                  with_case(current_buffer_record, other, false)))
+            return i;
+        i += bytes;
     }
     return -1;
 }

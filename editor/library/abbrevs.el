@@ -17,7 +17,7 @@
 (defun define-abbrev (table name expansion &optional hook)
   "Let NAME be an abbreviation for EXPANSION in TABLE; nil for EXPANSION removes it.
 HOOK is a function to call when it was expanded."
-  (let ((symbol (intern (downcase name) table)))
+  (let ((symbol (intern (let ((whole-letters t)) (downcase name)) table)))
     (set symbol expansion)
     (fset symbol hook)
     (setplist symbol 0)))                 ; how often it was used

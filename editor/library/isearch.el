@@ -84,9 +84,21 @@ With a prefix argument, search for a regular expression."
          (text (if (string= answer "") last answer))
          (start (point)))
     (when text
-      (if (funcall (isearch-function forward regexp) text nil t)
+      (if (search-as-typed (isearch-function forward regexp) text)
           (push-mark start t)
         (error "Search failed: %s" text)))))
+
+(defun search-as-typed (function text &optional bound)
+  "Call FUNCTION to search for TEXT, up to BOUND, as users mean it: by whole letters, and exactly if it has capitals."
+  (let ((case-fold-search (and case-fold-search (not (has-capitals-p text)))) (whole-letters t))
+    (funcall function text bound t)))
+
+(defun has-capitals-p (text)
+  "Say whether TEXT has capital letters. Those of regular expressions that stand behind a backslash are none."
+  (let ((whole-letters t) case-fold-search)
+    (while (string-match "\\\\[A-Z]" text)
+      (setq text (replace-match "" t t text)))
+    (not (string= text (downcase text)))))
 
 (defun isearch-function (forward regexp)
   "Return the function that searches FORWARD or back, for a REGEXP or a text."
@@ -151,8 +163,7 @@ With a prefix argument, search for a regular expression."
     (save-excursion
       (goto-char from)
       (setq found (condition-case nil
-                      (let ((case-fold-search (and case-fold-search (string= text (downcase text)))))
-                        (funcall (isearch-function forward regexp) text nil t))
+                      (search-as-typed (isearch-function forward regexp) text)
                     (invalid-regexp nil)))
       (list text
             (if found (point) (nth 1 state))

@@ -106,8 +106,9 @@ With a prefix argument, kill that many lines, backward when it is negative."
 (defun zap-to-char (count letter)
   "Kill the text up to the COUNTth LETTER, a string or character, which goes too."
   (interactive (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: ")))
-  (kill-region (point) (progn (search-forward (if (stringp letter) letter (char-to-string letter)) nil nil count)
-                              (point))))
+  (let ((whole-letters t) (start (point)))
+    (search-forward (if (stringp letter) letter (char-to-string letter)) nil nil count)
+    (kill-region start (point))))
 
 (defun append-next-kill ()
   "Let the next command, if it kills, add to the newest killed text."

@@ -26,12 +26,11 @@
           ((= clicks 3) (cons (point-at-bol) (progn (forward-line 1) (point))))
           ((eobp) (cons position position))
           (t
-           (let ((syntax (char-syntax (char-after))))
-             (while (and (not (bobp)) (eq (char-syntax (char-before)) syntax)) (backward-char 1))
-             (cons (point)
-                   (progn
-                     (while (and (not (eobp)) (eq (char-syntax (char-after)) syntax)) (forward-char 1))
-                     (point))))))))
+           (let* ((whole-letters t)
+                  (alike (format "\\s%c+" (if (looking-at "\\s.") ?. (char-syntax (char-after))))))
+             (while (and (not (bobp)) (save-excursion (backward-letter) (looking-at alike))) (backward-letter))
+             (looking-at alike)
+             (cons (point) (match-end 0)))))))
 
 (defun mouse-select (anchor position clicks)
   "Let the region be from ANCHOR, a unit, to the unit at POSITION, with point at the latter's far end."

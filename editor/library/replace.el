@@ -56,7 +56,8 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
                         (t (concat "\\b" (regexp-quote from) "\\b"))))
          (search (if (or words regexp) 're-search-forward 'search-forward))
-         (case-fold-search (and case-fold-search (string= from (downcase from))))
+         (case-fold-search (and case-fold-search (not (has-capitals-p from))))
+         (whole-letters t)
          (count 0) (going t) (previous-end 0)
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
@@ -128,7 +129,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   "Search for the next line that REGEXP matches, and return non-nil if there is one.
 Behind the last newline there is no line, though a pattern may match the empty text there."
   (and (not (eobp))
-       (re-search-forward regexp nil t)
+       (search-as-typed 're-search-forward regexp)
        (not (and (eobp) (bolp) (= (match-beginning 0) (match-end 0))))))
 
 (defvar occur-mode-map (make-sparse-keymap 'occur-mode-map) "Keys of the list that `occur' makes.")
@@ -199,6 +200,6 @@ Behind the last newline there is no line, though a pattern may match the empty t
     (or (bolp) (forward-line 1))
     (while (not (eobp))
       (let ((start (point)) (end (save-excursion (end-of-line) (point))))
-        (if (re-search-forward regexp end t)
+        (if (search-as-typed 're-search-forward regexp end)
             (forward-line 1)
           (delete-region start (save-excursion (forward-line 1) (point))))))))

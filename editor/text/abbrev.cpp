@@ -68,20 +68,20 @@ static bool has_several_words(buffer* b, int start)
 static void carry_case_over(buffer* b, Lisp_Object word, int start)
 {
     start = std::min(start, b->point_char);
-    const lisp_string& text = as_string(word);
-    auto some = [&](bool (*has_case)(const buffer*, unsigned char)) {
-        return std::any_of(text.data, text.data + text.size,
-                           [&](char c) { return has_case(b, (unsigned char)c); });
-    };
-    if (!some(is_upper_case))
+    bool some_upper = false, some_lower = false;
+    std::string_view rest(as_string(word).data, size_t(as_string(word).size));
+    while (!rest.empty()) {
+        auto [bytes, code] = first_character(rest, has_letters());
+        some_upper |= is_upper_case(b, code);
+        some_lower |= is_lower_case(b, code);
+        rest.remove_prefix(size_t(bytes));
+    }
+    if (!some_upper)
         return;
     Lisp_Object from = box_int(start), to = box_int(b->point_char);
-    if (some(is_lower_case)) {
-        int letter = first_with(b, start, b->point_char, [b](unsigned char c) {
-            return syntax_of(b->syntax_table, c).is_word();
-        });
-        if (letter < b->point_char)
-            upcase_initials_region(box_int(letter), box_int(letter + 1), to_lisp(b));
+    if (some_lower) {
+        if (int end = scan_word_position(b, start, 1))
+            upcase_initials_region(from, box_int(std::min(end, b->point_char)), to_lisp(b));
     } else if (!abbrev_all_caps && has_several_words(b, start)) {
         upcase_initials_region(from, to, to_lisp(b));
     } else {
@@ -112,7 +112,7 @@ static word_before_point find_abbrev(buffer* b)
     if (!b->live() || b->text->modify_count != changes || word.start < b->begv_char ||
         word.end > b->zv_char)
         return word;
-    Lisp_Object name = downcase(word.text, buffer);
+    Lisp_Object name = downcase_word_of_text(word.text, buffer);
     word.abbrev = expansion_in(b->abbrev_table, name);
     if (word.abbrev == nil)
         word.abbrev = expansion_in(global_abbrev_table, name);

@@ -17,24 +17,31 @@ namespace {
 class case_converter {
     const buffer* b;
     case_mode mode;
+    bool whole_letters;
     bool in_word = false;
 
-    unsigned char converted(unsigned char c) const
+    char32_t converted(char32_t code) const
     {
-        if (mode == case_mode::down || (mode == case_mode::capitalize && in_word))
-            return downcase_byte(b, c);
-        return mode == case_mode::initials && in_word ? c : upcase_byte(b, c);
+        if (mode == case_mode::initials && in_word)
+            return code;
+        return with_case(b, code, mode != case_mode::down && !in_word);
     }
 
 public:
-    case_converter(const buffer* b, case_mode mode) : b(b), mode(mode) {}
+    case_converter(const buffer* b, case_mode mode, bool whole_letters)
+        : b(b), mode(mode), whole_letters(whole_letters)
+    {
+    }
 
     void operator()(unsigned char* text, int length)
     {
-        for (int i = 0; i < length; ++i) {
-            text[i] = converted(text[i]);
+        for (int i = 0; i < length;) {
+            char* first = reinterpret_cast<char*>(text + i);
+            auto [bytes, code] = first_character({first, size_t(length - i)}, whole_letters);
+            put_character(converted(code), first);
             if (mode >= case_mode::capitalize)
-                in_word = syntax_of(b->syntax_table, text[i]).is_word();
+                in_word = syntax_of_letter(b->syntax_table, text[i], code).is_word();
+            i += bytes;
         }
     }
 };
@@ -42,7 +49,8 @@ public:
 
 // ---- Strings and characters
 
-static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_mode mode)
+static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_mode mode,
+                                  bool whole_letters = whole_letters_wanted())
 {
     while (!is_string(object) && !is_integer(object))
         object = signal_wrong_type_continuable(predicates.char_or_string_p, object);
@@ -51,7 +59,7 @@ static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_m
     const ::buffer* b = buffer_from_arg(buffer, true);
     if (is_string(object)) {
         auto* text = reinterpret_cast<unsigned char*>(as_string(object).data);
-        case_converter(b, mode)(text, as_string(object).size);
+        case_converter(b, mode, whole_letters)(text, as_string(object).size);
         return object;
     }
     int c = unbox_int(object);
@@ -75,6 +83,11 @@ Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
     return convert_object(object, buffer, case_mode::down);
 }
 
+Lisp_Object downcase_word_of_text(Lisp_Object word, Lisp_Object buffer)
+{
+    return convert_object(word, buffer, case_mode::down, has_letters());
+}
+
 // (capitalize OBJ &optional BUFFER)
 // Return OBJ, a string or character, with an upper-case letter at the start of each word.
 // The rest of a string is in lower case.
@@ -93,6 +106,14 @@ Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer)
 
 // ---- Regions
 
+static void convert_text(buffer* b, int start, int end, case_mode mode)
+{
+    // No letter may lie on both sides of the gap.
+    if (int gap = b->text->gap_start; start < gap && gap < end)
+        move_gap(b, letter_beginning(b, gap, true));
+    transform_text(b, start, end, case_converter(b, mode, has_letters()));
+}
+
 static Lisp_Object convert_region(Lisp_Object from, Lisp_Object to, Lisp_Object buffer,
                                   case_mode mode)
 {
@@ -101,7 +122,7 @@ static Lisp_Object convert_region(Lisp_Object from, Lisp_Object to, Lisp_Object 
         return nil;
     int start, end;
     buffer_range_from_args(b, from, to, &start, &end, 0);
-    transform_text(b, start, end, case_converter(b, mode));
+    convert_text(b, start, end, mode);
     return nil;
 }
 
@@ -144,7 +165,7 @@ static Lisp_Object convert_words(Lisp_Object count, Lisp_Object buffer, case_mod
     int far = scan_word_position(b, point, words);
     if (!far)
         far = words > 0 ? b->zv_char : b->begv_char;
-    transform_text(b, std::min(point, far), std::max(point, far), case_converter(b, mode));
+    convert_text(b, std::min(point, far), std::max(point, far), mode);
     if (b->live() && far > point)
         move_buffer_point(b, std::clamp(far, b->begv_char, b->zv_char));
     return nil;

@@ -7,6 +7,7 @@
 
 #include "core/object.hpp"
 #include "text/buffer.hpp"
+#include "text/letters.hpp"
 
 extern Lisp_Object standard_down_table, standard_up_table, standard_canonical_table,
     standard_equivalence_table;
@@ -24,21 +25,28 @@ inline unsigned char upcase_byte(const buffer* b, unsigned char c)
 {
     return downcase_byte(b, c) == c ? case_bytes(b->case_up_table)[c] : c;
 }
-inline bool is_caseless(const buffer* b, unsigned char c)
+
+// A character in upper or lower case: bytes by the table, letters of several bytes as everywhere.
+inline char32_t with_case(const buffer* b, char32_t code, bool upper)
 {
-    return case_bytes(b->case_up_table)[c] == c;
+    if (0x80 <= code && code < damaged)
+        return with_case(code, upper);
+    auto byte = (unsigned char)code;
+    return code_of_byte(upper ? upcase_byte(b, byte) : downcase_byte(b, byte));
 }
-inline bool is_lower_case(const buffer* b, unsigned char c)
+inline bool is_lower_case(const buffer* b, char32_t code)
 {
-    return !is_caseless(b, c) && downcase_byte(b, c) == c;
+    return with_case(b, code, true) != code;
 }
-inline bool is_upper_case(const buffer* b, unsigned char c)
+inline bool is_upper_case(const buffer* b, char32_t code)
 {
-    return !is_caseless(b, c) && downcase_byte(b, c) != c;
+    return with_case(b, code, false) != code;
 }
 
 Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer);
 Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer);
+// In the text of a buffer letters are whole, whatever Lisp wants for its strings.
+Lisp_Object downcase_word_of_text(Lisp_Object word, Lisp_Object buffer);
 Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer);
 Lisp_Object upcase_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);
 Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);

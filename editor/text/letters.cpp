@@ -19,65 +19,81 @@
 // Knows letters of several bytes; null: the locale has none.
 static locale_t letters;
 
-// How many columns characters take, as far as anybody has asked: the code, and in the last two bits the
-// columns plus 1. Texts have few different ones.
-static constinit uint32_t known_columns[512]{};
+// What the C library says of characters, as far as anybody has asked: the code, whether it is a sign, and in the
+// last two bits the columns plus 1. Texts have few different ones.
+static constinit uint32_t known_characters[512]{};
+
+static bool whole_letters;
 
 void startup_letters()
 {
     // The editor itself has no locale, and that of the environment need not be installed.
     letters = locale_is_utf_8() ? newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr) : nullptr;
-    std::fill(std::begin(known_columns), std::end(known_columns), 0);
+    std::fill(std::begin(known_characters), std::end(known_characters), 0);
+}
+
+bool has_letters()
+{
+    return letters != nullptr;
+}
+
+bool whole_letters_wanted()
+{
+    return whole_letters && letters;
 }
 
 // ---- Characters
 
-namespace {
-struct character {
-    int bytes;
-    char32_t code;
-};
-} // namespace
-constexpr char32_t damaged = 0xffffffff; // one byte that is no character
-
-// The one that TEXT, which is not empty, begins with.
-static inline character first_character(std::string_view text)
+int put_letter(char32_t code, char* bytes)
 {
-    int ones = std::countl_one((unsigned char)text[0]);
-    if (ones == 1 || ones > 4 || size_t(ones) > text.size())
-        return {1, damaged};
-    for (int i = 1; i < ones; ++i)
-        if ((text[size_t(i)] & 0xc0) != 0x80)
-            return {1, damaged};
-    char32_t code = take_character(&text);
-    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
-    if (code < least[ones] || (code >= 0xd800 && (code < 0xe000 || code > 0x10ffff)))
-        return {1, damaged};
-    return {std::max(ones, 1), code};
+    int size = code < 0x800 ? 2 : code < 0x10000 ? 3 : 4;
+    for (int i = size - 1; i > 0; --i, code >>= 6)
+        bytes[i] = char(0x80 | (code & 0x3f));
+    bytes[0] = char(0xff00 >> size | int(code));
+    return size;
 }
 
-// -1: it is not shown, as are those that change the direction of what follows. Marks on the letter before
-// take no column.
-static int ask_columns(char32_t code)
+char32_t with_case(char32_t code, bool upper)
+{
+    if (!letters || code < 0x80 || code >= damaged)
+        return code;
+    auto changed =
+        char32_t(upper ? towupper_l(wint_t(code), letters) : towlower_l(wint_t(code), letters));
+    char bytes[4];
+    return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
+}
+
+// Columns of -1: it is not shown, as are those that change the direction of what follows. Marks on the letter
+// before take no column. What has no width joins letters, and so is no sign.
+static uint32_t ask_about(char32_t code)
 {
     auto character = wint_t(code);
     locale_t own = uselocale(letters);
     int columns = wcwidth(wchar_t(code));
+    bool is_sign = columns != 0 && !std::iswalnum(character);
     if (columns == 0 && !std::iswalpha(character) &&
         !std::iswctype(character, std::wctype("combining")))
         columns = -1;
     uselocale(own);
-    return columns;
+    return uint32_t(is_sign) << 2 | uint32_t(columns + 1);
+}
+
+static inline uint32_t facts_about(char32_t code)
+{
+    uint32_t& known = known_characters[code % std::size(known_characters)];
+    if (known >> 3 != code)
+        known = uint32_t(code) << 3 | ask_about(code);
+    return known;
 }
 
 static inline int columns_of(char32_t code)
 {
-    if (code == damaged)
-        return -1;
-    uint32_t& known = known_columns[code % std::size(known_columns)];
-    if (known >> 2 != code)
-        known = uint32_t(code) << 2 | uint32_t(ask_columns(code) + 1);
-    return int(known & 3) - 1;
+    return code >= damaged ? -1 : int(facts_about(code) & 3) - 1;
+}
+
+bool is_sign(char32_t code)
+{
+    return code >= 0x80 && code < damaged && (facts_about(code) & 4);
 }
 
 // ---- In any text
@@ -126,12 +142,14 @@ static size_t beginning_in(std::string_view text, size_t place, bool marks_count
 {
     if (!letters || place >= text.size() || (unsigned char)text[place] < 128)
         return place;
+    if (marks_count)
+        return size_t(beginning_of_character(
+            int(place), [text](int i) { return text[size_t(i)]; },
+            [text](int i) { return first_character(text.substr(size_t(i))); }));
     // What begins within a letter is out of step only until the next one.
     size_t start = place - std::min(place, size_t(longest_letter - 1));
     for (;;) {
-        std::string_view rest = text.substr(start);
-        size_t next = start + (marks_count ? size_t(first_character(rest).bytes)
-                                           : size_of_first_letter(rest));
+        size_t next = start + size_of_first_letter(text.substr(start));
         if (next > place)
             return start;
         start = next;
@@ -177,7 +195,7 @@ static std::string from_utf_8_to_latin_1(std::string_view text)
     std::string result;
     while (!text.empty()) {
         auto [bytes, code] = first_character(text);
-        result += code == damaged ? text[0] : code < latin_1_end ? char(code) : '?';
+        result += code >= damaged ? text[0] : code < latin_1_end ? char(code) : '?';
         // Marks on it are left out.
         text.remove_prefix(letters ? size_of_first_letter(text) : size_t(bytes));
     }
@@ -208,13 +226,13 @@ std::string text_from_latin_1(std::string_view text)
 }
 
 // In other locales a text may be in UTF-8, too, but then all of it is.
-static bool has_letters(std::string_view text)
+static bool is_in_utf_8(std::string_view text)
 {
     if (letters)
         return true;
     while (!text.empty()) {
         character c = first_character(text);
-        if (c.code == damaged)
+        if (c.code >= damaged)
             return false;
         text.remove_prefix(size_t(c.bytes));
     }
@@ -224,7 +242,7 @@ static bool has_letters(std::string_view text)
 std::string text_in_utf_8(std::string_view text)
 {
     std::string result;
-    for (bool has = has_letters(text); !text.empty();) {
+    for (bool has = is_in_utf_8(text); !text.empty();) {
         size_t size = has ? size_t(first_character(text).bytes) : 1;
         if (size == 1)
             append_in_utf_8(&result, (unsigned char)text[0]);
@@ -280,6 +298,14 @@ struct text_around {
     std::string_view text() const { return {bytes, size_t(end - start)}; }
 };
 } // namespace
+
+character character_at(const buffer* b, int position)
+{
+    char bytes[4];
+    int count = std::min(4, b->zv_char - position);
+    copy_text(b, position, position + count, bytes);
+    return first_character({bytes, size_t(count)}, has_letters());
+}
 
 int letter_beginning(const buffer* b, int position, bool marks_count)
 {
@@ -364,7 +390,7 @@ static Lisp_Object text_columns(Lisp_Object string)
 // A question mark stands for each letter that is not there.
 static Lisp_Object text_in_latin_1(Lisp_Object string)
 {
-    return has_letters(text_of(string)) ? convert(string, from_utf_8_to_latin_1) : string;
+    return is_in_utf_8(text_of(string)) ? convert(string, from_utf_8_to_latin_1) : string;
 }
 
 // (text-from-latin-1 STRING)
@@ -401,7 +427,20 @@ constinit primitive letter_primitives[] = {
     {"text-from-utf-8", text_from_utf_8},
 };
 
+constinit forwarded_variable letter_variables[] = {
+    // Non-nil means that searches, regexps and changes of case know letters outside of ASCII.
+    // That is for what users type. For other programs text is bytes, of which
+    // such a letter has several.
+    {"whole-letters", whole_letters},
+};
+
 void define_letter_primitives()
 {
     define_primitives(letter_primitives);
+}
+
+void define_letter_variables()
+{
+    whole_letters = false;
+    define_forwarded_variables(letter_variables);
 }

@@ -47,7 +47,18 @@ bool continues_letter(int byte);
 // How many bytes at the end of TEXT begin a letter that others have to follow.
 int size_of_begun_letter(std::string_view text);
 
-// ---- In other forms
+// ---- Characters: letters without the marks on them
+
+struct character {
+    int bytes;
+    char32_t code;
+};
+// Bytes outside of ASCII that are no letter have codes of their own, from here on.
+constexpr char32_t damaged = 0x110000;
+constexpr char32_t code_of_byte(unsigned char byte)
+{
+    return byte < 0x80 ? byte : damaged + byte;
+}
 
 // Takes the first character away from TEXT, which is not damaged.
 inline char32_t take_character(std::string_view* text)
@@ -60,6 +71,59 @@ inline char32_t take_character(std::string_view* text)
     text->remove_prefix(size_t(std::max(ones, 1)));
     return code;
 }
+
+// The one that TEXT, which is not empty, begins with; a byte, unless WHOLE_LETTERS count.
+inline character first_character(std::string_view text, bool whole_letters = true)
+{
+    auto first = (unsigned char)text[0];
+    character byte{1, code_of_byte(first)};
+    if (first < 0x80 || !whole_letters)
+        return byte;
+    int ones = std::countl_one(first);
+    if (ones < 2 || ones > 4 || size_t(ones) > text.size())
+        return byte;
+    for (int i = 1; i < ones; ++i)
+        if ((text[size_t(i)] & 0xc0) != 0x80)
+            return byte;
+    char32_t code = take_character(&text);
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
+    bool is_letter = code >= least[ones] && code < damaged && (code < 0xd800 || code >= 0xe000);
+    return is_letter ? character{ones, code} : byte;
+}
+
+character character_at(const buffer* b, int position);
+
+// Where the one begins that has the byte at PLACE of a text that begins at 0.
+template <class Bytes, class Characters>
+int beginning_of_character(int place, Bytes byte_at, Characters character_at)
+{
+    int first = place;
+    while (first > 0 && place - first < 3 && (byte_at(first) & 0xc0) == 0x80)
+        --first;
+    return first + character_at(first).bytes > place ? first : place;
+}
+
+// Write its bytes and return how many these are.
+int put_letter(char32_t code, char* bytes); // outside of ASCII
+inline int put_character(char32_t code, char* bytes)
+{
+    if (0x80 <= code && code < damaged)
+        return put_letter(code, bytes);
+    *bytes = char(code);
+    return 1;
+}
+
+// A letter outside of ASCII in upper or lower case, if that has as many bytes; else CODE.
+char32_t with_case(char32_t code, bool upper);
+// Quotation marks, dashes and all else outside of ASCII that stands between words.
+bool is_sign(char32_t code);
+
+// Whether the locale has letters of several bytes.
+bool has_letters();
+// For Lisp, text is bytes, unless it asks for more: `whole-letters'.
+bool whole_letters_wanted();
+
+// ---- In other forms
 
 constexpr char32_t latin_1_end = 0x100;
 

@@ -287,4 +287,5 @@ void register_variables_editing()
     zquill_regions = true;
     zquill_region_active_p = zquill_region_stays = atomic_extent_goto_char_p = false;
     define_forwarded_variables(point_variables);
+    define_letter_variables();
 }

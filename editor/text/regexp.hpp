@@ -2,6 +2,7 @@
 // over text where it lies.
 #pragma once
 
+#include "text/letters.hpp"
 #include "text/syntax.hpp"
 #include "text/text.hpp"
 
@@ -15,6 +16,8 @@ struct compiled_pattern {
     int32_t used;
     int32_t group_count;
     bool first_match_only; // else the longest match counts
+    bool ignores_case;
+    bool whole_letters; // those outside of ASCII are one character each; else text is bytes
     bool has_backrefs;
 
     // What a match begins with: bit N of FASTMAP[BYTE] is set when BYTE may be the Nth one, of as
@@ -25,10 +28,13 @@ struct compiled_pattern {
     bool reads_syntax;
 
     unsigned char translate[256]; // both sides are compared through it
+
+    // Of the bytes that are characters by themselves.
+    int byte_end() const { return whole_letters ? 0x80 : 0x100; }
 };
 
-// Compiles REGEXP for the pattern's `translate' and `first_match_only'. The result is null, or what
-// is wrong with it.
+// Compiles REGEXP for what the pattern says of matches, case and letters. The result is null, or what is
+// wrong with it.
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
 
@@ -138,7 +144,12 @@ private:
 
     int run_program(int start);
     bool holds(int condition) const;
-    template <class Wanted> bool take_text(int count, Wanted byte_wanted);
+    character character_at(int offset) const;
+    int character_start(int offset) const;
+    int character_end(int offset) const;
+    syntax_class class_of_letter(int offset) const;
+    bool take_letter(const unsigned char* instruction);
+    bool take_text(const unsigned char* wanted, int count);
     bool take_group(match_span group);
     bool end_iteration();
     bool push(way_back entry);

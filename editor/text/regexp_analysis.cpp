@@ -11,7 +11,7 @@ class fastmap_builder {
 
     struct state {
         int place; // of an instruction that takes a byte next
-        int index; // in a literal
+        int index; // in a literal or letter
     };
 
     compiled_pattern& pattern;
@@ -89,6 +89,51 @@ class fastmap_builder {
         }
     }
 
+    // What letters have at some place in their bytes, and whether that may be the last one, or not.
+    struct letter_bytes {
+        int first, last;
+        bool may_end, may_go_on;
+    };
+    static constexpr letter_bytes any_letter{0x80, 0xff, true, true};
+
+    static letter_bytes bytes_at(int index, character_range range)
+    {
+        char first[4], last[4];
+        int size = put_character(range.first, first);
+        if (put_character(range.last, last) != size)
+            return any_letter;
+        if (index >= size)
+            return {0x80, 0x7f, false, false};
+        bool ends = index == size - 1;
+        if (!std::equal(first, first + index, last))
+            return {0x80, 0xff, ends, !ends};
+        return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
+    }
+
+    // A byte of a character that INSTRUCTION, at the place of S, takes. Returns whether it may be the last one.
+    bool take_character(const unsigned char* instruction, state s, unsigned char bit)
+    {
+        bool may_end = false, may_go_on = false;
+        if (s.index == 0) {
+            add_bytes(instruction, bit);
+            may_end = *instruction != rx_set || instruction[1] > 0;
+        }
+        auto add = [&](letter_bytes bytes) {
+            for (int byte = bytes.first; byte <= bytes.last; ++byte)
+                pattern.fastmap[byte] |= bit;
+            may_end |= bytes.may_end;
+            may_go_on |= bytes.may_go_on;
+        };
+        if (*instruction == rx_set)
+            for (int i = 0; i < instruction[2]; ++i)
+                add(bytes_at(s.index, range_of_set(instruction, i)));
+        else if (pattern.whole_letters && *instruction != rx_literal)
+            add(any_letter);
+        if (may_go_on)
+            next_states.push_back({s.place, s.index + 1});
+        return may_end;
+    }
+
     void take_byte(state s, unsigned char bit)
     {
         const unsigned char* instruction = &pattern.program[s.place];
@@ -99,12 +144,14 @@ class fastmap_builder {
                 return;
             }
         } else if (*instruction == rx_repeat || *instruction == rx_repeat_all) {
-            add_bytes(instruction + 2, bit);
+            if (!take_character(instruction + 2, s, bit))
+                return;
             if (!seen[size_t(s.place)])
-                next_states.push_back(s);
+                next_states.push_back({s.place, 0});
             seen[size_t(s.place)] = true;
-        } else
-            add_bytes(instruction, bit);
+        } else if (!take_character(instruction, s, bit)) {
+            return;
+        }
         reach(s.place + instruction_size(instruction));
     }
 

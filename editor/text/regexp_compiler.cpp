@@ -23,7 +23,9 @@ struct open_group {
 };
 
 class regexp_compiler {
-    const unsigned char *at, *end, *translate;
+    const unsigned char *at, *end;
+    const compiled_pattern& pattern; // what it says of case and letters
+    const unsigned char* translate = pattern.translate;
     std::vector<unsigned char> program;
     std::vector<open_group> open_groups;
     int alternative = 0;   // where the current one begins
@@ -154,32 +156,105 @@ class regexp_compiler {
         repeat(allow_none, allow_many);
     }
 
+    // ---- Sets
+
+    struct character_set {
+        unsigned char map[32] = {};          // of bytes
+        std::vector<character_range> others; // outside of ASCII, where whole letters count
+    };
+
+    // Where text is bytes, the code is the byte.
+    char32_t take_character()
+    {
+        character c{1, *at};
+        if (pattern.whole_letters)
+            c = first_character({reinterpret_cast<const char*>(at), size_t(end - at)});
+        at += c.bytes;
+        return c.code;
+    }
+
+    // The other case of the letters between FIRST and LAST, where it is not there, too.
+    static void add_other_case(std::vector<character_range>& ranges, char32_t first, char32_t last)
+    {
+        constexpr char32_t last_with_case = 0x1e943;
+        for (char32_t code = first; code <= std::min(last, last_with_case); ++code)
+            for (bool upper : {false, true}) {
+                char32_t other = with_case(code, upper);
+                if ((first <= other && other <= last) || other == ranges.back().last)
+                    continue;
+                if (other == ranges.back().last + 1)
+                    ranges.back().last = other;
+                else
+                    ranges.push_back({other, other});
+            }
+    }
+
+    void add_range(character_set& set, char32_t first, char32_t last)
+    {
+        auto byte_end = char32_t(pattern.byte_end());
+        for (char32_t code = first; code <= last && code < byte_end; ++code)
+            set.map[translate[code] / 8] |= 1 << translate[code] % 8;
+        if (last < byte_end || first > last)
+            return;
+        first = std::max(first, byte_end);
+        set.others.push_back({first, last});
+        if (pattern.ignores_case)
+            add_other_case(set.others, first, last);
+    }
+
+    const char* add_set(regexp_operation operation, const character_set& set)
+    {
+        if (set.others.size() > 255)
+            return too_big;
+        int length = 32;
+        while (length > 0 && set.map[length - 1] == 0)
+            --length;
+        add_item({operation, (unsigned char)length, (unsigned char)set.others.size()});
+        program.insert(program.end(), set.map, set.map + length);
+        for (auto [first, last] : set.others)
+            for (char32_t code : {first, last})
+                append(
+                    {(unsigned char)(code >> 16), (unsigned char)(code >> 8), (unsigned char)code});
+        return nullptr;
+    }
+
     const char* compile_set()
     {
         bool complement = at < end && *at == '^';
         at += complement;
-        unsigned char bits[32] = {};
-        auto add = [&](int from, int to) {
-            for (int byte = from; byte <= to; ++byte)
-                bits[translate[byte] / 8] |= 1 << translate[byte] % 8;
-        };
-        for (const unsigned char* first = at;; ++at) {
+        character_set set;
+        auto goes_on = [this] { return end - at >= 2 && *at == '-' && at[1] != ']'; };
+        for (const unsigned char* first = at; at == end || *at != ']' || at == first;) {
             if (at == end)
                 return "Unmatched [ or [^";
-            if (*at == ']' && at > first)
-                break;
-            if (end - at < 3 || at[1] != '-' || at[2] == ']')
-                add(*at, *at);
-            for (; end - at >= 3 && at[1] == '-' && at[2] != ']'; at += 2)
-                add(at[0], at[2]);
+            char32_t from = take_character();
+            do {
+                char32_t to = from;
+                if (goes_on()) {
+                    ++at;
+                    to = take_character();
+                }
+                add_range(set, from, to);
+                from = to;
+            } while (goes_on());
         }
         ++at;
-        int length = 32;
-        while (length > 0 && bits[length - 1] == 0)
-            --length;
-        add_item({complement ? rx_not_set : rx_set, (unsigned char)length});
-        program.insert(program.end(), bits, bits + length);
-        return nullptr;
+        return add_set(complement ? rx_not_set : rx_set, set);
+    }
+
+    // The character whose first byte was just taken stands for itself. Outside of ASCII it is a set, so that
+    // it can have two cases, and operators apply to all of it.
+    const char* compile_character()
+    {
+        --at;
+        if (!pattern.whole_letters || *at < 0x80) {
+            add_literal(*at++);
+            return nullptr;
+        }
+        character_set set;
+        char32_t code = take_character();
+        add_range(set, code, code);
+        return add_set(rx_set, set);
     }
 
     void begin_alternative()
@@ -304,7 +379,7 @@ class regexp_compiler {
             append({rx_at_point});
             break;
         default:
-            add_literal(c);
+            return compile_character();
         }
         return nullptr;
     }
@@ -345,8 +420,7 @@ class regexp_compiler {
                 return nullptr;
             }
         }
-        add_literal(c);
-        return nullptr;
+        return compile_character();
     }
 
     // ---- What the matcher need not try
@@ -361,6 +435,8 @@ class regexp_compiler {
             for (int byte = 0; byte < 256; ++byte)
                 bytes[byte] = takes((unsigned char)byte);
         });
+        if (pattern.whole_letters && may_take_letter(instruction))
+            bytes |= ~std::bitset<256>() << 128;
         return bytes;
     }
 
@@ -401,8 +477,8 @@ public:
     int group_count = 0;
     bool has_backrefs = false;
 
-    regexp_compiler(std::span<const unsigned char> regexp, const unsigned char* translate)
-        : at(regexp.data()), end(at + regexp.size()), translate(translate)
+    regexp_compiler(std::span<const unsigned char> regexp, const compiled_pattern& pattern)
+        : at(regexp.data()), end(at + regexp.size()), pattern(pattern)
     {
     }
 
@@ -430,7 +506,7 @@ public:
 
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp, compiled_pattern* pattern)
 {
-    regexp_compiler compiler(regexp, pattern->translate);
+    regexp_compiler compiler(regexp, *pattern);
     if (const char* problem = compiler.compile(pattern->first_match_only))
         return problem;
     std::span<const unsigned char> program = compiler.result();

@@ -39,29 +39,127 @@ bool takes_byte(const unsigned char* instruction, const unsigned char* translate
                           [=](auto takes) { return takes(byte); });
 }
 
-template <class Wanted> bool regexp_search::take_text(int count, Wanted byte_wanted)
+bool takes_letter(const unsigned char* instruction, Lisp_Object syntax_table, unsigned char first,
+                  char32_t code)
+{
+    auto has_class = [=](int wanted) {
+        return int(syntax_of_letter(syntax_table, first, code).kind()) == wanted;
+    };
+    auto in_set = [=] {
+        for (int i = 0; i < instruction[2]; ++i) {
+            auto [first, last] = range_of_set(instruction, i);
+            if (first <= code && code <= last)
+                return true;
+        }
+        return false;
+    };
+    switch (*instruction) {
+    case rx_any:
+        return true;
+    case rx_set:
+    case rx_not_set:
+        return in_set() == (*instruction == rx_set);
+    case rx_word_char:
+    case rx_not_word_char:
+        return has_class(int(syntax_class::word)) == (*instruction == rx_word_char);
+    case rx_syntax:
+    case rx_not_syntax:
+        return has_class(instruction[1]) == (*instruction == rx_syntax);
+    case rx_either: {
+        const unsigned char *one = instruction + 2, *end = one + instruction[1];
+        while (one < end && !takes_letter(one, syntax_table, first, code))
+            one += instruction_size(one);
+        return one < end;
+    }
+    default: // rx_literal
+        return false;
+    }
+}
+
+// In a search by letters.
+character regexp_search::character_at(int offset) const
+{
+    char bytes[4] = {};
+    int size = std::min(4, text.size() - offset);
+    for (int i = 0; i < size; ++i)
+        bytes[i] = char(at.byte_at(offset + i));
+    return first_character({bytes, size_t(size)});
+}
+
+// Where the character begins that has the byte at OFFSET, and where the one ends that begins there.
+int regexp_search::character_start(int offset) const
+{
+    if (!pattern->whole_letters || offset == text.size() || at.byte_at(offset) < 0x80)
+        return offset;
+    return beginning_of_character(
+        offset, [this](int place) { return at.byte_at(place); },
+        [this](int place) { return character_at(place); });
+}
+int regexp_search::character_end(int offset) const
+{
+    return offset +
+           (pattern->whole_letters && offset < text.size() ? character_at(offset).bytes : 1);
+}
+
+syntax_class regexp_search::class_of_letter(int offset) const
+{
+    offset = character_start(offset);
+    return syntax_of_letter(text.syntax_table, at.byte_at(offset), character_at(offset).code)
+        .kind();
+}
+
+// The one at the cursor, which is outside of ASCII.
+bool regexp_search::take_letter(const unsigned char* instruction)
+{
+    unsigned char first = at.bytes[at.offset];
+    auto [bytes, code] = character_at(at.offset);
+    if (bytes > stop - at.offset || !takes_letter(instruction, text.syntax_table, first, code))
+        return false;
+    at.move_to(at.offset + bytes);
+    return true;
+}
+
+bool regexp_search::take_text(const unsigned char* wanted, int count)
 {
     const unsigned char* translate = pattern->translate;
     for (int i = 0; i < count; ++i, ++at.offset)
         if ((at.offset == at.limit && !at.enter_next_run()) ||
-            translate[at.bytes[at.offset]] != byte_wanted(i))
+            translate[at.bytes[at.offset]] != wanted[i])
             return false;
     return true;
 }
 
 bool regexp_search::take_group(match_span group)
 {
-    return group.end >= 0 && take_text(group.end - group.start, [&](int i) {
-               return pattern->translate[at.byte_at(group.start + i)];
-           });
+    auto compared_at = [this](int place) {
+        unsigned char byte = at.byte_at(place);
+        if (byte < pattern->byte_end())
+            return character{1, pattern->translate[byte]};
+        auto [bytes, code] = character_at(place);
+        return character{bytes, pattern->ignores_case ? with_case(code, false) : code};
+    };
+    if (group.end < 0 || group.end - group.start > stop - at.offset)
+        return false;
+    while (group.start < group.end) {
+        auto [bytes, code] = compared_at(group.start);
+        if (compared_at(at.offset).code != code)
+            return false;
+        group.start += bytes;
+        at.move_to(at.offset + bytes);
+    }
+    return true;
 }
 
-// Of the bytes from START on that INSTRUCTION takes.
+// Of the characters from START on that INSTRUCTION takes.
 int regexp_search::end_of_run(int start, const unsigned char* instruction)
 {
     at.move_to(start);
-    with_byte_test(instruction, pattern->translate, text.syntax_table,
-                   [this](auto takes) { at.skip_while(takes); });
+    with_byte_test(instruction, pattern->translate, text.syntax_table, [&](auto takes) {
+        const int byte_end = pattern->byte_end();
+        do
+            at.skip_while([=](unsigned char byte) { return byte < byte_end && takes(byte); });
+        while (at.offset < at.limit && at.bytes[at.offset] >= byte_end && take_letter(instruction));
+    });
     return at.offset;
 }
 
@@ -69,8 +167,12 @@ bool regexp_search::holds(int condition) const
 {
     const int offset = at.offset, end = text.size();
     auto is_word = [&](int place) {
-        return 0 <= place && place < end &&
-               syntax_of(text.syntax_table, at.byte_at(place)).kind() == syntax_class::word;
+        if (place < 0 || place >= end)
+            return false;
+        unsigned char byte = at.byte_at(place);
+        syntax_class kind = byte < pattern->byte_end() ? syntax_of(text.syntax_table, byte).kind()
+                                                       : class_of_letter(place);
+        return kind == syntax_class::word;
     };
     bool is_boundary = offset == 0 || offset == end || is_word(offset - 1) != is_word(offset);
     switch (condition) {
@@ -161,6 +263,8 @@ bool regexp_search::go_back()
                               [translate = pattern->translate, next](unsigned char byte) {
                                   return translate[byte] == next[2];
                               });
+            if (pattern->whole_letters)
+                at.move_to(character_start(at.offset));
         }
         entry.high = at.offset - 1;
         if (entry.low > entry.high) {
@@ -214,6 +318,7 @@ int regexp_search::run_program(int start)
     std::fill_n(spans, groups().size(), match_span{-1, -1});
     std::fill_n(saved_at, groups().size(), -1);
     longest_spans.clear();
+    const int byte_end = pattern->byte_end();
 
     for (int failures = 0;;) {
         const unsigned char* instruction = pattern->program + place;
@@ -227,7 +332,7 @@ int regexp_search::run_program(int start)
             matches = false;
             break;
         case rx_literal:
-            matches = take_text(instruction[1], [=](int i) { return instruction[2 + i]; });
+            matches = take_text(instruction + 2, instruction[1]);
             place += 2 + instruction[1];
             break;
         case rx_any:
@@ -238,15 +343,18 @@ int regexp_search::run_program(int start)
         case rx_syntax:
         case rx_not_syntax:
         case rx_either:
-            matches = (at.offset < at.limit || at.enter_next_run()) &&
-                      with_byte_test(instruction, pattern->translate, text.syntax_table,
-                                     [&](auto takes) { return takes(at.bytes[at.offset]); });
-            ++at.offset;
+            if (at.offset == at.limit && !at.enter_next_run())
+                matches = false;
+            else if (at.bytes[at.offset] >= byte_end)
+                matches = take_letter(instruction);
+            else
+                matches = with_byte_test(instruction, pattern->translate, text.syntax_table,
+                                         [&](auto takes) { return takes(at.bytes[at.offset++]); });
             place += instruction_size(instruction);
             break;
         case rx_repeat:
         case rx_repeat_all: {
-            int lowest = at.offset + instruction[1];
+            int lowest = instruction[1] ? character_end(at.offset) : at.offset;
             matches = end_of_run(at.offset, instruction + 2) >= lowest;
             place += instruction_size(instruction);
             if (*instruction == rx_repeat && at.offset > lowest)
@@ -269,7 +377,7 @@ int regexp_search::run_program(int start)
             break;
         case rx_group_byte:
             pushed = save_group(instruction[1]);
-            spans[instruction[1]] = {at.offset - 1, at.offset};
+            spans[instruction[1]] = {character_start(at.offset - 1), at.offset};
             place += 2;
             break;
         case rx_jump:

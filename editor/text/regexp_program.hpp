@@ -1,5 +1,7 @@
 // The byte programs that regular expressions are compiled to: what the compiler writes and the
 // matcher and the map of first bytes read.
+//
+// Where whole letters count, what takes one byte takes one character. Literals have only ASCII then.
 #pragma once
 
 #include "text/syntax.hpp"
@@ -11,7 +13,7 @@ enum regexp_operation : unsigned char {
 
     // These take one byte of text (takes_one_byte).
     rx_any,           // all but a newline
-    rx_set,           // LENGTH, then a bitmap of so many bytes
+    rx_set,           // LENGTH, COUNT, a bitmap of LENGTH bytes, and COUNT ranges of letters
     rx_not_set,       // the same
     rx_word_char,     //
     rx_not_word_char, //
@@ -48,6 +50,7 @@ enum regexp_operation : unsigned char {
 };
 
 constexpr int jump_size = 3;
+constexpr int range_size = 6; // the codes of its first and last character, of 3 bytes each
 
 // Of a literal only when it has a single one.
 inline bool takes_one_byte(const unsigned char* instruction)
@@ -56,14 +59,21 @@ inline bool takes_one_byte(const unsigned char* instruction)
            (*instruction != rx_literal || instruction[1] == 1);
 }
 
+// Of one that takes a character, where whole letters count: whether that may be outside of ASCII.
+inline bool may_take_letter(const unsigned char* instruction)
+{
+    return *instruction != rx_literal && (*instruction != rx_set || instruction[2] > 0);
+}
+
 inline int instruction_size(const unsigned char* instruction)
 {
     switch (*instruction) {
     case rx_literal:
-    case rx_set:
-    case rx_not_set:
     case rx_either:
         return 2 + instruction[1];
+    case rx_set:
+    case rx_not_set:
+        return 3 + instruction[1] + range_size * instruction[2];
     case rx_syntax:
     case rx_not_syntax:
     case rx_backref:
@@ -95,8 +105,24 @@ inline bool marks_group(const unsigned char* instruction)
     return rx_group_start <= *instruction && *instruction <= rx_group_byte;
 }
 
+struct character_range {
+    char32_t first, last;
+};
+// Number INDEX of the set that INSTRUCTION has.
+inline character_range range_of_set(const unsigned char* instruction, int index)
+{
+    const unsigned char* at = instruction + 3 + instruction[1] + range_size * index;
+    auto code = [](const unsigned char* bytes) {
+        return char32_t(bytes[0] << 16 | bytes[1] << 8 | bytes[2]);
+    };
+    return {code(at), code(at + 3)};
+}
+
 bool takes_byte(const unsigned char* instruction, const unsigned char* translate,
                 Lisp_Object syntax_table, unsigned char byte);
+// The same for a character outside of ASCII whose first byte is FIRST.
+bool takes_letter(const unsigned char* instruction, Lisp_Object syntax_table, unsigned char first,
+                  char32_t code);
 
 // Calls USE with the test that INSTRUCTION, which takes one byte, makes of it. Literals and sets
 // hold translated bytes; only the syntax tests read the syntax table.
@@ -106,7 +132,7 @@ auto with_byte_test(const unsigned char* instruction, const unsigned char* trans
 {
     auto in_set = [=](unsigned char byte) {
         unsigned char c = translate[byte];
-        return c / 8 < instruction[1] && (instruction[2 + c / 8] >> c % 8 & 1);
+        return c / 8 < instruction[1] && (instruction[3 + c / 8] >> c % 8 & 1);
     };
     auto has_class = [=](unsigned char byte, int wanted) {
         return int(syntax_of(syntax_table, byte).kind()) == wanted;

@@ -92,6 +92,7 @@ bool regexp_search::let_lisp_run()
     text_run first = text.first, second = text.second;
     text.let_lisp_run();
     stop = std::min(stop, text.size());
+    at = text_cursor(text, stop);
     prepare_first_bytes();
     auto same = [](text_run a, text_run b) { return a.data() == b.data() && a.size() == b.size(); };
     return same(first, text.first) && same(second, text.second);
@@ -228,12 +229,13 @@ int regexp_search::find(int start, int last)
                           : previous_start(start, chunk_end);
         if (forward ? start > chunk_end : start < chunk_end)
             continue;
-        int end = match_at(start);
+        bool is_within_letter = character_start(start) < start;
+        int end = is_within_letter ? no_match : match_at(start);
         if (end != no_match)
             return end == match_overflow ? end : start;
         // From a later place in the same run of bytes it would go the same ways.
-        if (run && start <= text.size())
+        if (run && !is_within_letter && start <= text.size())
             start = end_of_run(start, run + 2);
-        start += forward ? 1 : -1;
+        start = forward ? character_end(start) : start - 1;
     }
 }

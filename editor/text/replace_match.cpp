@@ -12,6 +12,7 @@
 #include "text/syntax.hpp"
 
 #include <algorithm>
+#include <string>
 #include <vector>
 
 namespace {
@@ -109,16 +110,20 @@ static case_action case_action_for(const matched_text& match)
 {
     bool some_lower = false, some_upper = false, several_letters = false, initial_not_upper = false;
     bool behind_word = false;
-    auto [first, second] = match.runs();
-    for (text_run run : {first, second})
-        for (unsigned char c : run) {
-            bool lower = is_lower_case(match.b, c), upper = is_upper_case(match.b, c);
-            some_lower |= lower;
-            some_upper |= upper;
-            several_letters |= behind_word && (lower || upper);
-            initial_not_upper |= !behind_word && !upper;
-            behind_word = syntax_of(match.b->syntax_table, c).is_word();
-        }
+    std::string text;
+    for (text_run run : {match.runs().first, match.runs().second})
+        text.append(run.begin(), run.end());
+    for (std::string_view rest = text; !rest.empty();) {
+        auto [bytes, code] = first_character(rest, whole_letters_wanted());
+        bool lower = is_lower_case(match.b, code), upper = is_upper_case(match.b, code);
+        some_lower |= lower;
+        some_upper |= upper;
+        several_letters |= behind_word && (lower || upper);
+        initial_not_upper |= !behind_word && !upper;
+        behind_word =
+            syntax_of_letter(match.b->syntax_table, (unsigned char)rest[0], code).is_word();
+        rest.remove_prefix(size_t(bytes));
+    }
     if (!some_lower && several_letters)
         return case_action::all_caps;
     if (initial_not_upper)
@@ -136,7 +141,7 @@ static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>&
         return;
     auto next = escapes.begin();
     char mode = 'E';
-    for (int i = 0; i < as_string(text).size; ++i) {
+    for (int i = 0; i < as_string(text).size;) {
         char once = 0;
         for (; next != escapes.end() && next->position <= i; ++next)
             if (next->letter != 'u' && next->letter != 'l')
@@ -144,11 +149,12 @@ static void apply_case_escapes(Lisp_Object text, const std::vector<case_escape>&
             else if (!once)
                 once = next->letter;
         char action = once ? once : mode;
-        char& c = as_string(text).data[i];
-        if (action == 'u' || action == 'U')
-            c = char(upcase_byte(b, (unsigned char)c));
-        else if (action == 'l' || action == 'L')
-            c = char(downcase_byte(b, (unsigned char)c));
+        char* at = as_string(text).data + i;
+        auto [bytes, code] =
+            first_character({at, size_t(as_string(text).size - i)}, whole_letters_wanted());
+        if (action != 'E')
+            put_character(with_case(b, code, action == 'u' || action == 'U'), at);
+        i += bytes;
     }
 }
 

@@ -35,7 +35,6 @@ static std::span<const unsigned char> text_of(Lisp_Object string)
 
 struct pattern_cache_entry {
     Lisp_Object regexp; // nil: free
-    bool translated;
     compiled_pattern pattern;
 };
 
@@ -53,7 +52,8 @@ static compiled_pattern* cached_regexp_compile(Lisp_Object regexp, const unsigne
     auto fits = [&](const pattern_cache_entry* entry) {
         return entry->regexp != nil && std::ranges::equal(text_of(entry->regexp), text) &&
                entry->pattern.first_match_only == first_match_only &&
-               entry->translated == (translate != nullptr) &&
+               entry->pattern.ignores_case == (translate != nullptr) &&
+               entry->pattern.whole_letters == whole_letters_wanted() &&
                (!translate || std::equal(translate, translate + 256, entry->pattern.translate));
     };
     auto end = most_recent_first + cache_size, found = std::find_if(most_recent_first, end, fits);
@@ -61,8 +61,9 @@ static compiled_pattern* cached_regexp_compile(Lisp_Object regexp, const unsigne
         --found;
         pattern_cache_entry& entry = **found;
         entry.regexp = nil;
-        entry.translated = translate != nullptr;
         entry.pattern.first_match_only = first_match_only;
+        entry.pattern.ignores_case = translate != nullptr;
+        entry.pattern.whole_letters = whole_letters_wanted();
         for (int byte = 0; byte < 256; ++byte)
             entry.pattern.translate[byte] = translate ? translate[byte] : (unsigned char)byte;
         if (const char* problem = compile_regexp_pattern(text, &entry.pattern)) {
@@ -290,6 +291,23 @@ static Lisp_Object word_search_regexp(Lisp_Object string, const buffer* b)
 
 enum class search_kind { text, words, regexp, longest_regexp };
 
+static Lisp_Object quoted(Lisp_Object string)
+{
+    std::string regexp;
+    for (unsigned char byte : text_of(string))
+        append_quoted(regexp, byte);
+    return string_from_bytes(regexp.data(), int(regexp.size()));
+}
+
+// Regexps take letters outside of ASCII as a whole, and in either case. There each takes 15 bytes, for which a
+// regexp has no room in long texts: these are found as they are.
+static bool has_whole_letters(std::span<const unsigned char> text)
+{
+    constexpr size_t long_text = 4096;
+    return whole_letters_wanted() && text.size() < long_text &&
+           std::ranges::any_of(text, [](unsigned char byte) { return byte >= 0x80; });
+}
+
 static int run_search(const buffer_search& s, Lisp_Object string, search_kind kind)
 {
     if (s.count == 0)
@@ -299,10 +317,12 @@ static int run_search(const buffer_search& s, Lisp_Object string, search_kind ki
         return s.position;
     }
     std::span<const unsigned char> text = text_of(string);
-    if (kind == search_kind::text)
-        return search_for_text(s, text);
-    if (is_plain_text(text))
-        return search_for_text(s, without_backslashes(text));
+    bool is_text = kind == search_kind::text;
+    if ((is_text || is_plain_text(text)) && !has_whole_letters(text))
+        return search_for_text(s, is_text ? text : without_backslashes(text));
+    gc_protect guard(string);
+    if (is_text)
+        string = quoted(string);
     return search_for_regexp(s, string,
                              kind == search_kind::longest_regexp ? match_choice::longest
                                                                  : match_choice::first);
@@ -429,10 +449,7 @@ static Lisp_Object posix_search_backward(Lisp_Object regexp, Lisp_Object bound,
 static Lisp_Object regexp_quote(Lisp_Object string)
 {
     check_string(string);
-    std::string regexp;
-    for (unsigned char byte : text_of(string))
-        append_quoted(regexp, byte);
-    return string_from_bytes(regexp.data(), int(regexp.size()));
+    return quoted(string);
 }
 
 // ---- Start-up

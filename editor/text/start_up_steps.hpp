@@ -47,6 +47,7 @@ void define_expression_variables();
 void define_insertion_primitives();
 void define_region_change_primitives();
 void define_letter_primitives();
+void define_letter_variables();
 void define_kill_buffer_primitives();
 void define_kill_buffer_variables();
 void define_parse_primitives();

@@ -133,28 +133,43 @@ static Lisp_Object matching_paren(Lisp_Object character, Lisp_Object table)
 // ---- Words
 
 // Asynchronous Lisp can run in a quit check: every step looks at the buffer again.
-static int step_over_word_bytes(buffer* b, int from, bool forward, bool until_word)
+static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
 {
     quit_check();
     from = std::clamp(from, b->begv_char, std::max(b->begv_char, b->zv_char));
-    if (from == (forward ? b->zv_char : b->begv_char))
-        return from;
-    auto is_end = [table = b->syntax_table, until_word](unsigned char byte) {
-        syntax_entry entry = syntax_of(table, byte);
+    Lisp_Object table = b->syntax_table;
+    auto is_end = [until_word](syntax_entry entry) {
         return (entry.is_word() || (words_include_escapes && entry.is_quote())) == until_word;
     };
-    return forward ? first_with(b, from, b->zv_char, is_end)
-                   : behind_last_with(b, b->begv_char, from, is_end);
+    // Letters of several bytes are looked at one by one.
+    const int byte_end = has_letters() ? 0x80 : 0x100;
+    auto stops = [=](unsigned char byte) {
+        return byte >= byte_end || is_end(syntax_of(table, byte));
+    };
+    for (;;) {
+        from = forward ? first_with(b, from, b->zv_char, stops)
+                       : behind_last_with(b, b->begv_char, from, stops);
+        if (from == (forward ? b->zv_char : b->begv_char))
+            return from;
+        if (text_byte(b, forward ? from : from - 1) < byte_end)
+            return from;
+        int letter = forward ? from : letter_beginning(b, from - 1, true);
+        auto first = (unsigned char)text_byte(b, letter);
+        auto [bytes, code] = character_at(b, letter);
+        if (is_end(syntax_of_letter(table, first, code)))
+            return from;
+        from = forward ? from + bytes : letter;
+    }
 }
 
 int scan_word_position(buffer* b, int from, int count)
 {
     bool forward = count > 0;
     for (int left = std::abs(count); left > 0; --left) {
-        from = step_over_word_bytes(b, from, forward, true);
+        from = step_over_letters(b, from, forward, true);
         if (from == (forward ? b->zv_char : b->begv_char))
             return 0;
-        from = step_over_word_bytes(b, from, forward, false);
+        from = step_over_letters(b, from, forward, false);
     }
     return from;
 }

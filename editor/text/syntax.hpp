@@ -4,6 +4,7 @@
 #pragma once
 
 #include "core/object.hpp"
+#include "text/letters.hpp"
 
 struct buffer;
 
@@ -67,6 +68,15 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
     syntax_entry entry = own_syntax_entry(table, character);
     return entry.kind() == syntax_class::inherit
                ? own_syntax_entry(standard_syntax_table, character)
+               : entry;
+}
+
+// The same for a letter whose first byte that is. Signs like quotation marks and dashes are no parts of words.
+inline syntax_entry syntax_of_letter(Lisp_Object table, unsigned char first, char32_t code)
+{
+    syntax_entry entry = syntax_of(table, first);
+    return code >= 0x80 && entry.is_word() && is_sign(code)
+               ? syntax_entry{uint32_t(syntax_class::punctuation)}
                : entry;
 }
 

@@ -54,7 +54,7 @@
        ("\303\251|\303\250c" (transpose-chars) "\303\250\303\251|c")
        ("a|b\303\251c" (zap-to-char 1 "\303\251") "a|c")
        ("|Gr\303\266\303\237e x" (kill-word 1) "| x" text-mode)
-       ("|\303\251lan x" (capitalize-word 1) "\303\251lan| x" c-mode)
+       ("|\303\251lan x" (capitalize-word 1) "\303\211lan| x" c-mode)
        ("|\320\264\320\260 \320\275\320\265" (forward-word 1) "\320\264\320\260| \320\275\320\265" lisp-mode)
        ("a|b" (type-letter "\303\251" 3) "a\303\251\303\251\303\251|b")
        ("a|b" (type-letter "\342\202\254" 2) "a\342\202\254\342\202\254|b")

@@ -1,0 +1,97 @@
+;; Letters outside of ASCII are found, replaced and changed as those of ASCII are.
+
+(defun matches-as-typed (regexp text)
+  "All that the typed REGEXP matches in TEXT."
+  (in-text text
+    (goto-char 1)
+    (let (matches)
+      (while (search-as-typed 're-search-forward regexp)
+        (setq matches (cons (match-string 0) matches)))
+      (nreverse matches))))
+
+(mapcar (lambda (row)
+          (check (format "%s in %s" (car row) (cadr row)) (nth 2 row) (matches-as-typed (car row) (cadr row))))
+        '(("[éè]" "été à" ("é" "é"))
+          ("[^a-z]" "a—b" ("—"))
+          ("[а-яё]+" "Ёж, ёлка" ("Ёж" "ёлка"))
+          ("[А-Я]+" "ПРИвет" ("ПРИ"))
+          ("[]é]" "é]" ("é" "]"))
+          ("a.b" "aéb aеb" ("aéb" "aеb"))
+          ("naï*f" "naf naïïf" ("naf" "naïïf"))
+          ("\\(é\\|в\\)+" "éВв" ("éВв"))
+          ("\\w+" "«Да», “été” — ¿qué?" ("Да" "été" "qué"))
+          ("\\W+" "да — нет" (" — "))
+          ("\\<." "«он» и" ("о" "и"))
+          ("\\bон\\b" "он — «Он» оно" ("он" "Он"))
+          ("\\(\\w+\\) \\1\\b" "Это это" ("Это это"))
+          ("𐐨+" "𐐨𐐀" ("𐐨𐐀"))
+          ("[a-z]" "İſK" ("K"))         ; the others have small letters of another size
+          ("é" "\303é\251" ("é"))       ; beside damaged ones
+          ("." "\303\251\303" ("é" "\303"))))
+
+(check "for programs that do not ask for letters, text is bytes" '("\320" nil "é" "É")
+       (in-text "привет É"
+         (goto-char 1)
+         (list (progn (re-search-forward ".") (match-string 0))
+               (search-forward "é" nil t)
+               (let ((whole-letters t)) (downcase "É"))
+               (downcase "É"))))
+
+(check "the text may move while it is searched" 2005
+       (in-text (concat (make-string 2000 ?-) "яб")
+         (goto-char 1)
+         (let ((whole-letters t)
+               (debugger (lambda (&rest reason) (insert (make-string 5000000 ?-)) (delete-region 1 5000001))))
+           (re-search-forward "[^a]б" nil (prog1 t (setq quit-flag 'critical))))))
+
+(defun typed-search (text &optional backward)
+  (search-as-typed (if backward 'search-backward 'search-forward) text)
+  (point))
+
+(edits "searching: small letters find both cases, capitals only themselves"
+       ("|Привет привет" (typed-search "привет") "Привет| привет")
+       ("|Привет ПРИВЕТ" (typed-search "ПРИВЕТ") "Привет ПРИВЕТ|")
+       ("Über über|" (typed-search "ü" t) "Über |über")
+       ("|a.Ж ab.ж" (typed-search "b.ж") "a.Ж ab.ж|")
+       ("|РѠр" (typed-search "рр") "|РѠр")      ; no letter is made of halves of others
+       ("|a foo Foo" (typed-search "Foo") "a foo Foo|")
+       ("a|b Éc" (zap-to-char 1 "é") "a|c"))
+(check "capitals behind a backslash are none" '(nil t t nil)
+       (mapcar 'has-capitals-p '("\\Wя" "\\WЯ" "A" "a")))
+
+(edits "replacing keeps the case of what it replaces"
+       ("|Привет ПРИВЕТ привет" (replace-string "привет" "пока") "Пока ПОКА пока|")
+       ("|ёлка Ёлка" (replace-string "Ёлка" "ель") "ёлка ель|")
+       ("|Ж" (replace-string "ж" "да") "ДА|")
+       ("|«Été» x" (replace-string "été" "über") "«Über|» x")
+       ("|été x" (replace-regexp "\\(.\\)t\\(.\\)" "\\u\\1-\\U\\2") "É-É| x"))
+
+(edits "case"
+       ("|été ёлка" (upcase-word 2) "ÉTÉ ЁЛКА|")
+       ("|ÜBER" (downcase-region 1 (point-max)) "|über")
+       ("|«école» ЭТО" (capitalize-word 2) "«École» Это|")
+       ("|İıſßẞŉ" (progn (upcase-region 1 (point-max)) (downcase-region 1 (point-max))) "|İıſßẞŉ")
+       ("|абв" (progn (goto-char 4) (insert "-") (delete-char -1) (upcase-region 1 7)) "А\320|\221В")) ; the gap in a letter
+
+(edits "words"
+       ("|“hello” – yes" (forward-word 1) "“hello|” – yes")
+       ("“hello|” – yes" (forward-word 1) "“hello” – yes|")
+       ("left…and|" (backward-word 1) "left…|and")
+       ("«да|»" (backward-kill-word 1) "«|»")
+       ("один| «два»" (transpose-words 1) "два «один|»")
+       ("|е́да 漢字。かな" (forward-word 2) "е́да 漢字|。かな"))
+(load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; only programs with X have it
+(check "two clicks select a word without the signs around it" '((3 . 7) (7 . 12) (14 . 15))
+       (in-text "«да»… a b"
+         (mapcar (lambda (place) (mouse-unit place 2)) '(3 7 14))))
+
+(define-global-abbrev "ГМ" "«доброе» утро")
+(edits "abbreviations follow the case that they are typed in"
+       ("гм|" (expand-abbrev) "«доброе» утро|")
+       ("Гм|" (expand-abbrev) "«Доброе» утро|")
+       ("«ГМ|" (expand-abbrev) "««Доброе» Утро|"))
+(define-global-abbrev "ГМ" "")
+
+(check "names are completed in either case" '("Привет" "при")
+       (let ((completion-ignore-case t))
+         (list (try-completion "пр" '(("Привет"))) (try-completion "пр" '(("приВет") ("Присказка"))))))
