@@ -5,6 +5,7 @@
 #include "console/event.hpp"
 #include "console/event_source.hpp"
 #include "console/start_up_steps.hpp"
+#include "console/tty_console.hpp"
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
 #include "system/process.hpp"
@@ -118,6 +119,19 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
+bool pasted_text::takes(unsigned char byte)
+{
+    const char* sign = is_open ? "\033[201~" : "\033[200~";
+    matched = byte == (unsigned char)sign[matched] ? matched + 1 : byte == '\033';
+    bool is_taken = !is_dropped;
+    if (sign[matched] == 0) {
+        is_open = !is_open;
+        is_dropped = false;
+        matched = 0;
+    }
+    return is_taken;
+}
+
 bool read_key_event_from_fd(event* e, console* c, int descriptor)
 {
     unsigned char byte;
@@ -132,6 +146,8 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
         unwatch_console_input(c);
         return false;
     }
+    if (is_tty_console(c) && !tty_data(c)->pasted.takes(byte))
+        return false;
     byte_to_key_event(byte, e, c, true);
     return true;
 }

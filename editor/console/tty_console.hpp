@@ -5,6 +5,7 @@
 #include "console/device.hpp"
 #include "core/dynarr.hpp"
 
+#include <ctime>
 #include <string_view>
 #include <termios.h>
 
@@ -28,6 +29,19 @@ struct tty_capabilities {
     bool standout_glitch, underline_glitch;
 };
 
+// Terminals send pasted text between ESC [ 200 ~ and ESC [ 201 ~. A C-g in it is a signal, which ends the
+// command that reads the text: the rest must not be taken for keys.
+class pasted_text {
+    int matched = 0; // of the sign that comes next
+    bool is_open = false, is_dropped = false;
+    time_t last_dropped = 0; // seconds
+
+public:
+    // False: BYTE belongs to a text that was given up.
+    bool takes(unsigned char byte);
+    void drop_rest(bool dropped);
+};
+
 struct tty_console_data {
     int infd, outfd;           // the same unless the console is on standard input and output
     Lisp_Object terminal_type; // its name
@@ -43,6 +57,7 @@ struct tty_console_data {
     bool has_saved_modes;
     tty_capabilities can;
     Dynarr<char> output; // not written yet
+    pasted_text pasted;
 };
 
 // The console of the editor's controlling terminal, or nil.

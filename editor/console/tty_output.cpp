@@ -175,12 +175,21 @@ static void send(tty_console_data* tty, const char* capability)
         append_capability(tty, capability);
 }
 
+// Terminals that are asked for it tell where pasted text begins and ends: `insert-pasted-text'. Those that
+// don't know of it, but have such sequences, pass over it.
+static void send_paste_mode(tty_console_data* tty, const char* sequence)
+{
+    if (tty->can.move_to && std::strncmp(tty->can.move_to, "\033[", 2) == 0)
+        send(tty, sequence);
+}
+
 void tty_send_init_strings(const console* c)
 {
     tty_console_data* tty = tty_data(c);
     for (const char* capability :
          {tty->can.start_motion, tty->can.cursor_normal, tty->can.keypad_on})
         send(tty, capability);
+    send_paste_mode(tty, "\033[?2004h");
     forget_cursor(tty);
     flush(tty);
 }
@@ -188,6 +197,7 @@ void tty_send_init_strings(const console* c)
 void tty_send_reset_strings(const console* c)
 {
     tty_console_data* tty = tty_data(c);
+    send_paste_mode(tty, "\033[?2004l");
     for (const char* capability :
          {tty->can.keypad_off, tty->can.cursor_normal, tty->can.end_motion})
         send(tty, capability);

@@ -53,10 +53,12 @@ With ELSEWHERE, or if it cannot be beside FILE, it is in `auto-save-directory', 
     (car names)))
 
 (defun newer-auto-save-file (file)
-  "Return the newest auto-save file of FILE if it is newer than FILE, else nil."
-  (let (newest)
+  "Return the newest auto-save file of FILE if it is newer than FILE, else nil.
+Only the user and the owner of FILE can have saved its text: where others can write, they can make a file of that name."
+  (let ((owners (list (user-uid) (nth 2 (file-attributes (file-truename file))))) newest)
     (dolist (name (all-auto-save-names file))
-      (if (file-newer-than-file-p name (or newest file)) (setq newest name)))
+      (if (and (file-newer-than-file-p name (or newest file)) (member (nth 2 (file-attributes name)) owners))
+          (setq newest name)))
     newest))
 
 (defun auto-save-mode (&optional argument)

@@ -36,11 +36,22 @@
 Modes with a non-nil property `not-for-files' do not count."
   (save-excursion
     (goto-char (point-min))
-    (if (looking-at ".*-\\*-\\(.*[ \t;]mode:\\)?[ \t]*\\([-A-Za-z0-9+]+\\)[ \t]*\\(;.*\\)?-\\*-")
-        (let* ((name (downcase (match-string 2)))
-               (mode (or (cdr (assoc name first-line-modes)) (intern (concat name "-mode")))))
-          (if (and (commandp mode) (not (get mode 'not-for-files))) mode)))))
+    ;; The signs are looked for one by one: a pattern of the whole line would take hours for some lines.
+    (let* ((line-end (point-at-eol))
+           (start (search-forward "-*-" line-end t))
+           (end (if start (search-forward "-*-" line-end t))))
+      (when end
+        (save-restriction
+          (narrow-to-region start (- end 3))
+          (goto-char start)
+          (if (looking-at "\\(.*[ \t;]mode:\\)?[ \t]*\\([-A-Za-z0-9+]+\\)[ \t]*\\(;.*\\)?\\'")
+              (let* ((name (downcase (match-string 2)))
+                     (mode (or (cdr (assoc name first-line-modes)) (intern (concat name "-mode")))))
+                (if (and (commandp mode) (not (get mode 'not-for-files))) mode))))))))
 
+;; Those that are no major modes, and the one in which C-j evaluates what stands in the text.
+(dolist (mode '(auto-save-mode column-number-mode describe-mode line-number-mode lisp-interaction-mode))
+  (put mode 'not-for-files t))
 (put 'normal-mode 'not-for-files t)
 
 ;; ---- Visiting

@@ -41,15 +41,18 @@ With a prefix argument, search for a regular expression."
          (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
-         event character done)
+         event pasted character done)
     (unwind-protect
         (while (not done)
           (isearch-show (car states) regexp)
-          (setq event (with-meta-from-escape (next-command-event) "pn")
+          (setq event (next-command-event)
+                pasted (pasted-text-from-escape event)
+                event (if pasted event (with-meta-from-escape event "pn"))
                 character (if (eq (event-type event) 'key-press) (event-to-character event)))
-          (let ((new (if (and (eq window (selected-window)) (eq (event-type event) 'key-press))
-                         (isearch-step (car states) start regexp event character ring)
-                       'unread)))
+          (let ((new (cond (pasted (isearch-longer (car states) pasted regexp))
+                           ((and (eq window (selected-window)) (eq (event-type event) 'key-press))
+                            (isearch-step (car states) start regexp event character ring))
+                           (t 'unread))))
             (cond ((consp new)
                    ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.
                    (if (and (not (nth 2 new))
@@ -129,10 +132,7 @@ With a prefix argument, search for a regular expression."
                          (buffer-substring (point) (progn (forward-word 1) (point))))))
              (isearch-state state (concat text (if regexp (regexp-quote word) word)) (nth 3 state) regexp
                             (isearch-near state))))
-          ((eq command 'yank)
-           (let ((killed (condition-case nil (current-kill 0) (error ""))))
-             (isearch-state state (concat text (if regexp (regexp-quote killed) killed)) (nth 3 state) regexp
-                            (isearch-near state))))
+          ((eq command 'yank) (isearch-longer state (condition-case nil (current-kill 0) (error "")) regexp))
           ((memq (event-to-character event nil t) '(?\M-p ?\M-n))
            (let* ((texts (symbol-value ring))
                   (texts (if (eq (event-key event) ?p) texts (reverse texts)))
@@ -145,6 +145,11 @@ With a prefix argument, search for a regular expression."
            (isearch-state state (concat text (typed-letter character)) (nth 3 state) regexp
                           (if (and regexp (memq character '(?* ?? ?\|))) start (isearch-near state))))
           (t 'unread))))
+
+(defun isearch-longer (state added regexp)
+  "Return what STATE becomes when the text ADDED is searched behind what it has."
+  (isearch-state state (concat (car state) (if regexp (regexp-quote added) added)) (nth 3 state) regexp
+                 (isearch-near state)))
 
 (defun isearch-near (state)
   "Return the place from which a longer text is searched: the match of STATE may grow where it is."

@@ -225,6 +225,12 @@ static void append_received(x_property_data* data, const unsigned char* received
         append_item(&data->items, uint32_t(longs[i]));
 }
 
+// No buffer has room for more. Whoever sends without end is not listened to any longer.
+static bool is_too_long(const x_property_data& data)
+{
+    return data.items.size() > size_t(most_positive_integer);
+}
+
 bool x_read_property(Display* display, Window window, Atom property, bool then_delete,
                      x_property_data* data)
 {
@@ -245,6 +251,11 @@ bool x_read_property(Display* display, Window window, Atom property, bool then_d
             XFree(received);
         if (count == 0)
             break; // it vanished meanwhile, or is empty
+        if (is_too_long(*data)) {
+            if (then_delete)
+                XDeleteProperty(display, window, property);
+            break;
+        }
     }
     return found;
 }
@@ -411,7 +422,7 @@ static void x_read_incr_transfer(const selection_partner& owner, Window window, 
             signal_not_converted(target);
         result->type = piece.type;
         result->format = piece.format;
-        if (piece.items.empty())
+        if (piece.items.empty() || is_too_long(*result))
             return;
         result->items += piece.items;
     }

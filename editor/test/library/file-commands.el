@@ -176,8 +176,7 @@
 (setq text-mode-hook nil)
 
 (check "the mode comes from the first line if that names one for files, else from the name"
-       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode) (fundamental-mode fundamental-mode)
-         text-mode)
+       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode text-mode) fundamental-mode text-mode)
        (let ((mode (lambda (name line)
                      (in-folder
                       (put-file name line)
@@ -186,8 +185,8 @@
          (list (mapcar (lambda (line) (funcall mode "f.h" line))
                        '("// -*- C++ -*-" "/* -*- Mode: C++; tab-width: 8 -*- */" "-*- unheard-of -*-" "; -*- lisp -*-"))
                (mapcar (lambda (line) (funcall mode "f.txt" line))
-                       '("" "-*- normal -*-" "-*- buffer-menu -*-" "-*- debugger -*-"))
-               (mapcar (lambda (line) (funcall mode "f.txt" line)) '("-*- failing -*-" "-*- auto-save -*-"))
+                       '("" "-*- normal -*-" "-*- auto-save -*-" "-*- debugger -*-" "-*- lisp-interaction -*-"))
+               (funcall mode "f.txt" "-*- failing -*-")
                ;; A mistake in the init file does not keep files shut.
                (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
                  (funcall mode "f.txt" "")))))
