@@ -122,7 +122,9 @@ void prepare_for_exit(int signal_number, Lisp_Object)
     // The program may have been stopped in runaway recursion.
     eval_depth = 0;
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
-    take_exit_step([] { do_auto_save(t, nil); });
+    // A batch program that ends by itself has saved what it wanted to keep.
+    if (!noninteractive || signal_number != 0)
+        take_exit_step([] { do_auto_save(t, nil); });
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
@@ -184,9 +186,13 @@ void end_if_signalled()
 void fatal_signal_handler(int signal_number)
 {
     // A second fault, in the middle of this, ends the program at once. Those who asked for the end
-    // are patient again from now on.
-    if (signal_number != ending_signal)
+    // are patient again from now on: a shell and its terminal send one hang-up each.
+    if (signal_number == ending_signal) {
+        clock_gettime(CLOCK_MONOTONIC, &ending_signal_time);
+        install_signal_handler(signal_number, ending_signal_handler);
+    } else {
         install_signal_handler(signal_number, SIG_DFL);
+    }
     itimerspec never = {};
     if (reminder_exists)
         timer_settime(reminder, 0, &never, nullptr);

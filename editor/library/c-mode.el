@@ -60,6 +60,7 @@
           ((null open)
            (cond ((eq (following-char) ?}) 0)
                  ((c-continued-list-column here code-place))
+                 ((c-continued-value-column here code-place))
                  (t (+ (if (looking-at ":\\([^:]\\|$\\)") c-basic-offset 0) ; initialisers, or what a class inherits
                        (c-outer-indentation code-start)))))
           ((c-outer-block-p open)
@@ -117,6 +118,19 @@ Point is at the text of the line. Lines are lined up with those above; the secon
                        (current-column))
                       (t (+ (current-indentation) c-basic-offset))))
             (error nil))))))
+
+(defun c-continued-value-column (here limit)
+  "Return the column of the line at HERE, outside of blocks, if it goes on with a macro or a value; else nil.
+Point is at the text of the line."
+  (save-excursion
+    (let ((brace (eq (following-char) ?{)))
+      (goto-char here)
+      (cond ((eq (char-after (- here 2)) ?\\) ; the line above belongs to the same macro
+             (forward-line -1)
+             (+ (current-indentation) (if (looking-at "[ \t]*#") c-basic-offset 0)))
+            ((progn (c-backward-to-code limit) (or brace (<= (point) limit))) nil)
+            ((eq (preceding-char) ?=) (+ (current-indentation) c-basic-offset))
+            ((and (eq (preceding-char) ?\") (> (current-indentation) 0)) (current-indentation))))))
 
 (defun c-list-start (limit)
   "Go back over operators. If a list begins there, or one of its lines, return what stands before, a `;' at LIMIT."

@@ -376,7 +376,7 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
 (defun save-buffers-kill-quill (&optional no-question)
   "Offer to save each modified buffer, then end the editor. Ask before that ends programs that it runs."
   (interactive "P")
-  (let ((enable-recursive-minibuffers t) modified) ; a question may be open
+  (let ((questions-over-others t) modified) ; a question may be open
     (save-some-buffers no-question)
     (dolist (buffer (buffer-list))
       (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))

@@ -2,7 +2,8 @@
 
 ;; A paragraph is made of lines that have text, between others that have none. In program modes only comments are
 ;; filled. What a line begins with, blanks and the marks of a comment, is no text: it stays, and new lines get it too.
-;; Scripts and makefiles have no mode of their own, so `#' is such a mark wherever the mode does not say what is.
+;; Scripts and makefiles have no mode of their own, so `#' is such a mark wherever the mode does not say what is, and
+;; so is `>' for the quotations in letters.
 
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for what stands before the text of a comment's lines.")
@@ -13,7 +14,7 @@
 (defun fill-text-start ()
   "Go to the text of this line, behind its indentation and the marks of a comment. Return the position."
   (beginning-of-line)
-  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\)?"))
+  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
   (goto-char (match-end 0))
   (point))
 
@@ -32,6 +33,7 @@
     (let ((beginning (buffer-substring (point-at-bol) (fill-text-start))))
       (cond ((string-match "/\\*" beginning) nil)
             ((string-match "//+\\|;+\\|#+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
+            ((string-match ">[> \t]*" beginning) (concat (delq ?\t (delq ?\  (append beginning nil)))))
             (t "")))))
 
 (defun fill-continues-p ()

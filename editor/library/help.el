@@ -9,15 +9,21 @@
   (list 'with-output-to-temp-buffer "*Help*" (cons 'progn body) '(break-long-help-lines)))
 
 (defun break-long-help-lines ()
-  "Break lines between words where the screen would break them within one."
+  "Break lines between words where the screen would break them within one.
+What is left of a sentence goes on in the next line."
   (save-excursion
     (set-buffer standard-output)
     (goto-char (point-min))
     (let ((fill-column (1- (frame-width))))
       (while (not (eobp))
         (end-of-line)
-        (do-auto-fill)
-        (forward-line 1)))))
+        (if (not (and (> (current-column) fill-column)
+                      (progn (do-auto-fill) (<= (current-column) fill-column))
+                      (looking-at "\n[^ \t\n]")
+                      (not (memq (preceding-char) '(?. ?:)))))
+            (forward-line 1)
+          (delete-char 1)
+          (insert " "))))))
 
 (defun help-for-help ()
   "List the kinds of help."
@@ -56,7 +62,7 @@
 (defun read-key-to-describe (prompt)
   "Show PROMPT and return the keys that are typed. Of a letter outside of ASCII, the first one tells everything."
   (let* ((keys (read-key-sequence prompt))
-         (character (event-to-character (aref keys (1- (length keys))) nil t)))
+         (character (event-to-character (aref keys (1- (length keys)))))) ; with Meta it is no part of a letter
     (if character (typed-letter character)) ; its rest would go into the text
     (clear-message)
     keys))
@@ -187,6 +193,7 @@ When the file that has the text is gone, return the reason: the rest of the help
 PREDICATE, a function of a symbol, may leave some out."
   (interactive "sApropos symbol (regexp): ")
   (let ((symbols (apropos-internal regexp (or predicate (lambda (symbol) (or (fboundp symbol) (boundp symbol)))))))
+    (if (null symbols) (error "Nothing matches %s" regexp))
     (with-help
      (dolist (symbol (sort symbols 'string<))
        (let ((keys (if (and (fboundp symbol) (commandp symbol)) (where-is-internal symbol nil t))))

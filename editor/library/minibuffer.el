@@ -69,6 +69,7 @@
             prompt-columns (text-columns (visible-prompt prompt)))
       (buffer-enable-undo buffer)
       (use-local-map (or keymap minibuffer-local-map))
+      (without-change-hooks-here)       ; an error in one would allow no question
       (if initial (insert (if (consp initial) (car initial) initial)))
       (if (consp initial) (goto-char (cdr initial)))
       (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))

@@ -64,10 +64,13 @@
 ;; Pasted text comes as ESC [ 200 ~, the text, ESC [ 201 ~. So its tabs, braces and line ends are no commands.
 
 (defun read-pasted-text ()
-  "Return the text that a terminal sends after the sign that it is pasted."
-  (let ((end "\e[201~") (inhibit-quit t) (matched 0) characters character)
+  "Return the text that a terminal sends after the sign that it is pasted. The quit character gives it up."
+  (let ((end "\e[201~") (quit (nth 3 (current-input-mode))) (inhibit-quit t) (matched 0) characters character)
     (while (< matched (length end))
       (setq character (event-to-character (next-command-event) nil t))
+      (when (eq character quit)
+        (discard-input)                 ; also what is still to come of the text
+        (signal 'quit nil))
       (when character
         (setq matched (cond ((eq character (aref end matched)) (1+ matched))
                             ((eq character ?\e) 1)

@@ -13,6 +13,7 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -72,10 +73,15 @@ static void reset_signal_handlers()
 
 [[noreturn]] static void exec_in_child(child_start* start)
 {
-    if (start->group == child_group::session)
+    if (start->group == child_group::session) {
         setsid();
-    else
+    } else {
         setpgid(0, 0);
+        // In the background of the editor's terminal, who asks there would be stopped. Only the leader
+        // of a session takes the terminal from others, too.
+        if (int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC); terminal >= 0)
+            ioctl(terminal, TIOCNOTTY);
+    }
     // Without its directory a program runs in the editor's own, so that one can make the directory.
     [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
