@@ -39,18 +39,23 @@ void backend_magic_event(event* e)
     event_source_or_error("Can't read events in -batch mode").es_magic_event_op(e);
 }
 
+static void take_quit_character(event* e)
+{
+    Lisp_Object terminal = controlling_terminal_console;
+    console* c = is<console>(terminal) && as<console>(terminal)->live()
+                     ? as<console>(terminal)
+                     : selected_console_or_null();
+    fake_quit_char_pending = 0;
+    quit_flag = nil;
+    byte_to_key_event(c->quit_char, e, c, true);
+}
+
 void backend_next_event(event* e)
 {
     event_source_ops& source = event_source_or_error("Can't read events in -batch mode");
     clear_event_record(e);
     if (fake_quit_char_pending) {
-        Lisp_Object terminal = controlling_terminal_console;
-        console* c = is<console>(terminal) && as<console>(terminal)->live()
-                         ? as<console>(terminal)
-                         : selected_console_or_null();
-        fake_quit_char_pending = 0;
-        quit_flag = nil;
-        byte_to_key_event(c->quit_char, e, c, true);
+        take_quit_character(e);
         return;
     }
     struct reading {
@@ -60,6 +65,15 @@ void backend_next_event(event* e)
     {
         reading mark;
         source.es_next_event_op(e);
+    }
+    // Keys that came together with the quit character are forgotten: which of them were typed before it,
+    // nobody knows.
+    if (fake_quit_char_pending && e->type_code == event_type_code::key_press &&
+        e->channel == controlling_terminal_console) {
+        forget_typed_keys();
+        clear_event_record(e);
+        take_quit_character(e);
+        return;
     }
     apply_keyboard_translate_table(e);
 }

@@ -114,7 +114,17 @@ template <class Step> static void take_exit_step(Step step)
         print_to_stderr("%s\n", as_string(text_for_report(condition, error_message_string)).data);
 }
 
-void prepare_for_exit(int signal_number, Lisp_Object)
+static timer_t reminder;
+static bool reminder_exists;
+constexpr int patience_seconds = 2;
+
+static bool remind_after(int seconds)
+{
+    itimerspec wait = {{0, 0}, {seconds, 0}}; // 0: never
+    return reminder_exists && timer_settime(reminder, 0, &wait, nullptr) == 0;
+}
+
+void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
 {
     preparing_for_armageddon = 1;
     inhibit_quit = t;
@@ -122,9 +132,10 @@ void prepare_for_exit(int signal_number, Lisp_Object)
     // The program may have been stopped in runaway recursion.
     eval_depth = 0;
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
-    // A batch program that ends by itself has saved what it wanted to keep.
-    if (!noninteractive || signal_number != 0)
+    if (!has_saved)
         take_exit_step([] { do_auto_save(t, nil); });
+    if (signal_number != 0)
+        remind_after(patience_seconds); // a terminal may take nothing any more
     std::fflush(stdout);
     take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
@@ -137,9 +148,6 @@ void prepare_for_exit(int signal_number, Lisp_Object)
 
 static volatile int ending_signal; // somebody asks the program to end
 static timespec ending_signal_time;
-static timer_t reminder;
-static bool reminder_exists;
-constexpr int patience_seconds = 2;
 
 // The text may be on its way just now, so the next quit check ends the program. When none comes, the
 // signal does, a second time.
@@ -152,8 +160,7 @@ void ending_signal_handler(int signal_number)
         ending_signal = signal_number;
         async_event_pending = 1;
         poke_signal_event_pipe();
-        itimerspec wait = {{0, 0}, {patience_seconds, 0}};
-        if (reminder_exists && timer_settime(reminder, 0, &wait, nullptr) == 0)
+        if (remind_after(patience_seconds))
             return;
     } else if (now.tv_sec - ending_signal_time.tv_sec < patience_seconds) {
         return; // a session that ends sends several
@@ -193,9 +200,7 @@ void fatal_signal_handler(int signal_number)
     } else {
         install_signal_handler(signal_number, SIG_DFL);
     }
-    itimerspec never = {};
-    if (reminder_exists)
-        timer_settime(reminder, 0, &never, nullptr);
+    remind_after(0);
     sigset_t set;
     sigemptyset(&set);
     sigaddset(&set, signal_number);
@@ -214,6 +219,7 @@ void fatal_signal_handler(int signal_number)
     }
     install_signal_handler(signal_number, SIG_DFL);
     kill(getpid(), signal_number);
+    _exit(128 + signal_number); // the first process of a container does not end by signals
 }
 
 // (kill-quill &optional ARG)
@@ -228,8 +234,9 @@ Lisp_Object kill_quill(Lisp_Object status)
     inhibit_quit = t;
     if (!preparing_for_armageddon)
         remove_every_console();
-    prepare_for_exit(0, is_string(status) ? status : nil);
     int code = is_integer(status) ? unbox_int(status) : 0;
+    // A batch program that comes to its end has saved what it wanted to keep.
+    prepare_for_exit(0, is_string(status) ? status : nil, noninteractive && code == 0);
     // Who reads the output of a program has to learn that some is missing.
     if (noninteractive && (std::fflush(stdout) != 0 || std::ferror(stdout))) {
         print_to_stderr("Error writing to the standard output\n");

@@ -43,8 +43,8 @@ static constinit struct {
 
 bool is_selected_on_device(window* w)
 {
-    frame* f = frame_of(w);
-    return f->selected_win == to_lisp(w) && device_of(f)->selected_frame == to_lisp(f);
+    // On other displays, windows that show the same buffer have points of their own.
+    return to_lisp(w) == selected_window_or_nil();
 }
 
 static bool serves_selected_frame(window* minibuffer)

@@ -247,7 +247,9 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
          (write-file (read-file-name "File to save in: ")))
         (t
          ;; Where the name leads now, the text goes: that is another file when a link was changed.
-         (let ((truename (file-truename buffer-file-name)) overwriting-is-agreed)
+         (let* ((truename (file-truename buffer-file-name))
+                (gone (not (or (file-exists-p truename) (verify-visited-file-modtime (current-buffer)))))
+                overwriting-is-agreed)
            (unless (or (and (equal truename buffer-file-truename)
                             (verify-visited-file-modtime (current-buffer)))
                        (not (file-exists-p truename)))
@@ -259,7 +261,9 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
              (setq buffer-file-truename truename))
-           (save-visited-file)))))
+           (save-visited-file)
+           ;; Its disk may be gone, too, and the new file be hidden when that comes back.
+           (if gone (message "Wrote %s anew: the file was gone" buffer-file-name))))))
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
@@ -276,6 +280,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
   "Add a newline at the end of the text if `require-final-newline' wants it."
   (if (and require-final-newline (> (buffer-size) 0) (not (eq (char-before (point-max)) ?\n))
            (or (not (eq require-final-newline 'ask))
+               (eobp)                   ; the user is still writing: an answer would be the text's next letter
                (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))
       (save-excursion
         (let ((buffer-read-only nil))

@@ -8,6 +8,8 @@
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for what stands before the text of a comment's lines.")
 (make-variable-buffer-local 'fill-line-beginning)
+(defconst fill-item "\\([-*+]\\|[0-9]+[.)]\\|[A-Za-z])\\)\\([ \t]+\\|$\\)"
+  "The number or mark that an item of a list begins with. Program modes have no lists.")
 
 ;; ---- Lines
 
@@ -36,9 +38,18 @@
             ((string-match ">[> \t]*" beginning) (concat (delq ?\t (delq ?\  (append beginning nil)))))
             (t "")))))
 
+(defun fill-item-mark ()
+  "Return the size of the number or mark that this line begins an item of a list with, or 0."
+  (save-excursion
+    (fill-text-start)
+    (if (and (not fill-line-beginning) (looking-at fill-item))
+        (- (match-end 0) (match-beginning 0))
+      0)))
+
 (defun fill-continues-p ()
   "Say whether this line belongs to the same paragraph as the one above."
   (and (fill-line-p)
+       (= (fill-item-mark) 0)
        (save-excursion
          (let ((mark (fill-comment-mark)))
            (and mark
@@ -60,7 +71,7 @@
       (if (and fill-line-beginning (search-forward "/*" text t))
           (concat (buffer-substring (point-at-bol) (- (point) 2))
                   (make-string (- column (current-column) -2) ?\ ))
-        (buffer-substring (point) text)))))
+        (concat (buffer-substring (point) text) (make-string (fill-item-mark) ?\ ))))))
 
 (defun fill-break-line (limit beginning)
   "Break this line at the last blank that lets it end within `fill-column', or else at the first one before LIMIT.
@@ -68,7 +79,10 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
   (let ((text (save-excursion (fill-text-start))))
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
-      (skip-chars-backward "^ \t\n")
+      (while (progn (skip-chars-backward "^ \t\n")
+                    ;; A number or dash of the text would look like an item of a list there.
+                    (and (> (point) text) (not fill-line-beginning) (looking-at fill-item)))
+        (skip-chars-backward " \t"))
       (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
         (goto-char text)
         (skip-chars-forward "^ \t\n" limit))

@@ -111,45 +111,48 @@ With a prefix argument, search for a regular expression."
 
 (defun isearch-step (state start regexp event character ring)
   "Return what the key EVENT makes of STATE: a new state, `back', `quit', `done' or `unread'."
-  (let ((text (car state)) (command (key-binding (vector event))))
-    (cond ((memq command '(isearch-forward isearch-backward))
-           (let ((forward (eq command 'isearch-forward)))
-             (cond ((string= text "")
-                    (if (symbol-value ring)
-                        (isearch-state state (car (symbol-value ring)) forward regexp (nth 1 state))
-                      (isearch-state state text forward regexp (nth 1 state))))
-                   ((and (not (nth 2 state)) (eq forward (nth 3 state)))
-                    (isearch-state state text forward regexp (if forward (point-min) (point-max)) t))
-                   ((eq forward (nth 3 state))
-                    (isearch-state state text forward regexp (isearch-beyond state)))
-                   (t (isearch-state state text forward regexp (nth 1 state))))))
+  (let ((text (car state)) (forward (nth 3 state)) (command (key-binding (vector event))) more)
+    (cond ((eq command 'isearch-forward) (isearch-again state t regexp ring))
+          ((eq command 'isearch-backward) (isearch-again state nil regexp ring))
           ((eq command 'keyboard-quit) 'quit)
-          ((or (eq (event-key event) 'delete) (eq (event-key event) 'backspace)) 'back)
+          ((memq (event-key event) '(delete backspace)) 'back)
           ((eq (event-key event) 'return) 'done)
-          ((eq command 'kill-region)    ; C-w
-           (let ((word (save-excursion
-                         (goto-char (max (nth 1 state) (nth 5 state)))
-                         (buffer-substring (point) (progn (forward-word 1) (point))))))
-             (isearch-state state (concat text (if regexp (regexp-quote word) word)) (nth 3 state) regexp
-                            (isearch-near state))))
-          ((eq command 'yank) (isearch-longer state (condition-case nil (current-kill 0) (error "")) regexp))
-          ((memq (event-to-character event nil t) '(?\M-p ?\M-n))
+          ;; The bytes of these are those that letters of UTF-8 begin with.
+          ((and (equal (event-modifiers event) '(meta)) (memq (event-key event) '(?p ?n)))
            (let* ((texts (symbol-value ring))
                   (texts (if (eq (event-key event) ?p) texts (reverse texts)))
                   (earlier (or (cadr (member text texts)) (car texts))))
-             (if earlier (isearch-state state earlier (nth 3 state) regexp start) 'back)))
-          ((eq command 'quoted-insert)
-           (isearch-state state (concat text (read-quoted-letter)) (nth 3 state) regexp
-                          (isearch-near state)))
-          ((and character (or (>= character 32) (memq character '(?\t ?\n))) (/= character 127))
-           (isearch-state state (concat text (typed-letter character)) (nth 3 state) regexp
-                          (if (and regexp (memq character '(?* ?? ?\|))) start (isearch-near state))))
+             (if earlier (isearch-state state earlier forward regexp start) 'back)))
+          ((setq more (isearch-more-text state command character regexp))
+           (isearch-state state (concat text more) forward regexp
+                          (if (and regexp (member more '("*" "?" "|"))) start (isearch-near state))))
           (t 'unread))))
 
 (defun isearch-longer (state added regexp)
   "Return what STATE becomes when the text ADDED is searched behind what it has."
   (isearch-state state (concat (car state) (if regexp (regexp-quote added) added)) (nth 3 state) regexp
                  (isearch-near state)))
+
+(defun isearch-again (state forward regexp ring)
+  "Return the state that comes from STATE when the next match is wanted, FORWARD or back."
+  (let ((text (car state)) (from (nth 1 state)) wrapped)
+    (cond ((string= text "") (setq text (or (car (symbol-value ring)) "")))
+          ((not (eq forward (nth 3 state))))            ; it turns where it is
+          ((nth 2 state) (setq from (isearch-beyond state)))
+          (t (setq from (if forward (point-min) (point-max)) wrapped t)))
+    (isearch-state state text forward regexp from wrapped)))
+
+(defun isearch-more-text (state command character regexp)
+  "Return what the key of COMMAND and CHARACTER adds to the text of STATE, or nil."
+  (let ((copied (cond ((eq command 'kill-region) ; C-w
+                       (save-excursion
+                         (goto-char (max (nth 1 state) (nth 5 state)))
+                         (buffer-substring (point) (progn (forward-word 1) (point)))))
+                      ((eq command 'yank) (condition-case nil (current-kill 0) (error ""))))))
+    (cond (copied (if regexp (regexp-quote copied) copied))
+          ((eq command 'quoted-insert) (read-quoted-letter))
+          ((and character (or (>= character 32) (memq character '(?\t ?\n))) (/= character 127))
+           (typed-letter character)))))
 
 (defun isearch-near (state)
   "Return the place from which a longer text is searched: the match of STATE may grow where it is."

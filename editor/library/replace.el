@@ -47,6 +47,18 @@ In TO, \\& stands for the match and \\DIGIT for what a pair of parentheses match
   (interactive (replace-arguments "Replace regexp"))
   (perform-replace from to nil t words))
 
+(defun search-whole-letters (search pattern)
+  "Search for PATTERN with the function SEARCH, and pass over what begins or ends inside of a letter.
+Elsewhere text is bytes: \".\" and sets would match a part of a letter outside of ASCII."
+  (let ((search-by-letters (utf-8-locale-p)) found)
+    (while (and (setq found (funcall search pattern nil t))
+                (or (/= (letter-beginning (match-beginning 0) nil t) (match-beginning 0))
+                    (/= (letter-beginning (match-end 0) nil t) (match-end 0))))
+      (goto-char (if (eq search 're-search-backward)
+                     (letter-beginning (match-beginning 0) nil t)
+                   (letter-end (match-beginning 0)))))
+    found))
+
 (defun perform-replace (from to query regexp words)
   "Replace FROM by TO from here on.
 QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole words count."
@@ -62,7 +74,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
     (unwind-protect
-        (while (and going (funcall search pattern nil t))
+        (while (and going (search-whole-letters search pattern))
           (let ((start (match-beginning 0)) (end (match-end 0))
                 (old (if query (match-string 0))) answer)
             ;; Nothing may match right behind a match: that is no new place. Nor is what follows the last newline.

@@ -359,89 +359,11 @@ static Lisp_Object search_command(Lisp_Object string, Lisp_Object bound, Lisp_Ob
     return position ? box_int(position) : nil;
 }
 
-// (search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for STRING.
-// Set point to the end of what was found, and return that. A match must not
-// extend beyond BOUND. When nothing is found, signal an error; if NOERROR is
-// t, return nil instead, and if it is neither nil nor t, also move to the
-// bound. COUNT means that many occurrences; a negative one searches backward.
-// This changes the match data.
-static Lisp_Object search_forward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
-                                  Lisp_Object count, Lisp_Object buffer)
+template <int direction, search_kind kind>
+static Lisp_Object search(Lisp_Object pattern, Lisp_Object bound, Lisp_Object no_error,
+                          Lisp_Object count, Lisp_Object buffer)
 {
-    return search_command(string, bound, no_error, count, buffer, 1, search_kind::text);
-}
-
-// (search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for STRING.
-// Set point to the beginning of what was found, and return that. For the
-// other arguments see `search-forward'.
-static Lisp_Object search_backward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
-                                   Lisp_Object count, Lisp_Object buffer)
-{
-    return search_command(string, bound, no_error, count, buffer, -1, search_kind::text);
-}
-
-// (word-search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for the words of STRING, whatever punctuation is between them.
-// Set point to the end of what was found, and return that. For the other
-// arguments see `search-forward'.
-static Lisp_Object word_search_forward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
-                                       Lisp_Object count, Lisp_Object buffer)
-{
-    return search_command(string, bound, no_error, count, buffer, 1, search_kind::words);
-}
-
-// (word-search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for the words of STRING, whatever punctuation is between them.
-// Set point to the beginning of what was found, and return that. For the
-// other arguments see `search-forward'.
-static Lisp_Object word_search_backward(Lisp_Object string, Lisp_Object bound, Lisp_Object no_error,
-                                        Lisp_Object count, Lisp_Object buffer)
-{
-    return search_command(string, bound, no_error, count, buffer, -1, search_kind::words);
-}
-
-// (re-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for a match of REGEXP.
-// Set point to its end, and return that. For the other arguments see
-// `search-forward'.
-static Lisp_Object re_search_forward(Lisp_Object regexp, Lisp_Object bound, Lisp_Object no_error,
-                                     Lisp_Object count, Lisp_Object buffer)
-{
-    return search_command(regexp, bound, no_error, count, buffer, 1, search_kind::regexp);
-}
-
-// (re-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for a match of REGEXP.
-// That is the nearest place where one begins that does not extend beyond
-// point. Set point to its beginning, and return that. For the other arguments
-// see `search-forward'.
-static Lisp_Object re_search_backward(Lisp_Object regexp, Lisp_Object bound, Lisp_Object no_error,
-                                      Lisp_Object count, Lisp_Object buffer)
-{
-    return search_command(regexp, bound, no_error, count, buffer, -1, search_kind::regexp);
-}
-
-// (posix-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search forward from point for a match of REGEXP, the longest one at its place.
-// Set point to its end, and return that. For the other arguments see
-// `search-forward'.
-static Lisp_Object posix_search_forward(Lisp_Object regexp, Lisp_Object bound, Lisp_Object no_error,
-                                        Lisp_Object count, Lisp_Object buffer)
-{
-    return search_command(regexp, bound, no_error, count, buffer, 1, search_kind::longest_regexp);
-}
-
-// (posix-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
-// Search backward from point for a match of REGEXP, the longest one at its place.
-// Set point to its beginning, and return that. For the other arguments see
-// `search-forward'.
-static Lisp_Object posix_search_backward(Lisp_Object regexp, Lisp_Object bound,
-                                         Lisp_Object no_error, Lisp_Object count,
-                                         Lisp_Object buffer)
-{
-    return search_command(regexp, bound, no_error, count, buffer, -1, search_kind::longest_regexp);
+    return search_command(pattern, bound, no_error, count, buffer, direction, kind);
 }
 
 // (regexp-quote STRING)
@@ -459,15 +381,55 @@ constinit primitive search_primitives[] = {
     {"posix-looking-at", posix_looking_at, required(1)},
     {"string-match", string_match, required(2)},
     {"posix-string-match", posix_string_match, required(2)},
-    {"search-forward", search_forward, required(1), interactive("sSearch: ")},
-    {"search-backward", search_backward, required(1), interactive("sSearch backward: ")},
-    {"word-search-forward", word_search_forward, required(1), interactive("sWord search: ")},
-    {"word-search-backward", word_search_backward, required(1),
+    // (search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
+    // Search forward from point for STRING.
+    // Set point to the end of what was found, and return that. A match must not
+    // extend beyond BOUND. When nothing is found, signal an error; if NOERROR is
+    // t, return nil instead, and if it is neither nil nor t, also move to the
+    // bound. COUNT means that many occurrences; a negative one searches backward.
+    // This changes the match data.
+    {"search-forward", search<1, search_kind::text>, required(1), interactive("sSearch: ")},
+    // (search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
+    // Search backward from point for STRING.
+    // Set point to the beginning of what was found, and return that. For the
+    // other arguments see `search-forward'.
+    {"search-backward", search<-1, search_kind::text>, required(1),
+     interactive("sSearch backward: ")},
+    // (word-search-forward STRING &optional BOUND NOERROR COUNT BUFFER)
+    // Search forward from point for the words of STRING, whatever punctuation is between them.
+    // Set point to the end of what was found, and return that. For the other
+    // arguments see `search-forward'.
+    {"word-search-forward", search<1, search_kind::words>, required(1),
+     interactive("sWord search: ")},
+    // (word-search-backward STRING &optional BOUND NOERROR COUNT BUFFER)
+    // Search backward from point for the words of STRING, whatever punctuation is between them.
+    // Set point to the beginning of what was found, and return that. For the
+    // other arguments see `search-forward'.
+    {"word-search-backward", search<-1, search_kind::words>, required(1),
      interactive("sWord search backward: ")},
-    {"re-search-forward", re_search_forward, required(1), interactive("sRE search: ")},
-    {"re-search-backward", re_search_backward, required(1), interactive("sRE search backward: ")},
-    {"posix-search-forward", posix_search_forward, required(1), interactive("sPosix search: ")},
-    {"posix-search-backward", posix_search_backward, required(1),
+    // (re-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
+    // Search forward from point for a match of REGEXP.
+    // Set point to its end, and return that. For the other arguments see
+    // `search-forward'.
+    {"re-search-forward", search<1, search_kind::regexp>, required(1), interactive("sRE search: ")},
+    // (re-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
+    // Search backward from point for a match of REGEXP.
+    // That is the nearest place where one begins that does not extend beyond
+    // point. Set point to its beginning, and return that. For the other arguments
+    // see `search-forward'.
+    {"re-search-backward", search<-1, search_kind::regexp>, required(1),
+     interactive("sRE search backward: ")},
+    // (posix-search-forward REGEXP &optional BOUND NOERROR COUNT BUFFER)
+    // Search forward from point for a match of REGEXP, the longest one at its place.
+    // Set point to its end, and return that. For the other arguments see
+    // `search-forward'.
+    {"posix-search-forward", search<1, search_kind::longest_regexp>, required(1),
+     interactive("sPosix search: ")},
+    // (posix-search-backward REGEXP &optional BOUND NOERROR COUNT BUFFER)
+    // Search backward from point for a match of REGEXP, the longest one at its place.
+    // Set point to its beginning, and return that. For the other arguments see
+    // `search-forward'.
+    {"posix-search-backward", search<-1, search_kind::longest_regexp>, required(1),
      interactive("sPosix search backward: ")},
     {"regexp-quote", regexp_quote},
 };

@@ -119,6 +119,7 @@
          (type "er")
          (put-file "f" "their text")
          (setq answers '(t t))
+         (goto-char (point-min))
          (let ((quit (let ((require-final-newline 'ask) (question (symbol-function 'y-or-n-p)))
                        (fset 'y-or-n-p (lambda (prompt) (signal 'quit nil)))
                        (unwind-protect (condition-case condition (save-buffer) (quit (car condition)))
