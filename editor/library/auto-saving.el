@@ -169,12 +169,14 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
     (dolist (list (lists-of-ended-runs))
       (let (left)
         (dolist (entry (read-auto-save-list list))
+          (if (not (file-directory-p (file-name-directory (cdr entry))))
+              (setq left t))            ; on a disk that is not mounted yet, perhaps
           (when (file-exists-p (cdr entry))
             (setq count (1+ count))
             (if (yes-or-no-p (format (if (and (car entry) (file-newer-than-file-p (car entry) (cdr entry)))
                                          "%s was saved later.  Recover the older text? "
                                        "Recover %s? ")
-                                     (file-name-nondirectory (or (car entry) (cdr entry)))))
+                                     (or (car entry) (cdr entry)))) ; several may have the same last part
                 (progn (if (and (car entry) (not (visited-and-modified-p (car entry))))
                            (find-file (car entry))
                          (switch-to-buffer (generate-new-buffer (file-name-nondirectory (cdr entry)))))
@@ -194,8 +196,10 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
   (let ((directory (own-auto-save-directory)) lists)
     (if (file-directory-p directory)
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))
-          (unless (editor-runs-p (string-to-number (substring list (+ (length directory) 5))))
-            (push list lists))))
+          (let ((process (string-to-number (substring list (+ (length directory) 5)))))
+            ;; In a container, each run may have the same number.
+            (unless (if (= process (quill-pid)) (equal list auto-save-list-file-name) (editor-runs-p process))
+              (push list lists)))))
     lists))
 
 (defun editor-runs-p (process)

@@ -17,7 +17,10 @@ return nil."
   "Run PROGRAM with the text between START and END as its input, and wait for it to end.
 If START is a string, that is the input. With DELETE, the text is deleted when the program has ended. The
 other arguments and the value are those of `call-process'."
-  (let* ((directory (make-temp-name (expand-file-name "tessel" (or (getenv "TMPDIR") "/tmp"))))
+  (let* ((own (getenv "TMPDIR"))        ; with su, it may be that of somebody else
+         (directory (make-temp-name (expand-file-name "tessel" (if (and own (file-directory-p own) (file-writable-p own))
+                                                               own
+                                                             "/tmp"))))
          (file (concat directory "/input")))
     (make-private-directory directory)
     (unwind-protect
@@ -72,8 +75,20 @@ one; in both it replaces what was there. With another OUTPUT that is not nil, in
 argument, it is inserted at point."
   (interactive (list (read-string "Shell command: " nil 'shell-command-history) current-prefix-arg))
   (if (string-match "[ \t\n]*&[ \t\n]*\\'" command)
-      (start-shell-command (substring command 0 (match-beginning 0)) output)
+      (let* ((command (substring command 0 (match-beginning 0))) (default-directory (shell-command-directory)))
+        (start-shell-command command output))
     (shell-command-on-region nil nil command output)))
+
+(defun shell-command-directory ()
+  "Return the directory for a shell command. If that of the buffer is gone, ask whether its parent will do.
+A command that deletes files or calls `make' must not work elsewhere unasked."
+  (let ((directory default-directory))
+    (while (not (file-accessible-directory-p directory))
+      (setq directory (file-name-directory (directory-file-name directory))))
+    (or (string= directory default-directory)
+        (yes-or-no-p (format "%s is gone.  Run the command in %s? " default-directory directory))
+        (error "No such directory: %s" default-directory))
+    directory))
 
 (defun shell-command-on-region (start end command &optional output replace)
   "Run COMMAND with the shell, with the text between START and END as its input. Return its exit status.
@@ -81,11 +96,12 @@ What it writes goes where `shell-command' puts it; OUTPUT is as there. With REPL
 prefix argument, it takes the place of the text."
   (interactive (let ((command (read-string "Shell command on region: " nil 'shell-command-history)))
                  (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
-  (let ((input (and start (not replace) (buffer-substring start end)))
-        (buffer (if (or replace (and output (not (stringp output)) (not (bufferp output))))
-                    t
-                  (shell-command-buffer output)))
-        status)
+  (let* ((default-directory (shell-command-directory))
+         (input (and start (not replace) (buffer-substring start end)))
+         (buffer (if (or replace (and output (not (stringp output)) (not (bufferp output))))
+                     t
+                   (shell-command-buffer output)))
+         status)
     (if (eq buffer t) (barf-if-buffer-read-only))
     (setq status (cond (replace (replace-region-by-output start end command))
                        (input (call-process-region input nil shell-file-name nil buffer nil "-c" command))
@@ -117,7 +133,8 @@ Return its exit status. Point goes behind the new text if it was in the old one.
     (when (get-buffer-process buffer)
       (if (not (yes-or-no-p "A command is running.  Kill it? "))
           (error "Shell command in progress"))
-      (delete-process buffer))
+      (let ((process (get-buffer-process buffer))) ; it may have ended meanwhile
+        (if process (delete-process process))))
     (save-excursion
       (set-buffer buffer)
       (setq buffer-read-only nil

@@ -44,8 +44,8 @@ class Recovery(SessionTest):
         self.write("saves/list-99999999-a", "".join(f"{self.text}\n{self.path('work/' + name)}\n"
                                                             for name in ("#text#", "#text<2>#")))
         self.start()
-        self.type("M-x recover-session RET", "Recover text?")
-        self.type("yes RET", "Recover text?")
+        self.type("M-x recover-session RET", "/text?")
+        self.type("yes RET", "/text?")
         self.type("yes RET", "from #text<2>#", "save it to keep it")
         self.type("C-x k RET", "modified; kill anyway?")
         self.type(f"no RET C-x C-v {self.text} RET", "is modified; kill anyway?")
@@ -69,14 +69,15 @@ class Recovery(SessionTest):
         os.rename(self.path("away"), self.path("work"))
         self.start(self.text)
         self.expect("consider M-x recover-file")
-        self.type("M-x recover-session RET", "Recover text?")
+        self.type("M-x recover-session RET", "/text?")
         self.type("yes RET", "newer old")
 
     def test_a_suspended_editor_can_be_ended(self):
+        path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
-                                 environment=self.environment | {"PS1": "ready> "})
+                                 environment=self.environment | {"PS1": "ready> ", "PATH": path})
         self.addCleanup(self.terminal.close)
-        self.type(f"{program('tessel-tty')} {self.text} RET", "--All--")
+        self.type(f"tessel-tty {self.text} RET", "--All--")
         self.type("new SPC", "new old")
         self.type("C-z", "Stopped", "ready>")
         self.type("kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded RET",

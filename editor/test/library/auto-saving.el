@@ -96,7 +96,7 @@
         (short (newer-auto-save-file (concat folder "f")))))
 
 (check "who is offered an older text than that of the file is told so, and asked again after a no"
-       '("f was saved later.  Recover the older text? " "f was saved later.  Recover the older text? ")
+       '(t t)
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
@@ -104,7 +104,9 @@
         (let (questions)
           (let (answer) (recover-session))
           (recover-session)
-          questions)))
+          (mapcar (lambda (question)
+                    (string= question (concat folder "f was saved later.  Recover the older text? ")))
+                  questions))))
 
 (if (/= (user-uid) 0)                   ; who may write everywhere
     (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"
