@@ -13,6 +13,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "text/excursions.hpp"
+#include "text/letters.hpp"
 
 #include <algorithm>
 
@@ -112,12 +113,31 @@ static Lisp_Object cancel_kbd_macro_events()
 
 // ---- Executing
 
+// Whether the character at INDEX of a macro in a string is a byte of a letter outside of ASCII. What else has the
+// eighth bit is a key with Meta.
+static bool is_in_letter(std::string_view text, size_t index)
+{
+    size_t start = index;
+    while (start > 0 && index - start < 3 && continues_letter((unsigned char)text[start]))
+        --start;
+    size_t size = (unsigned char)text[start] < 128 ? 1 : size_of_first_letter(text.substr(start));
+    return size > 1 && start + size > index;
+}
+
 void kbd_macro_next_event(Lisp_Object event)
 {
     lisp_assert(executing_kbd_macro != nil);
     if (is_string(executing_kbd_macro) || is_vector(executing_kbd_macro)) {
         if (kbd_macro_index < unbox_int(length(executing_kbd_macro))) {
-            event_from_sequence_element(executing_kbd_macro, kbd_macro_index++, event);
+            int index = kbd_macro_index++;
+            event_from_sequence_element(executing_kbd_macro, index, event);
+            if (is_string(executing_kbd_macro)) {
+                const auto& string = as_string(executing_kbd_macro);
+                if (is_in_letter({string.data, size_t(string.size)}, size_t(index))) {
+                    as_event(event)->key.keysym = box_int((unsigned char)string.data[index]);
+                    as_event(event)->key.modifiers = 0;
+                }
+            }
             return;
         }
     } else if (executing_kbd_macro != t) {

@@ -10,6 +10,7 @@
 #include "system/terminal_modes.hpp"
 
 #include <csignal>
+#include <cstring>
 #include <string>
 #include <termcap.h>
 
@@ -129,6 +130,15 @@ static void read_strings(tty_capabilities& can)
             can.*row.place = checked_strdup(text);
     if (!can.audible_bell)
         can.audible_bell = checked_strdup("\a");
+    // Standout is slanted on some terminals that have reverse video, too.
+    const char* reverse = capability_text("mr");
+    if (reverse && can.standout_on && can.all_attributes_off &&
+        strcmp(reverse, can.standout_on) != 0) {
+        checked_free(can.standout_on);
+        checked_free(can.standout_off);
+        can.standout_on = checked_strdup(reverse);
+        can.standout_off = checked_strdup(can.all_attributes_off);
+    }
     can.standout_glitch = tgetnum("sg") > 0;
     can.underline_glitch = tgetnum("ug") > 0;
 }

@@ -92,7 +92,7 @@ A window of FRAME is taken when that is not the selected frame."
 
 (defun list-buffers (&optional files-only)
   "Show a list of the buffers, with a prefix argument only of those that visit files.
-M marks a modified buffer, % one that is read-only. In the list, RET shows the buffer of a line, d marks it
+* marks a modified buffer, % one that is read-only. In the list, RET shows the buffer of a line, d marks it
 to be deleted and s to be saved, x does what the marks say."
   (interactive "P")
   (let ((buffers (buffer-list)) (here (current-buffer)))

@@ -210,23 +210,124 @@ The quit character is one like others."
 (defvar pending-undo-list nil
   "What remains to be undone by further undo commands in a row.")
 
+(defvar undo-row-end nil
+  "The value of `buffer-undo-list' after the last undo command.")
+
+(defvar undo-others nil
+  "What others than undo commands, such as programs that write, have changed during a row of these.
+Each element is (POSITION . SIZE), SIZE being negative for a deletion. The records of `pending-undo-list' know nothing
+of them.")
+
 (defun undo (&optional count)
   "Take back the last change, COUNT times. Again at once, take back the one before.
 After any other command, what was undone is itself a change that can be taken back."
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
-  (unless (eq last-command 'undo)
-    (setq pending-undo-list buffer-undo-list)
+  (unless (and (eq last-command 'undo) (undo-note-others))
+    (setq pending-undo-list buffer-undo-list
+          undo-others nil)
     (undo-boundary)
     (setq pending-undo-list (primitive-undo 1 pending-undo-list)))
   (if pending-undo-list
-      (progn (setq pending-undo-list (primitive-undo (or count 1) pending-undo-list))
+      (progn (if undo-others
+                 (undo-among-others (or count 1))
+               (setq pending-undo-list (primitive-undo (or count 1) pending-undo-list)))
              (message "Undo!"))
     (ding)
     (message "No further undo information"))
+  (undo-boundary)                       ; what others write is a record of its own
+  (setq undo-row-end buffer-undo-list)
   ;; Neither point's own place in the newest group nor the end may end the row of undo commands: the next one would
   ;; bring back what this row has undone.
   (setq this-command 'undo))
+
+;; ---- Undoing while others write
+
+(defun undo-note-others ()
+  "Add to `undo-others' what was changed since the last undo command; return nil if that was in another buffer."
+  (let ((records buffer-undo-list) new)
+    (while (and records (not (eq records undo-row-end)))
+      (push (pop records) new))
+    (when (eq records undo-row-end)
+      (dolist (record new)
+        (cond ((and (consp record) (stringp (car record)))
+               (setq undo-others (nconc undo-others (list (cons (abs (cdr record)) (- (length (car record))))))))
+              ((and (consp record) (integerp (car record)))
+               (let ((last (nth (1- (length undo-others)) undo-others)) (size (- (cdr record) (car record))))
+                 (if (and last (> (cdr last) 0) (= (car record) (+ (car last) (cdr last))))
+                     (setcdr last (+ (cdr last) size))
+                   (setq undo-others (nconc undo-others (list (cons (car record) size)))))))))
+      t)))
+
+(defun undo-among-others (count)
+  "Undo COUNT groups of `pending-undo-list' at the places where `undo-others' have moved them."
+  (while (and (> count 0) pending-undo-list)
+    (let (group record)
+      (while (setq record (pop pending-undo-list))
+        (setq group (nconc (nreverse (undo-moved-record record)) group)))
+      (primitive-undo 1 (nreverse group)))
+    (setq count (1- count))))
+
+(defun undo-moved-record (record)
+  "Return the records that do among `undo-others' what RECORD does without them, and move these as it does."
+  (cond ((integerp record) (list (undo-moved-place record)))
+        ((not (consp record)) (list record))
+        ((eq (car record) t) nil)       ; with their text, the buffer is not what was saved
+        ((consp (cdr record)) (list (cons (car record) (mapcar 'undo-moved-place (cdr record)))))
+        (t (let ((records (list record)) moved)
+             (dolist (change undo-others)
+               (let ((pair (undo-cross records (list change))))
+                 (setq records (car pair)
+                       moved (nconc moved (cdr pair)))))
+             (setq undo-others moved)
+             records))))
+
+(defun undo-moved-place (place)
+  "Return where PLACE is after `undo-others'."
+  (dolist (change undo-others)
+    (let ((at (car change)) (size (cdr change)))
+      (if (<= at place) (setq place (max at (+ place size))))))
+  place)
+
+(defun undo-cross (records changes)
+  "Return (RECORDS . CHANGES): what undoes the same after CHANGES, and what changes the same after RECORDS."
+  (if (not (and records changes))
+      (cons records changes)
+    (let* ((record (car records))
+           (first (if (stringp (car record))
+                      (undo-cross-insertion (car record) (cdr record) (car changes))
+                    (undo-cross-deletion (car record) (cdr record) (car changes))))
+           (down (undo-cross (car first) (cdr changes)))
+           (rest (undo-cross (cdr records) (append (cdr first) (cdr down)))))
+      (cons (append (car down) (car rest)) (cdr rest)))))
+
+(defun undo-cross-insertion (text position change)
+  "Do what `undo-cross' does for TEXT that is put back at POSITION and a single CHANGE."
+  (let* ((at (car change)) (size (cdr change)) (end (- at size)) (place (abs position)) (length (length text))
+         (new (cond ((< place at) place)
+                    ((or (> size 0) (>= place end)) (+ place size))
+                    (t at))))
+    (cons (list (cons text (if (< position 0) (- new) new)))
+          (cond ((< place at) (list (cons (+ at length) size)))
+                ((or (> size 0) (>= place end)) (list change))
+                ((= place at) (list (cons (+ at length) size)))
+                (t (list (cons at (- at place)) (cons (+ at length) (- place end))))))))
+
+(defun undo-cross-deletion (start end change)
+  "Do what `undo-cross' does for the deletion of the text between START and END and a single CHANGE."
+  (let* ((at (car change)) (size (cdr change)) (length (- end start)))
+    (cond ((> size 0)
+           (cond ((<= at start) (cons (list (cons (+ start size) (+ end size))) (list change)))
+                 ((>= at end) (cons (list (cons start end)) (list (cons (- at length) size))))
+                 (t (cons (list (cons (+ at size) (+ end size)) (cons start at)) (list (cons start size))))))
+          (t
+           (let* ((stop (- at size))
+                  (new-start (if (<= start at) start (max at (+ start size))))
+                  (new-end (if (<= end at) end (max at (+ end size))))
+                  (left (- stop at (- length (- new-end new-start)))))
+             (cons (if (< new-start new-end) (list (cons new-start new-end)))
+                   (if (> left 0)
+                       (list (cons (cond ((< at start) at) ((< at end) start) (t (- at length))) (- left))))))))))
 
 ;; ---- Prefix arguments
 

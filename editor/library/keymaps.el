@@ -6,24 +6,37 @@
     (define-key keymap (car bindings) (cadr bindings))
     (setq bindings (cddr bindings))))
 
+(defun read-key-to-set (prompt)
+  "Show PROMPT and return the keys that are typed. A letter outside of ASCII is several keys, and none of them its own."
+  (let* ((keys (read-key-sequence prompt))
+         (character (event-to-character (aref keys (1- (length keys))))))
+    (if (and character (> (length (typed-letter character)) 1))
+        (error "Letters outside of ASCII cannot run commands"))
+    keys))
+
+(defun read-key-and-command (prompt)
+  "Show PROMPT and return a list of the keys and the command that the user enters."
+  (let ((keys (read-key-to-set (concat prompt ": "))))
+    (list keys (read-command (format "%s %s to command: " prompt (key-description keys))))))
+
 (defun global-set-key (keys command)
   "Let KEYS run COMMAND wherever a buffer's own keymap does not say otherwise."
-  (interactive "kSet key: \nCSet key %s to command: ")
+  (interactive (read-key-and-command "Set key"))
   (define-key global-map keys command))
 
 (defun local-set-key (keys command)
   "Let KEYS run COMMAND in all buffers of this major mode."
-  (interactive "kSet key here: \nCSet key %s to command: ")
+  (interactive (read-key-and-command "Set key here"))
   (or (current-local-map) (use-local-map (make-sparse-keymap)))
   (define-key (current-local-map) keys command))
 
 (defun global-unset-key (keys)
   "Let KEYS do nothing wherever a buffer's own keymap does not say otherwise."
-  (interactive "kUnset key: ")
+  (interactive (list (read-key-to-set "Unset key: ")))
   (dolist (map (list global-map other-keys-map))
     (if (lookup-key map keys) (define-key map keys nil))))
 
 (defun local-unset-key (keys)
   "Let KEYS do in all buffers of this major mode what they do elsewhere."
-  (interactive "kUnset key here: ")
+  (interactive (list (read-key-to-set "Unset key here: ")))
   (if (current-local-map) (define-key (current-local-map) keys nil)))

@@ -115,6 +115,15 @@ With a prefix argument, kill that many lines, backward when it is negative."
   (interactive "_")
   (setq this-command 'kill-region))
 
+(defvar yank-beginning nil
+  "A marker where the text just yanked begins. Unlike the mark, it stays there when a program writes before the text.")
+
+(defun yank-text (text)
+  "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
+  (insert text)
+  (if yank-beginning (set-marker yank-beginning nil))
+  (setq yank-beginning (copy-marker (mark t) t)))
+
 (defun yank (&optional argument)
   "Insert the newest killed text, with point behind it and the mark before it.
 With just a prefix argument it is the other way round; with a number, insert the text that many kills ago."
@@ -123,7 +132,7 @@ With just a prefix argument it is the other way round; with a number, insert the
                                   ((eq argument '-) -1)
                                   (t (1- argument))))))
     (push-mark (point) t)
-    (insert text)
+    (yank-text text)
     (if (consp argument) (exchange-point-and-mark t))
     (setq this-command 'yank)))
 
@@ -134,7 +143,7 @@ With just a prefix argument it is the other way round; with a number, insert the
     (error "Previous command was not a yank"))
   (setq this-command 'yank)
   (let ((before (< (point) (mark t))))
-    (delete-region (point) (mark t))
+    (delete-region (point) (if before (mark t) yank-beginning))
     (set-marker (mark-marker t) (point) (current-buffer))
-    (insert (current-kill steps))
+    (yank-text (current-kill steps))
     (if before (exchange-point-and-mark t))))

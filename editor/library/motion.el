@@ -170,7 +170,18 @@ With a prefix argument, go that many tenths of the buffer from its end."
     (widen)
     (message "Line %d" (1+ (count-lines 1 (save-excursion (beginning-of-line) (point)))))))
 
+(defun count-letters (start end)
+  "Return how many characters of UTF-8 are between START and END; in other locales each byte is one."
+  (let ((count (- end start)))
+    (when (utf-8-locale-p)
+      (save-excursion
+        (goto-char start)
+        (while (progn (skip-chars-forward "^\200-\277" end) (< (point) end))
+          (setq count (- count (skip-chars-forward "\200-\277" end))))))
+    count))
+
 (defun count-lines-region (start end)
   "Tell how many lines and characters the region has."
   (interactive "_r")
-  (message "Region has %d lines, %d characters" (count-lines start end) (- end start)))
+  (let ((lines (count-lines start end)) (letters (count-letters start end)))
+    (message "Region has %d line%s, %d character%s" lines (if (= lines 1) "" "s") letters (if (= letters 1) "" "s"))))

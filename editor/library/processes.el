@@ -112,11 +112,17 @@ prefix argument, it takes the place of the text."
 (defun replace-region-by-output (start end command)
   "Run COMMAND with the text between START and END as its input, and put what it writes in place of the text.
 Return its exit status. Point goes behind the new text if it was in the old one."
-  (let ((point (if (or (< (point) (min start end)) (> (point) (max start end))) (point-marker))))
+  (let ((point (if (or (< (point) (min start end)) (> (point) (max start end))) (point-marker)))
+        (last (copy-marker (max start end)))
+        (behind (- (point-max) (max start end)))
+        status)
     (goto-char end)
     (unwind-protect
-        (call-process-region start end shell-file-name t t nil "-c" command)
-      (if point (goto-char point)))))
+        (setq status (call-process-region start end shell-file-name t t nil "-c" command))
+      (unless status (delete-region last (- (point-max) behind))) ; a part of what it would have written
+      (if point (goto-char point)))
+    (or (equal status 0) (message "(The command failed: %s)" status))
+    status))
 
 (defun start-shell-command (command output)
   "Start COMMAND with the shell, and show the buffer for what it writes, which OUTPUT tells. Return the process."

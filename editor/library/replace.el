@@ -79,10 +79,12 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                 (old (if query (match-string 0))) answer)
             ;; Nothing may match right behind a match: that is no new place. Nor is what follows the last newline.
             (unless (and (= start end) (or (= end previous-end) (and (eobp) (bolp) (not (bobp)))))
-              (setq answer (if query (save-match-data (replace-ask start from to)) 'yes))
+              (setq answer (if query (save-match-data (replace-ask start from to)) 'yes)
+                    start (match-beginning 0) ; programs may have written above while the question waited
+                    end (match-end 0))
               (cond ((memq answer '(no quit))
                      (goto-char end)
-                     (push (list start) places))
+                     (push (list (copy-marker start t)) places))
                     ((eq answer 'back)
                      (if places
                          (if (replace-take-back (pop places)) (setq count (1- count)))
@@ -90,7 +92,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                        (goto-char start)))
                     (t (replace-match to (not case-fold-search) (not regexp))
                        (setq count (1+ count))
-                       (if query (push (list start old (point)) places))))
+                       (if query (push (list (copy-marker start t) old (point-marker)) places))))
               (if (memq answer '(quit last)) (setq going nil))
               (if (eq answer 'all) (setq query nil)))
             (if (eq answer 'back)

@@ -60,9 +60,20 @@ static void limit_to_screen(Widget w, int* columns, int* rows)
 void frame_widget_set_char_size(Widget w, int columns, int rows)
 {
     frame* f = frame_part(w).frame;
+    auto* data = x_data(f);
+    // With characters of another size, what the screen had no room for may come back.
+    if (columns == f->cols && rows == f->rows && columns == data->shown_columns &&
+        rows == data->shown_rows) {
+        columns = data->wanted_columns;
+        rows = data->wanted_rows;
+    }
+    data->wanted_columns = columns;
+    data->wanted_rows = rows;
     limit_to_screen(w, &columns, &rows);
     columns = std::max(columns, 3);
     rows = std::max(rows, 1);
+    data->shown_columns = columns;
+    data->shown_rows = rows;
     int width, height;
     frame_chars_to_pixels(f, columns, rows, &width, &height);
     if (Widget shell = own_shell(f))

@@ -114,6 +114,8 @@ struct x_frame_data {
     bool fully_visible;
     bool owns_shell;
     bool size_is_given; // to the text window by what is around it
+    // The size in characters that was asked for last, and what of it the screen had room for.
+    int wanted_columns, wanted_rows, shown_columns, shown_rows;
 };
 
 inline bool is_x_frame(const frame* f)
