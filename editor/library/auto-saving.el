@@ -75,6 +75,7 @@ Only the user and the owner of FILE can have saved its text: where others can wr
 (defvar own-auto-save-files nil
   "The names of the auto-save files that the current buffer has written since its file was saved.")
 (make-variable-buffer-local 'own-auto-save-files)
+(put 'own-auto-save-files 'permanent-local t) ; a new major mode writes no files
 
 (defun auto-saved-file ()
   "Return the name by which the auto-save files of the current buffer are called: that of its file, if it has one."

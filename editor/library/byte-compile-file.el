@@ -114,7 +114,9 @@ shares a variable, has a REPLACEMENT, which is interned under a name that nobody
          (let ((entry (assq object byte-compile-new-symbols)))
            (cond ((null entry) (push (list object) byte-compile-new-symbols))
                  ((null (cdr entry))
-                  (setcdr entry (intern (format "%s<%s:%d>" object byte-compile-source byte-compile-size)))
+                  ;; Several of one name are told apart by how many symbols were met before them.
+                  (setcdr entry (intern (format "%s<%s:%d.%d>" object byte-compile-source byte-compile-size
+                                                (length (memq entry byte-compile-new-symbols)))))
                   (setq byte-compile-care t)))))))
 
 (defun byte-compile-text (object)
@@ -155,7 +157,8 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
 
 (defun byte-compile-write-form (form)
   "Add FORM to the compiled file."
-  (let (byte-compile-care byte-compile-new-symbols)
+  (let ((byte-compile-care byte-compile-care)
+        (byte-compile-new-symbols byte-compile-new-symbols))
     (byte-compile-inspect form)
     (byte-compile-write (byte-compile-text form) "\n")))
 
@@ -173,7 +176,9 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
 (defun byte-compile-write-function (name function before after)
   "Add the definition of NAME as the compiled FUNCTION, with the texts BEFORE and AFTER around that."
   (let ((documentation (compiled-function-doc-string function))
-        code byte-compile-care byte-compile-new-symbols)
+        (byte-compile-care byte-compile-care)
+        (byte-compile-new-symbols byte-compile-new-symbols)
+        code)
     (byte-compile-inspect function)
     (setq documentation (if documentation
                             (format "(#$ . %d)" (byte-compile-write-outside documentation))
@@ -200,12 +205,20 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
            (byte-compile-write-form (byte-compile-as-form (list form)))))))
 
 (defun byte-compile-top-level-progn (form)
-  "The forms of a `progn' are at top level too."
-  (mapc 'byte-compile-top-level (cdr form)))
+  "The forms of a `progn' are at top level too. They may share symbols that the macro which gave them has made."
+  (let ((byte-compile-care byte-compile-care)
+        (byte-compile-new-symbols byte-compile-new-symbols))
+    (byte-compile-inspect form)
+    (mapc 'byte-compile-top-level (cdr form))))
 
 (defun byte-compile-top-level-require (form)
   "A file that is required may define macros for this one."
   (eval form)
+  (byte-compile-write-form form))
+
+(defun byte-compile-top-level-autoload (form)
+  "The rest of the file may call a macro that is loaded when it is needed."
+  (if (member (nth 5 form) '(t 'macro)) (eval form))
   (byte-compile-write-form form))
 
 (defun byte-compile-top-level-eval-when-compile (form)
@@ -229,7 +242,8 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
     (if (or (not (stringp documentation)) (nthcdr 4 form))
         (byte-compile-write-form form)
       (let ((position (byte-compile-write-outside documentation))
-            byte-compile-care byte-compile-new-symbols)
+            (byte-compile-care byte-compile-care)
+            (byte-compile-new-symbols byte-compile-new-symbols))
         (byte-compile-inspect form)
         (byte-compile-write "(" (symbol-name (car form)) " " (byte-compile-text (nth 1 form)) " "
                             (byte-compile-text (nth 2 form))
@@ -241,6 +255,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
         (put (car row) 'byte-compile-top-level (nth 1 row)))
       '((progn byte-compile-top-level-progn)
         (require byte-compile-top-level-require)
+        (autoload byte-compile-top-level-autoload)
         (eval-when-compile byte-compile-top-level-eval-when-compile)
         (defun byte-compile-top-level-defun)
         (defmacro byte-compile-top-level-defmacro)
@@ -285,7 +300,8 @@ compiled file is then still there."
     (when text
       (unwind-protect
           (progn
-            (write-region text nil temporary nil 'quiet)
+            (let ((buffer-file-format nil)) ; that of the buffer from which this is called
+              (write-region text nil temporary nil 'quiet))
             (rename-file temporary target t))
         (when (file-exists-p temporary)
           (delete-file temporary)))

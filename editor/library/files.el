@@ -54,6 +54,9 @@ The function ENCODE is called with the start and the end of the text to write. I
 \(POSITION . STRING), sorted by POSITION, which tells what to write before which character; or it makes
 another buffer current, whose text is then written.")
 
+;; A major mode begins after the file was read; another one does not change what the file is.
+(put 'buffer-file-format 'permanent-local t)
+
 (defun format-decode (format length visit)
   "Decode the LENGTH characters after point, and return how many they are then.
 FORMAT is the name of their format; nil means to look whether they are in one of `file-formats'.

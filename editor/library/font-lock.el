@@ -38,6 +38,11 @@
     (remove-hook 'after-change-functions 'font-lock-after-change t)
     (font-lock-quietly (lambda () (put-nonduplicable-text-property (point-min) (point-max) 'face nil)))))
 
+(defun font-lock-end ()
+  "Take away the faces, which the next major mode does not know."
+  (if font-lock-mode (font-lock-mode 0)))
+(add-hook 'change-major-mode-hook 'font-lock-end)
+
 (defun font-lock-begin ()
   "Show faces in the current buffer, unless it is too large for that or nobody sees them."
   (if (and (not (noninteractive)) (<= (buffer-size) font-lock-maximum-size))

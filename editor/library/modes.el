@@ -28,7 +28,6 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
 
 (defun end-major-mode ()
   "Take from the current buffer what belongs to its major mode."
-  (if font-lock-mode (font-lock-mode 0))
   (kill-all-local-variables))
 
 (defun fundamental-mode ()

@@ -19,15 +19,28 @@
   (interactive "_p")
   (line-move (- count)))
 
+(defun text-hidden-p (position)
+  "Say whether the character at POSITION has a property `invisible' that hides it."
+  (let ((value (get-char-property position 'invisible)))
+    (and value
+         (or (eq buffer-invisibility-spec t)
+             (let ((values (if (listp value) value (list value))) hidden)
+               (dolist (element buffer-invisibility-spec hidden)
+                 (if (memq (if (consp element) (car element) element) values) (setq hidden t))))))))
+
 (defun line-hidden-p ()
-  "Say whether `selective-display' hides this line."
-  (>= (current-indentation) selective-display))
+  "Say whether this line is hidden, by `selective-display' or as the newline before it is."
+  (or (and (integerp selective-display) (> selective-display 0) (>= (current-indentation) selective-display))
+      (and (not (bobp)) (text-hidden-p (1- (point))))))
 
 (defun forward-shown-line (count)
-  "Do what `forward-line' does, but pass the lines that `selective-display' hides."
-  (if (not (and (integerp selective-display) (> selective-display 0)))
-      (forward-line count)
-    (let ((step (if (< count 0) -1 1)) (missing (abs count)) (here (point)) moved)
+  "Do what `forward-line' does, but pass lines that are hidden."
+  (let ((step (if (< count 0) -1 1)) (missing (abs count)) (here (point)) (left (forward-line count)) moved)
+    (if (not (or (and (integerp selective-display) (> selective-display 0))
+                 (map-extents (lambda (extent argument) t) nil (max (1- (min here (point))) (point-min))
+                              (max here (point)) nil nil 'invisible)))
+        left
+      (goto-char here)
       (while (and (> missing 0)
                   (progn (setq here (point)
                                moved (= (forward-line step) 0))

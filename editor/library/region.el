@@ -6,6 +6,7 @@
 (defvar mark-ring nil
   "Earlier marks of this buffer, the newest first.")
 (make-variable-buffer-local 'mark-ring)
+(put 'mark-ring 'permanent-local t)
 
 (defvar mark-ring-max 16
   "*How many earlier marks each buffer remembers.")

@@ -24,6 +24,7 @@
 
 #include <fcntl.h>
 #include <string>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using std::string;
@@ -36,8 +37,25 @@ static constinit struct {
         key_description{"key-description"}, keymapp{"keymapp"},
         describe_bindings_internal{"describe-bindings-internal"},
         buffer_substring{"buffer-substring"}, erase_buffer{"erase-buffer"},
-        doc_directory{"doc-directory"};
+        doc_directory{"doc-directory"}, file_identity{"file-identity"};
 } symbols;
+
+// ---- Files that were loaded
+
+// Where the texts of a file are changes when it is compiled again.
+static string identity_of(int descriptor)
+{
+    struct stat status;
+    if (fstat(descriptor, &status) < 0)
+        return "";
+    return std::to_string(status.st_ino) + ' ' + std::to_string(status.st_size) + ' ' +
+           std::to_string(status.st_mtim.tv_sec) + '.' + std::to_string(status.st_mtim.tv_nsec);
+}
+
+void note_file_of_references(Lisp_Object file, int descriptor)
+{
+    put(file, symbols.file_identity, string_from_zstring(identity_of(descriptor).c_str()));
+}
 
 // ---- Reading texts
 
@@ -108,6 +126,11 @@ Lisp_Object fetch_doc_string(Lisp_Object reference)
     }
     if (descriptor < 0)
         signal_error_formatted("Cannot open doc string file \"%s\"", path.c_str());
+    Lisp_Object loaded = is_cons(reference) ? get(file, symbols.file_identity, nil) : nil;
+    if (is_string(loaded) && as_string(loaded).data != identity_of(descriptor)) {
+        os_close(descriptor);
+        signal_error_formatted("\"%s\" has changed since it was loaded", path.c_str());
+    }
     Lisp_Object text = read_doc_string_at(descriptor, file, std::abs(unbox_int(position)));
     os_close(descriptor);
     if (!is_string(text))

@@ -421,6 +421,8 @@ static void load_stream(Lisp_Object stream, int descriptor, Lisp_Object file, Li
     push_unwind_handler(restore<&annotation_file_cache>, annotation_file_cache);
     push_unwind_handler(resolve_pending_doc_references, pending_doc_references);
     current_load_file = found;
+    if (!purify_flag)
+        note_file_of_references(found, descriptor);
     annotation_file_cache = nil;
     bind_dynamically(symbols.load_file_name, found);
     files_being_loaded = cons(box_int(descriptor), files_being_loaded);
