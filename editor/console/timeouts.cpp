@@ -146,7 +146,9 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object)
     bool failed;
     Lisp_Object condition =
         call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
-    if (failed && error_is_new(id))
+    if (failed && car_of(condition) == errors.quit)
+        echo_message("Quit"); // the user wanted that
+    else if (failed && error_is_new(id))
         queue_error_warning("Error in timeout callback", condition);
 }
 

@@ -111,13 +111,21 @@ Point is at the text of the line. Lines are lined up with those above; the secon
                 (while (null (setq before (progn (forward-sexp -1) (c-list-start limit)))))
                 (cond ((eq before ?,) (current-indentation))
                       ((eq before ?:) (current-column))
-                      ((not (looking-at c-declaration)) nil)
+                      ((or (not (looking-at c-declaration)) (c-enumeration-p (1- limit))) nil)
                       ((match-beginning 4)
                        (goto-char (match-beginning 3))
                        (skip-chars-backward "*&")
                        (current-column))
                       (t (+ (current-indentation) c-basic-offset))))
             (error nil))))))
+
+(defun c-enumeration-p (open)
+  "Say whether the brace at OPEN begins the names of an enumeration: what stands behind one is no declarator."
+  (save-excursion
+    (goto-char (max open (point-min)))
+    (skip-chars-backward " \t\n")
+    (beginning-of-line)
+    (looking-at "[ \t]*\\(typedef[ \t]+\\)?enum\\b")))
 
 (defun c-continued-value-column (here limit)
   "Return the column of the line at HERE, outside of blocks, if it goes on with a macro or a value; else nil.
@@ -210,8 +218,27 @@ Point is at the text of the line."
   (goto-char open)
   (skip-chars-backward " \t")
   (unless (bolp)
-    (if (eq (preceding-char) ?\)) (forward-sexp -1)))  ; the head may have several lines
+    (if (eq (preceding-char) ?\)) (forward-sexp -1))  ; the head may have several lines
+    (c-back-over-list))
   (current-indentation))
+
+(defun c-back-over-list ()
+  "Go from constructor initialisers, or from what a class inherits, to the line that these belong to."
+  (let ((here (point)) before)
+    (if (save-excursion
+          (back-to-indentation)
+          (or (looking-at "[:,]\\([^:]\\|$\\)")
+              (progn (c-backward-to-code (point-min)) (eq (preceding-char) ?,))))
+        (condition-case nil
+            (progn
+              (while (memq (setq before (progn (forward-sexp -1) (c-list-start (point-min)))) '(nil ?,)))
+              (cond ((eq before ?:)
+                     (c-backward-to-code (point-min))
+                     (forward-char -1)
+                     (c-backward-to-code (point-min))
+                     (if (eq (preceding-char) ?\)) (forward-sexp -1)))
+                    ((not (looking-at "\\(template\\|class\\|struct\\|enum\\)\\b")) (goto-char here))))
+          (error (goto-char here))))))
 
 (defun c-after-statement-p (start)
   "Say whether a statement ends at point, or the block that begins at START has none yet."
