@@ -153,6 +153,7 @@ holds now."
         default-directory (file-name-directory file)
         buffer-backed-up nil)
   (compute-buffer-file-truename)
+  (setq buffer-read-only nil)           ; the default may be t
   (if read
       (read-visited-file)
     (set-visited-file-modtime '(65535 . 65535)) ; there is none
@@ -175,7 +176,13 @@ holds now."
      (unless (run-hook-with-args-until-success 'find-file-not-found-hooks)
        (message (if (file-directory-p default-directory)
                     "(New file)"
-                  "(New file; its directory does not exist, M-x make-directory creates it)"))))))
+                  "(New file; its directory does not exist, M-x make-directory creates it)"))))
+    ;; A hook for changes that fails must not keep all files shut, the init file among them.
+    (error
+     (without-change-hooks
+      (erase-buffer)
+      (insert-file-contents buffer-file-name t))
+     (message "Error in a hook for changes: %s" (error-message-string problem)))))
 
 (defun after-find-file ()
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
@@ -270,11 +277,23 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
   (save-restriction
     (widen)
     (add-final-newline)
-    (unless (run-hook-with-args-until-success 'write-file-hooks)
+    (unless (run-write-file-hooks)
       (save-buffer-to-file)))
   (delete-auto-save-file-if-necessary)
   (set-buffer-auto-saved)
   (run-hooks 'after-save-hook))
+
+(defun run-write-file-hooks ()
+  "Return non-nil if a function of `write-file-hooks' has saved the buffer. One that fails need not keep it unsaved."
+  (let ((buffer (current-buffer)))
+    (prog1 (condition-case problem
+               (run-hook-with-args-until-success 'write-file-hooks)
+             (error
+              (if (or (noninteractive)
+                      (not (yes-or-no-p (format "Error in write-file-hooks: %s; save anyway? "
+                                                (error-message-string problem)))))
+                  (signal (car problem) (cdr problem)))))
+      (set-buffer buffer))))            ; a function may leave another one current
 
 (defun add-final-newline ()
   "Add a newline at the end of the text if `require-final-newline' wants it."
@@ -285,7 +304,9 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
       (save-excursion
         (let ((buffer-read-only nil))
           (goto-char (point-max))
-          (insert "\n")))))
+          (condition-case nil           ; a hook for changes that fails does not prevent the saving
+              (insert "\n")
+            (error nil))))))
 
 (defun save-buffer-to-file ()
   "Write the whole buffer to its file, and keep a copy of the old file as a backup the first time."
@@ -381,12 +402,18 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
 (defun save-buffers-kill-quill (&optional no-question)
   "Offer to save each modified buffer, then end the editor. Ask before that ends programs that it runs."
   (interactive "P")
-  (let ((questions-over-others t) modified) ; a question may be open
+  (let ((enable-recursive-minibuffers t) modified) ; a question may be open
     (save-some-buffers no-question)
     (dolist (buffer (buffer-list))
       (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))
     (when (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
                (processes-may-end-p))
       (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; when no other function prevents the end
-      (unwind-protect (kill-quill)
+      (unwind-protect
+          (condition-case problem
+              (kill-quill)
+            (error (if (yes-or-no-p (format "Error in kill-quill-hook: %s; exit anyway? "
+                                            (error-message-string problem)))
+                       (let ((kill-quill-hook '(delete-auto-save-files-at-the-end)))
+                         (kill-quill)))))
         (remove-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end)))))

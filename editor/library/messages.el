@@ -68,6 +68,12 @@ message is about to come."
                      first-change-hook)
                    body)))
 
+(defun without-change-hooks-here ()
+  "Let changes of the current buffer's text call no function that was added for all texts."
+  (dolist (hook '(before-change-functions before-change-function after-change-functions after-change-function
+                  first-change-hook))
+    (set (make-local-variable hook) nil)))
+
 (defun show-message-text (text erase)
   "Put TEXT at the end of the echo area, with ERASE in place of what is there."
   (save-excursion

@@ -18,10 +18,10 @@
       (symbol-value variable)
     (set variable (cons element (symbol-value variable)))))
 
-(defun load-file (name)
+(defun load-file (start-up-name)
   "Load the Lisp file NAME."
   (interactive (list (read-file-name "Load file: " nil buffer-file-name t)))
-  (load (expand-file-name name) nil nil t))
+  (load (expand-file-name start-up-name) nil nil t))
 
 (defun toggle-debug-on-error ()
   "Enter the debugger at errors, or no longer."

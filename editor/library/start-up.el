@@ -39,6 +39,9 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defvar init-file-debug nil
   "Non-nil means enter the debugger for an error in the init file.")
 
+;; What is bound while files of the user are loaded has names that nobody else uses: a `(setq name ...)' there
+;; would be undone at the end.
+
 (defun normal-top-level ()
   "Start the editor: carry out the command line. The variable `top-level' names this function."
   ;; When the program was written, it was still loading its library.
@@ -56,29 +59,29 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
     (setq inhibit-warning-display nil)
     (load-init-files)
     (or auto-save-list-file-name (begin-auto-save-list))) ; where the init file wants it
-  (let (problems)
+  (let (start-up-problems)
     (while command-line-args-left
       (if (noninteractive)
           (command-line-word (pop command-line-args-left))
         (condition-case problem
             (command-line-word (pop command-line-args-left))
-          (error (push (error-message-string problem) problems)))))
-    (cond (problems (show-error (mapconcat 'identity (nreverse problems) "; ")))
+          (error (push (error-message-string problem) start-up-problems)))))
+    (cond (start-up-problems (show-error (mapconcat 'identity (nreverse start-up-problems) "; ")))
           ((noninteractive))
           ((equal (buffer-name) "*scratch*") (command-line-greet)))))
 
-(defun command-line-word (word)
+(defun command-line-word (start-up-word)
   "Carry out WORD of the command line, with those of the words behind it that belong to it."
-  (cond ((string= word "--")
+  (cond ((string= start-up-word "--")
          (setq command-line-files-only t))
         (command-line-files-only
-         (command-line-file word))
-        ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
+         (command-line-file start-up-word))
+        ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" start-up-word))
          (command-line-file (pop command-line-args-left))
-         (goto-line (string-to-number (substring word 1))))
-        ((and (> (length word) 1) (eq (aref word 0) ?-))
-         (command-line-option word))
-        (t (command-line-file word))))
+         (goto-line (string-to-number (substring start-up-word 1))))
+        ((and (> (length start-up-word) 1) (eq (aref start-up-word 0) ?-))
+         (command-line-option start-up-word))
+        (t (command-line-file start-up-word))))
 
 (defun command-line-early-options (words)
   "Carry out those of WORDS that concern the init files, and return the others."
@@ -111,14 +114,36 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   (if init-file-user
       (load-init-file (concat "~" init-file-user "/.tessel"))))
 
-(defun load-init-file (name)
+(defun load-init-file (start-up-name)
   "Load the Lisp file NAME if it exists."
   (if init-file-debug
-      (let ((debug-on-error t)) (load name t t))
-    (condition-case problem
-        (load name t t)
-      (error (message "Error in %s: %s" name (error-message-string problem))
-             (sit-for 2)))))
+      (let ((debug-on-error t)) (load start-up-name t t))
+    (let* ((start-up-forms 0)
+           (start-up-file (expand-file-name start-up-name))
+           (load-read-function (lambda (stream)
+                                 (if (equal load-file-name start-up-file)
+                                     (setq start-up-forms (1+ start-up-forms)))
+                                 (read stream))))
+      (condition-case problem
+          (load start-up-name t t)
+        ((error quit)                   ; C-g ends the file, not the start
+         (message "Error in %s%s: %s" start-up-name (line-of-form start-up-file start-up-forms)
+                  (error-message-string problem))
+         (sit-for 2))))))
+
+(defun line-of-form (file number)
+  "Return where in FILE the form of this NUMBER begins, as \", line 7\"; empty when that can't be told."
+  (condition-case nil
+      (save-excursion
+        (set-buffer (get-buffer-create " *init file*"))
+        (unwind-protect
+            (progn
+              (insert-file-contents file)
+              (while (> (setq number (1- number)) 0) (read (current-buffer)))
+              (while (looking-at "[ \t\n\f\r]+\\|;.*") (goto-char (match-end 0)))
+              (format ", line %d" (1+ (count-lines (point-min) (point)))))
+          (kill-buffer (current-buffer))))
+    (error "")))
 
 (defun command-line-greet ()
   "Tell somebody who starts without a file how to go on."
@@ -161,19 +186,19 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
       (if (null doc-directory) (setq doc-directory share))
       (if (null load-path) (setq load-path (list (concat share "lisp/")))))))
 
-(defun command-line-option (word)
+(defun command-line-option (start-up-word)
   "Carry out the option WORD with the words that belong to it."
-  (let* ((found (command-line-find-option word command-line-options))
-         (option (car found))
-         (value (cdr found))
-         arguments)
-    (if (null option) (error "Unknown option `%s'" word))
-    (cond (value (setq arguments (list value)))
-          ((= (car option) 1)
+  (let* ((start-up-found (command-line-find-option start-up-word command-line-options))
+         (start-up-option (car start-up-found))
+         (start-up-value (cdr start-up-found))
+         start-up-arguments)
+    (if (null start-up-option) (error "Unknown option `%s'" start-up-word))
+    (cond (start-up-value (setq start-up-arguments (list start-up-value)))
+          ((= (car start-up-option) 1)
            (if (null command-line-args-left)
-               (error "Option `%s' requires an argument" word))
-           (setq arguments (list (pop command-line-args-left)))))
-    (apply (cadr option) arguments)))
+               (error "Option `%s' requires an argument" start-up-word))
+           (setq start-up-arguments (list (pop command-line-args-left)))))
+    (apply (cadr start-up-option) start-up-arguments)))
 
 (defun command-line-find-option (word options)
   "Find the element of OPTIONS that WORD means. Return (OPTION . VALUE), or nil.
@@ -198,15 +223,15 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
 
 ;; ---- The options
 
-(defun command-line-file (name)
+(defun command-line-file (start-up-name)
   "Visit the file NAME; in batch mode, load it."
   ;; Programs that join a directory and a name may do so with two slashes. At a prompt, these would begin anew.
-  (while (string-match "//+" name)
-    (setq name (replace-match "/" t t name)))
-  (command-line-check-tilde name)
+  (while (string-match "//+" start-up-name)
+    (setq start-up-name (replace-match "/" t t start-up-name)))
+  (command-line-check-tilde start-up-name)
   (if (noninteractive)
-      (load (expand-file-name name command-line-directory) nil t)
-    (find-file (expand-file-name name command-line-directory))))
+      (load (expand-file-name start-up-name command-line-directory) nil t)
+    (find-file (expand-file-name start-up-name command-line-directory))))
 
 (defun command-line-check-tilde (name)
   "Say so if NAME leads to a file that cannot be visited, since names begin anew at `/~'."
@@ -236,21 +261,21 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
   "Insert the file NAME into the current buffer."
   (insert-file-contents (expand-file-name name command-line-directory)))
 
-(defun command-line-load (name)
+(defun command-line-load (start-up-name)
   "Load the Lisp file NAME; one of the current directory comes before one of `load-path'."
-  (let ((here (expand-file-name name command-line-directory)))
-    (load (if (file-exists-p here) here name) nil t)))
+  (let ((start-up-here (expand-file-name start-up-name command-line-directory)))
+    (load (if (file-exists-p start-up-here) start-up-here start-up-name) nil t)))
 
 (defun command-line-funcall (name)
   "Call the function NAME without arguments."
   (funcall (intern name)))
 
-(defun command-line-eval (text)
+(defun command-line-eval (start-up-text)
   "Evaluate the Lisp form TEXT."
-  (let ((form (read-from-string text)))
-    (if (condition-case nil (read-from-string text (cdr form)) (end-of-file nil))
-        (error "There is more than one form in `%s'" text))
-    (eval (car form))))
+  (let ((start-up-form (read-from-string start-up-text)))
+    (if (condition-case nil (read-from-string start-up-text (cdr start-up-form)) (end-of-file nil))
+        (error "There is more than one form in `%s'" start-up-text))
+    (eval (car start-up-form))))
 
 (defun command-line-add-directory (name)
   "Put the directory NAME in front of `load-path'."
@@ -271,6 +296,8 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
   --eval FORM         evaluate the Lisp form FORM
   -L, --directory DIR look for Lisp files in DIR first
   -kill               end when everything before this is done
+  -q, --no-init-file  do not load ~/.tessel
+  --debug-init        enter the debugger for an error in ~/.tessel
   -version, -help     print the version or this text
 "))
   (kill-quill 0))

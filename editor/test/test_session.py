@@ -277,8 +277,35 @@ class Session(SessionTest):
     def test_the_init_file(self):
         self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
         self.start()
-        self.expect("Error in ~/.tessel: Wrong type argument: listp, 5")
+        self.expect("Error in ~/.tessel, line 2: Wrong type argument: listp, 5")
         self.type("C-c i", "mine")
+
+    def test_a_wrong_init_file_locks_nobody_out(self):
+        def start(line):
+            self.write(".tessel", line)
+            self.start(self.write("text", "the text\n"))
+        start("(setq a 5)\n\n; (\n(defun f ()\n  (car 5)\n\n(f)\n")
+        self.expect("Error in ~/.tessel, line 4: End of stream", "the text")
+        start("(setq name 'Eve here 5)")
+        self.type("M-: (list name here) RET", "\n(Eve 5)")
+        start("(progn (sit-for 0) (while t))")
+        self.type("C-g", "Error in ~/.tessel, line 1: Quit", "the text")
+        for hook in "first-change-hook", "before-change-functions", "after-change-functions", "minibuffer-setup-hook":
+            start("(add-hook '%s 'no-such-function)" % hook)
+            self.expect("the text")
+            self.type("C-x C-f ~/.tessel RET", "(add-hook '%s" % hook)
+        start("(setq-default buffer-read-only t)")
+        self.expect("the text")
+        self.type("C-x C-f ~/.tessel RET", "(setq-default")
+        start("(add-hook 'write-file-hooks 'no-such-function)\n(add-hook 'kill-quill-hook 'no-such-function)")
+        self.expect("the text")
+        self.type("x C-x C-s", "save anyway? ")
+        self.type("yes RET", "\nWrote ")
+        self.assertEqual(self.content(self.path("text")), "xthe text\n")
+        self.type("C-x C-c", "exit anyway? ")
+        start("(add-hook 'write-file-hooks '(lambda () (set-buffer (find-file-noselect \"log\")) (insert \"x\") nil))")
+        self.type("x C-x C-s", "\nWrote ")
+        self.assertEqual(self.content(self.path("text")), "xthe text\n")
 
     def test_wrong_hooks_and_variables_leave_keys_that_work(self):
         self.write(".tessel", "(add-hook 'after-change-functions 'no-such-function)")
@@ -286,7 +313,7 @@ class Session(SessionTest):
         self.type("a", "void: no-such-function")
         self.type("b", "ab\n", "void: no-such-function")
         self.type("M-:", "\nEval:")
-        self.type("(", "void: no-such-function")
+        self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")
         self.type("c", "abc\n")  # the question is over
         os.unlink(self.path(".tessel"))
