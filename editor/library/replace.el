@@ -47,18 +47,6 @@ In TO, \\& stands for the match and \\DIGIT for what a pair of parentheses match
   (interactive (replace-arguments "Replace regexp"))
   (perform-replace from to nil t words))
 
-(defun search-whole-letters (search pattern)
-  "Search for PATTERN with the function SEARCH, and pass over what begins or ends inside of a letter.
-Elsewhere text is bytes: \".\" and sets would match a part of a letter outside of ASCII."
-  (let ((search-by-letters (utf-8-locale-p)) found)
-    (while (and (setq found (funcall search pattern nil t))
-                (or (/= (letter-beginning (match-beginning 0) nil t) (match-beginning 0))
-                    (/= (letter-beginning (match-end 0) nil t) (match-end 0))))
-      (goto-char (if (eq search 're-search-backward)
-                     (letter-beginning (match-beginning 0) nil t)
-                   (letter-end (match-beginning 0)))))
-    found))
-
 (defun perform-replace (from to query regexp words)
   "Replace FROM by TO from here on.
 QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole words count."
@@ -70,40 +58,72 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (case-fold-search (and case-fold-search (not (has-capitals-p from))))
          (whole-letters t)
-         (count 0) (going t) (previous-end 0)
+         (groups (if (and regexp (string-match "\\\\(" pattern)) 9 0))
+         (count 0)
+         (match (save-excursion (replace-next-match search pattern groups (point))))
+         (beginning (make-marker))      ; as match data, it tells that a buffer was searched
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
     (unwind-protect
-        (while (and going (search-whole-letters search pattern))
-          (let ((start (match-beginning 0)) (end (match-end 0))
-                (old (if query (match-string 0))) answer)
-            ;; Nothing may match right behind a match: that is no new place. Nor is what follows the last newline.
-            (unless (and (= start end) (or (= end previous-end) (and (eobp) (bolp) (not (bobp)))))
-              (setq answer (if query (save-match-data (replace-ask start from to)) 'yes)
-                    start (match-beginning 0) ; programs may have written above while the question waited
-                    end (match-end 0))
-              (cond ((memq answer '(no quit))
-                     (goto-char end)
-                     (push (list (copy-marker start t)) places))
-                    ((eq answer 'back)
-                     (if places
-                         (if (replace-take-back (pop places)) (setq count (1- count)))
-                       (ding)
-                       (goto-char start)))
-                    (t (replace-match to (not case-fold-search) (not regexp))
-                       (setq count (1+ count))
-                       (if query (push (list (copy-marker start t) old (point-marker)) places))))
-              (if (memq answer '(quit last)) (setq going nil))
-              (if (eq answer 'all) (setq query nil)))
+        (while match
+          (let ((start (car match)) (end (cadr match)) old answer next)
+            (goto-char end)
+            (if (not query)
+                (setq answer 'yes)
+              (store-match-data (cons (set-marker beginning start) (cdr match)))
+              (setq answer (save-match-data (replace-ask start from to))
+                    match (replace-match-places groups) ; programs may have written above meanwhile
+                    start (car match)
+                    end (cadr match)
+                    old (buffer-substring start end)))
             (if (eq answer 'back)
-                (setq previous-end 0)
-              (setq previous-end (point))
-              ;; An empty match would be found for ever.
-              (if (and going (= start end))
-                  (if (eobp) (setq going nil) (forward-letter 1))))))
+                (progn (if places
+                           (if (replace-take-back (pop places)) (setq count (1- count)))
+                         (ding)
+                         (goto-char start))
+                       (setq next (save-excursion (replace-next-match search pattern groups (point)))))
+              ;; What is replaced may be the beginning of a line or word, which the text behind it is not.
+              (unless (memq answer '(quit last))
+                (setq next (replace-next-match search pattern groups end t)))
+              (goto-char end)
+              (if (memq answer '(no quit))
+                  (push (list (copy-marker start t)) places)
+                (let ((size (buffer-size)) (rest next))
+                  (store-match-data (cons (set-marker beginning start) (cdr match)))
+                  (set-marker beginning nil)
+                  (replace-match to (not case-fold-search) (not regexp))
+                  (while rest
+                    (if (car rest) (setcar rest (+ (car rest) (- (buffer-size) size))))
+                    (setq rest (cdr rest))))
+                (setq count (1+ count))
+                (if query (push (list (copy-marker start t) old (point-marker)) places))))
+            (if (eq answer 'all) (setq query nil))
+            (setq match next)))
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
+
+(defun replace-next-match (search pattern groups start &optional behind-match)
+  "Call SEARCH for PATTERN from START on. Return the places of the match and of its first GROUPS groups, or nil.
+BEHIND-MATCH means that the last match ended at START: an empty one there is no new place. Nor is what follows the
+last newline."
+  (goto-char start)
+  (let ((more t) places)
+    (while (and more (funcall search pattern nil t))
+      (if (and (= (match-beginning 0) (match-end 0))
+               (or (and behind-match (= (point) start)) (and (eobp) (bolp) (not (bobp)))))
+          (if (eobp) (setq more nil) (forward-letter 1))
+        (setq places (replace-match-places groups)
+              more nil)))
+    places))
+
+(defun replace-match-places (groups)
+  "Return the places of the last match and of its first GROUPS groups: (START END START1 END1 ...)."
+  (let (places)
+    (while (>= groups 0)
+      (setq places (cons (match-beginning groups) (cons (match-end groups) places))
+            groups (1- groups)))
+    places))
 
 (defun replace-take-back (place)
   "Go back to PLACE, as `perform-replace' remembers it, and return non-nil if its old text had to be put back."

@@ -28,11 +28,22 @@ void note_visited_file(buffer* b, const struct stat& status)
 {
     b->visited_modtime = status.st_mtime;
     b->visited_size = status.st_size;
+    b->visited_inode = status.st_ino;
+    b->visited_nanoseconds = status.st_mtim.tv_nsec;
 }
 void note_visited_time(buffer* b, int64_t time)
 {
     b->visited_modtime = time;
     b->visited_size = -1;
+}
+
+// Programs that change a file, formatters for instance, often put a new one in its place: its time may
+// be that of the old one in whole seconds, and its size, too.
+static bool is_another_file(const buffer* b, const struct stat& status)
+{
+    return b->visited_size >= 0 && (status.st_size != b->visited_size ||
+                                    (status.st_ino != b->visited_inode &&
+                                     status.st_mtim.tv_nsec != b->visited_nanoseconds));
 }
 
 // (verify-visited-file-modtime BUFFER)
@@ -52,7 +63,7 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     struct stat status;
     int64_t now = 0;
     if (os_stat(name_text(b->file_name), &status) == 0) {
-        if (b->visited_size >= 0 && status.st_size != b->visited_size)
+        if (is_another_file(b, status))
             return nil;
         now = status.st_mtime;
     } else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR) {

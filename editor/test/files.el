@@ -115,17 +115,17 @@
             (set-buffer-modified-p nil)
             (kill-buffer (current-buffer))))))
 
-(check "another size is a change by others also within a second, and a new date alone is none"
-       '(nil t)
+(check "another file or size is a change by others also within a second, and a new date alone is none"
+       '(t nil nil)
        (in-folder
         (save-excursion
           (put-file "f" "abc")
           (visit "f")
           (prog1
               (mapcar '(lambda (text)
-                         (put-file "f" text)
+                         (if text (put-file "f" text) (call-process-internal "touch" nil nil nil "f"))
                          (verify-visited-file-modtime (current-buffer)))
-                      '("abcd" "xyz"))
+                      '(nil "xyz" "abcd"))
             (kill-buffer (current-buffer))))))
 
 (check "what a handler says about the time of a file counts"

@@ -121,6 +121,16 @@ class Session(SessionTest):
         self.type("C-g", "Quit")
         self.type("M-< C-s RET two RET =", "two=")  # a whole text
         self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # an earlier one
+        self.type("C-s 👍", "Failing I-search: 👍")  # its first byte is that of M-p
+
+    def test_pasted_text(self):
+        begin, end = b"\x1b[200~", b"\x1b[201~"
+        self.start(self.write("text.c", "|"))
+        self.expect("text.c")
+        self.type(begin + b"a\tb\r{\rc" + end, "a       b\n{\nc|")
+        # C-g gives it up. Nothing of it is taken for keys, not even what comes later.
+        self.type(begin + b"lost \a", "Quit")
+        self.type(b"\x18\x06" + end + b"d", "a       b\n{\ncd|")
 
     def test_what_keeps_the_region(self):
         self.start(self.write("text", "one\ntwo\nthree"))

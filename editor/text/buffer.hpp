@@ -50,6 +50,8 @@ struct buffer : lcrecord_head, buffer_slots {
     Lisp_Object indirect_children;
     int64_t visited_modtime;
     int64_t visited_size; // of the file in bytes; -1: not known
+    uint64_t visited_inode;
+    int64_t visited_nanoseconds; // of visited_modtime
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
     int32_t window_start_memo;

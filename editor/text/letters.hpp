@@ -42,12 +42,6 @@ size_t size_of_first_letter(std::string_view text);
 int letter_beginning(const buffer* b, int position, bool marks_count = false);
 int letter_end(const buffer* b, int position);
 
-// How many bytes the sign has that TEXT, which is not empty, begins with, if it is one of several bytes that
-// stands between words, as quotation marks and dashes do; else 0.
-int size_of_sign(std::string_view text);
-// Whether the byte at POSITION belongs to one.
-bool is_in_sign(const buffer* b, int position);
-
 // Letters are typed byte by byte.
 bool continues_letter(int byte);
 // How many bytes at the end of TEXT begin a letter that others have to follow.

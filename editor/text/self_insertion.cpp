@@ -66,6 +66,37 @@ static int size_of_overwritten(buffer* b, unsigned char c)
     return size_of_begun_letter(b, c) ? 0 : letter_end(b, b->point_char) - b->point_char;
 }
 
+// What the letter that is being typed has overwritten. When it turns out to be a mark, it joins the
+// letter before point, and the one that gave way comes back.
+static struct {
+    char text[longest_letter];
+    int size;
+} overwritten;
+
+static void overwrite(buffer* b, unsigned char c)
+{
+    int size = size_of_overwritten(b, c);
+    if (size > 0 || !continues_letter(c))
+        overwritten.size = size;
+    if (size == 0)
+        return;
+    copy_text(b, b->point_char, b->point_char + size, overwritten.text);
+    delete_text_range(b, b->point_char, b->point_char + size, 0);
+}
+
+static void give_back_behind_mark(buffer* b, unsigned char c)
+{
+    int last = b->point_char - 1;
+    if (overwritten.size == 0 || !continues_letter(c) || size_of_begun_letter(b, c) ||
+        letter_beginning(b, last, false) == letter_beginning(b, last, true))
+        return;
+    for (int i = 0; i < overwritten.size && b->live(); ++i)
+        insert_byte_char_at(b, -1, (unsigned char)overwritten.text[i], 0);
+    if (b->live())
+        move_buffer_point(b, std::max(b->point_char - overwritten.size, b->begv_char));
+    overwritten.size = 0;
+}
+
 static bool is_word_character(const buffer* b, int c)
 {
     return syntax_of(b->syntax_table, (unsigned char)c).is_word();
@@ -116,8 +147,7 @@ static void self_insert_char(unsigned char c, bool more_follow)
     buffer* b = current_buffer_record;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
-    if (int size = size_of_overwritten(b, c))
-        delete_text_range(b, b->point_char, b->point_char + size, 0);
+    overwrite(b, c);
     if (b->live() && ends_abbrev(b, c))
         expand_abbrev();
     if (!b->live())
@@ -126,6 +156,8 @@ static void self_insert_char(unsigned char c, bool more_follow)
         insert_and_fill(b, c);
     else
         insert_byte_char_at(b, -1, c, 0);
+    if (b->live() && b->overwrite_mode != nil)
+        give_back_behind_mark(b, c);
     if (!b->live())
         return;
     give_face();

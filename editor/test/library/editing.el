@@ -20,6 +20,9 @@
                      (yank))
         "ab|ab")
        ("|x" (progn (kill-new "1") (kill-new "2") (yank) (setq last-command 'yank) (yank-pop 1)) "1|x"))
+(edits "going up and down past letters that cannot be seen"
+       ;; The joiner between two emoji, which is shown by the codes of its bytes.
+       ("\360\237\221\251\342\200\215x\nabc|d" (progn (previous-line 1) (insert "-")) "\360\237\221\251\342\200\215-|x\nabcd"))
 (edits "exchanging"
        ("abc|d" (transpose-chars) "abdc|")
        ("abcd|" (transpose-chars) "abdc|")
@@ -122,7 +125,13 @@
        ("|aaa" (replace-regexp "x*" "-") "-a-a-a-|")
        ("|\303\251a" (replace-regexp "x*" "-") "-\303\251-a-|")
        ("|baab" (replace-regexp "a*" "-") "-b-b-|")
-       ("|a\nb\n" (replace-regexp "^" "> ") "> a\n> b\n|")
+       ("|a\nb\n" (replace-regexp "^" "> ") "> a\n> |b\n")
+       ("|>> a\n> b\n" (replace-regexp "^>" "") "> a\n| b\n")
+       ("|aab ab" (replace-regexp "\\<a" "") "ab |b")
+       ("|a ab" (replace-regexp " \\|\\<ab" "y") "ayy|")
+       ("|\303\251t\303\251 \303\240" (replace-regexp "[\303\251\303\250]" "e") "ete| \303\240")
+       ("|\303\251a" (replace-regexp "." "-") "--|")
+       ("|t\303\251\303\251" (replace-regexp "t\303\251*" "x") "x|")
        ("|ab" (replace-string "" "x") error)
        ("|foobaz foo bar-bar" (replace-regexp "\\(fo\\|b\\)\\(o\\|ar\\)" "\\2\\1" t) "foobaz ofo arb-arb|")
        ("|x1\ny\nx2\n" (delete-matching-lines "^x") "|y\n")
