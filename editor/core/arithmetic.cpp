@@ -136,68 +136,9 @@ Lisp_Object arith_accumulate(operation code, int count, Lisp_Object* arguments)
     return box_int(int32_t(total));
 }
 
-// (+ &rest NUMBERS)
-// Return the sum of the arguments, numbers or markers.
-static Lisp_Object plus(int count, Lisp_Object* arguments)
+template <operation code> static Lisp_Object accumulate(int count, Lisp_Object* arguments)
 {
-    return arith_accumulate(operation::add, count, arguments);
-}
-
-// (- &optional NUMBER &rest MORE)
-// Return NUMBER minus the other arguments; with one argument, its negation.
-static Lisp_Object minus(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::subtract, count, arguments);
-}
-
-// (* &rest NUMBERS)
-// Return the product of the arguments, numbers or markers.
-static Lisp_Object times(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::multiply, count, arguments);
-}
-
-// (/ DIVIDEND DIVISOR &rest DIVISORS)
-// Return the first argument divided by each of the others.
-// Integers give an integer, cut toward zero.
-static Lisp_Object quotient(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::divide, count, arguments);
-}
-
-// (max NUMBER &rest NUMBERS)
-// Return the largest argument.
-static Lisp_Object maximum(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::max, count, arguments);
-}
-
-// (min NUMBER &rest NUMBERS)
-// Return the smallest argument.
-static Lisp_Object minimum(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::min, count, arguments);
-}
-
-// (logand &rest INTEGERS)
-// Return the bitwise and of the arguments.
-static Lisp_Object logand(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::logand, count, arguments);
-}
-
-// (logior &rest INTEGERS)
-// Return the bitwise or of the arguments.
-static Lisp_Object logior(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::logior, count, arguments);
-}
-
-// (logxor &rest INTEGERS)
-// Return the bitwise exclusive or of the arguments.
-static Lisp_Object logxor(int count, Lisp_Object* arguments)
-{
-    return arith_accumulate(operation::logxor, count, arguments);
+    return arith_accumulate(code, count, arguments);
 }
 
 // ---- Remainder and modulus
@@ -369,17 +310,36 @@ Lisp_Object string_to_number(Lisp_Object string)
 }
 
 constinit primitive arithmetic_primitives[] = {
-    {"+", plus},
-    {"-", minus},
-    {"*", times},
-    {"/", quotient, required(2)},
+    // (+ &rest NUMBERS)
+    // Return the sum of the arguments, numbers or markers.
+    {"+", accumulate<operation::add>},
+    // (- &optional NUMBER &rest MORE)
+    // Return NUMBER minus the other arguments; with one argument, its negation.
+    {"-", accumulate<operation::subtract>},
+    // (* &rest NUMBERS)
+    // Return the product of the arguments, numbers or markers.
+    {"*", accumulate<operation::multiply>},
+    // (/ DIVIDEND DIVISOR &rest DIVISORS)
+    // Return the first argument divided by each of the others.
+    // Integers give an integer, cut toward zero.
+    {"/", accumulate<operation::divide>, required(2)},
     {"%", remainder},
     {"mod", modulus},
-    {"max", maximum, required(1)},
-    {"min", minimum, required(1)},
-    {"logand", logand},
-    {"logior", logior},
-    {"logxor", logxor},
+    // (max NUMBER &rest NUMBERS)
+    // Return the largest argument.
+    {"max", accumulate<operation::max>, required(1)},
+    // (min NUMBER &rest NUMBERS)
+    // Return the smallest argument.
+    {"min", accumulate<operation::min>, required(1)},
+    // (logand &rest INTEGERS)
+    // Return the bitwise and of the arguments.
+    {"logand", accumulate<operation::logand>},
+    // (logior &rest INTEGERS)
+    // Return the bitwise or of the arguments.
+    {"logior", accumulate<operation::logior>},
+    // (logxor &rest INTEGERS)
+    // Return the bitwise exclusive or of the arguments.
+    {"logxor", accumulate<operation::logxor>},
     {"lognot", lognot},
     {"ash", ash},
     {"lsh", lsh},
