@@ -21,7 +21,7 @@ void print_to_stderr(const char* format, ...) __attribute__((format(printf, 1, 2
 void print_to_stdout(const char* format, ...) __attribute__((format(printf, 1, 2)));
 bool is_undumped(); // and not started over: only then is all of the Lisp world in the program's data
 Lisp_Object kill_quill(Lisp_Object status);
-void prepare_for_exit(int signal_number, Lisp_Object message);
+void prepare_for_exit(int signal_number, Lisp_Object message, bool has_saved = false);
 void fatal_signal_handler(int signal_number);  // ends the program at once
 void ending_signal_handler(int signal_number); // ends it at the next quit check
 void prepare_ending_signals();                 // at every start

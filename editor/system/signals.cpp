@@ -21,7 +21,6 @@
 #include <cerrno>
 #include <csignal>
 #include <sys/mman.h>
-#include <termios.h>
 #include <unistd.h>
 
 volatile int async_event_pending, input_signal_count;
@@ -304,8 +303,8 @@ static void sigint_quit_handler(int)
 {
     int saved_errno = errno;
     // What was typed before is forgotten. While keys are read, that is up to who reads them.
-    if (!event_source_reading && controlling_console_is_live())
-        tcflush(STDIN_FILENO, TCIFLUSH);
+    if (!event_source_reading)
+        forget_typed_keys();
     if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {
         if (emergency_dialog_pending && !gc_in_progress) {
             emergency_dialog_pending = 0;
