@@ -5,6 +5,7 @@
 #include "compare.hpp"
 #include "object_view.hpp"
 #include "symbols.hpp"
+#include "terminal.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -95,6 +96,7 @@ void patch(int target, const char* name, const patch_request& request)
 
 int main(int argc, char** argv)
 {
+    protect_terminal();
     bool pretend = false;
     bool kernel = false;
     opterr = 0;

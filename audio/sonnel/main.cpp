@@ -5,6 +5,7 @@
 #include "header.hpp"
 #include "sinks.hpp"
 #include "synth.hpp"
+#include "terminal.hpp"
 
 #include <algorithm>
 #include <cinttypes>
@@ -221,6 +222,7 @@ static void play(const settings& s)
 
 int main(int argc, char** argv)
 {
+    protect_terminal();
     try {
         play(parse_arguments(argc, argv));
         return 0;

@@ -1,4 +1,5 @@
 import os
+import pty
 import resource
 import shutil
 import stat
@@ -91,7 +92,8 @@ class Install(FolderTest):
             user = {"user": NOBODY, "group": NOBODY, "extra_groups": []}
         os.chmod(self.path("closed"), 0o555)
         self.addCleanup(os.chmod, self.path("closed"), 0o755)
-        result = run(self.path("install"), "new", "closed/file", cwd=self.folder, **user)
+        result = run(self.path("install"), "new", "closed/file", cwd=self.folder,
+                     env={**os.environ, "TMPDIR": "/of/another/user"}, **user)
         self.assertEqual((result.returncode, result.stderr), (0, b""))
         self.assertEqual(self.read("closed/file"), "new")
 
@@ -200,6 +202,13 @@ head -c 40000 /dev/zero >disk/filler && mount --bind disk/f f && "$0" much f; ca
             with self.subTest(arguments):
                 self.assertEqual(self.install(*arguments), (1, message))
         self.assertEqual(sorted(os.listdir(self.folder)), ["d", "new"])
+
+    def test_names_give_terminals_no_commands(self):
+        terminal, errors = pty.openpty()
+        subprocess.run([program("install"), "a\x1b]2;x\a", "b"], cwd=self.folder, stderr=errors)
+        self.assertIn(b"install: a^[]2;x^G: No such file", os.read(terminal, 1000))
+        os.close(errors)
+        os.close(terminal)
 
     def test_version(self):
         self.assertEqual(run("install", "--version").stdout, b"install (Norvik filekit) 3.15\n")

@@ -1,4 +1,4 @@
-// Names in objects may hold anything, also what a terminal takes for a command.
+// Names of files and in objects may hold anything, also what a terminal takes for a command.
 #pragma once
 
 // From here on the standard streams show control characters as ^X where they lead to a terminal. Files
