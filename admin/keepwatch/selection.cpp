@@ -101,11 +101,11 @@ bool enter_file(const std::string& path, const std::string& whole)
 }
 
 // A device of which only parts are mounted, as when the whole has been unmounted before them.
-bool enter_device_of_parts(const std::string& path)
+bool enter_device_of_parts(const std::string& path, const std::string& whole)
 {
     const auto part = std::find_if(Mtparts.begin(), Mtparts.end(), [&](const mount_point& mount) {
         return mount.special.starts_with('/') &&
-               (mount.special == path || (!Fblock && Readlink(mount.special) == path));
+               (mount.special == whole || (!Fblock && Readlink(mount.special) == whole));
     });
     if (part == Mtparts.end())
         return false;
@@ -138,10 +138,8 @@ bool enter_argument(const std::string& argument)
         if (mount.directory == whole || (!whole.empty() && mount.special_target == whole) ||
             (is_path && mount.special == *path))
             matches.push_back(&mount);
-    if (matches.empty() && is_path && enter_device_of_parts(*path))
-        return true;
     if (matches.empty())
-        return enter_file(*path, whole);
+        return enter_device_of_parts(*path, whole) || enter_file(*path, whole);
     enter_file_systems(matches);
     return true;
 }

@@ -8,7 +8,7 @@ import subprocess
 import sys
 import unittest
 
-from collection import FolderTest, program, run
+from collection import FolderTest, program, run, wait_until
 
 # Holds what its first argument says, tells that it is ready, and waits for its input to end.
 HOLDER = """
@@ -183,7 +183,7 @@ class Selection(Case):
         self.assertEqual(keepwatch("-t", "-a", "-p", f"{one},{two}", self.path("other"))[0], [str(one)])
 
     def test_long_commands_and_long_addresses(self):
-        name = f"command-{os.getpid()}-with-a-long-name"
+        name = f"kömmandö-{os.getpid()}-with-a-long-name"
         os.symlink(sys.executable, self.path(name))
         code = "import socket\nself = socket.socket(socket.AF_INET6); self.bind(('::1', 0)); self.listen()"
         holder = subprocess.Popen([self.path(name), "-c",
@@ -195,7 +195,18 @@ class Selection(Case):
                 with self.subTest(arguments):
                     lines, _ = keepwatch("-t", *arguments)
                     self.assertEqual(lines, [str(holder.pid)])
+            self.assertEqual(keepwatch("-c", name)[0][1][:10], "kömmandö- ")
             holder.stdin.close()
+
+    def test_a_process_whose_first_thread_has_ended(self):
+        code = """
+import ctypes, sys, threading
+file = open("held", "w")
+threading.Thread(target=sys.stdin.read).start()
+ctypes.CDLL(None).syscall(60, 0)  # ends only the thread that calls it"""
+        with subprocess.Popen([sys.executable, "-c", code], cwd=self.folder, stdin=subprocess.PIPE) as holder:
+            wait_until(lambda: not os.listdir(f"/proc/{holder.pid}/fd"))
+            self.assertEqual(keepwatch("-t", self.path("held"))[0], [str(holder.pid)])
 
     def test_a_file_that_nobody_holds(self):
         open(self.path("free"), "w").close()
@@ -439,13 +450,18 @@ mount -t tmpfs "$PWD/link" usb
 
     def test_a_directory_that_is_mounted_elsewhere_too(self):
         lines = self.run_inside("""
-mkdir data mount
-mount -t tmpfs source data; mkdir -p data/project/deep data/other; : >data/project/deep/file
-mount --bind data/project mount
-exec 3<mount/deep/file 4<data/project/deep/file 5<mount 6<data/other
-"$0" -D i -a -p $$ -Ffn mount""")
-        name = f"n{self.folder}/mount (source)"
-        self.assertEqual(lines[1:], ["f3", name, "f5", name])
+mkdir data mount other; : >device; : >file
+mount -t tmpfs "$PWD/device" data; mkdir -p data/project/deep data/other; : >data/project/deep/file
+mount --bind data/project mount; mount --bind data/project other
+mount --bind data/project/deep/file file
+exec 3<mount/deep/file 4<data/project/deep/file 5<mount 6<data/other 7<other/deep 8<file
+"$0" -D i -a -p $$ -Ffn mount
+"$0" -D i -a -p $$ -d 8 -Fn
+exec 4<&- 6<&-; umount data
+"$0" -D i -a -p $$ -Ff device""")
+        name = f"n{self.folder}/mount ({self.folder}/device)"
+        self.assertEqual(lines[1:], ["f3", name, "f5", name, lines[0], f"n{self.folder}/file",
+                                     lines[0], "f3", "f5", "f7", "f8"])
 
     def test_long_names_below_dev(self):
         lines = self.run_inside("""
