@@ -141,7 +141,7 @@ static const char* const help_lines[] = {
     "\tI toggles display of the information window",
     "\tm increments the map index used",
     "\tp or P toggles the trajectory display",
-    "\tB toggles the main picture's display",
+    "\tB toggles both main windows, b the one without the picture",
     "\tr redraws without recalculating",
     "\tR redraws, recalculating with new dwell and settle",
     "\ts spins the colorwheel",

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <memory>
 #include <sys/stat.h>
+#include <unistd.h>
 
 static std::string without_links(const std::string& name)
 {
@@ -16,15 +17,16 @@ new_file::new_file(const std::string& given) : name(without_links(given)), writt
 {
     struct stat old;
     const bool exists = !stat(name.c_str(), &old);
-    if (!exists || S_ISREG(old.st_mode))
-        written += "+";
-    file = std::fopen(written.c_str(), "w");
-    if (!file && exists && written != name) { // in a folder where nothing new may be made
-        written = name;
-        file = std::fopen(written.c_str(), "w");
-    } else if (file && exists && written != name) {
-        chmod(written.c_str(), old.st_mode & 0777);
+    if (!exists || (S_ISREG(old.st_mode) && !access(name.c_str(), W_OK))) {
+        written += ".new-" + std::to_string(getpid());
+        file = std::fopen(written.c_str(), "wx");
+        if (file && exists)
+            fchmod(fileno(file), old.st_mode & 0777);
+        if (file || errno == ENOSPC || errno == EDQUOT)
+            return;
+        written = name; // in a folder where nothing new may be made
     }
+    file = std::fopen(name.c_str(), "w");
 }
 
 bool new_file::finish()

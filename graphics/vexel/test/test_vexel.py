@@ -1,6 +1,8 @@
 """vexel as its users see it: options, zooming, keys, picture and state files."""
 
 import os
+import resource
+import signal
 import subprocess
 import tempfile
 import unittest
@@ -36,7 +38,9 @@ class OnDisplay(FolderTest):
 
     def start(self, *arguments):
         process = subprocess.Popen([program("vexel"), *arguments], cwd=self.folder, stderr=subprocess.DEVNULL,
-                                   env={**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder})
+                                   env={**os.environ, "DISPLAY": self.screen.name, "HOME": self.folder},
+                                   # A file that may not grow is then as one on a full disk.
+                                   preexec_fn=lambda: signal.signal(signal.SIGXFSZ, signal.SIG_IGN))
         self.addCleanup(process.wait)
         self.addCleanup(process.kill)
         return process, self.screen.window("Vexel")
@@ -134,11 +138,23 @@ class OnDisplay(FolderTest):
                          ["# min_a=2.500000  a_rng=1.000000  max_a=3.500000",
                           "# min_b=2.000000  b_rng=0.500000  max_b=2.500000"])
 
-    def test_a_picture_that_cannot_be_saved(self):
+    def test_what_cannot_be_saved(self):
         self.display()
         result = run("vexel", "-W", "64", "-H", "64", "-o", "/dev/full",
                      env={**os.environ, "DISPLAY": self.screen.name})
         self.assertEqual(result.returncode, 255)
+
+        # After a key the old file is still there, and the program goes on.
+        process, window = self.start("-W", "64", "-H", "64")
+        self.finish(process)
+        for limit in -1, 1000:
+            resource.prlimit(process.pid, resource.RLIMIT_FSIZE, (limit, -1))
+            for key in "fF":
+                self.screen.key_in(window, key)
+                self.finish(process)
+            self.assertIsNone(process.poll())
+            self.assertEqual({name: os.path.getsize(self.path(name)) > 4096 for name in os.listdir(self.folder)},
+                             {"vexel.sav": True, "vexel.ppm": True})
 
     def test_cycling_colors(self):
         for depth in (8, 24):
@@ -196,6 +212,11 @@ class OnDisplay(FolderTest):
             self.screen.key_in(window, key)
             self.finish(process)
             self.assertEqual(self.screen.picture(window), whole)
+        for key in "fq":
+            self.screen.key_in(window, key)
+        process.wait(PATIENCE)
+        os.remove(self.path("picture"))
+        self.assertEqual(self.picture("-i", "vexel.sav")[1], whole)  # nothing is left to compute
 
     def test_window_managers_leave_the_size_to_the_user(self):
         self.display()
