@@ -105,6 +105,18 @@ class ProxyVortad(unittest.TestCase):
                          ("------------ proxy_vortad startup --------------",
                           "------------ proxy_vortad shutdown --------------"))
 
+    def test_answers_to_a_client_that_has_left_reach_nobody_else(self):
+        proxy = Proxy(self)
+        channels = set()
+        with proxy.join_nexus() as nexus:
+            count = proxy.descriptors()
+            for _ in range(5):
+                with connect(proxy.client_port) as client:
+                    client.sendall(b"x")
+                    channels.add(receive(nexus, 9)[:4])
+                wait_until(lambda: proxy.descriptors() == count)
+        self.assertGreater(len(channels), 1)  # a number is free again only after a while
+
     def test_client_that_vanishes_in_a_write_ends_only_itself(self):
         proxy = Proxy(self)
         with proxy.join_nexus() as nexus:
