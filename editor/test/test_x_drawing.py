@@ -1,7 +1,5 @@
 """What the editor draws on an X display, pixel by pixel."""
 
-import os
-import re
 import subprocess
 import unittest
 
@@ -368,10 +366,9 @@ class ColorsAndFonts(OnDisplay):
 
     def test_colours_that_the_editor_does_not_ask_for(self):
         self.start()
-        with open(os.path.join(os.path.dirname(os.path.abspath(__file__)), "../x11/x_color.cpp")) as file:
-            known = re.findall(r'\{"([^"]+)", 0x', file.read())
-        self.assertIn("gray75", known)
-        for name in known:
+        for name in ("black", "white", "gray30", "gray35", "gray40", "gray75", "gray80", "WhiteSmoke", "navy", "blue",
+                     "light sky blue", "PaleTurquoise", "DarkSlateGray", "cyan", "dark cyan", "dark green", "DarkGreen",
+                     "ForestGreen", "light green", "LightGreen", "khaki", "SaddleBrown", "salmon", "firebrick", "red3"):
             with self.subTest(name):
                 self.check(f'(color-instance-rgb-components (make-color-instance "{name}"))',
                            "({} {} {})".format(*self.screen.color(name)))

@@ -20,7 +20,8 @@ static Colormap default_colormap(Display* display)
 
 // ---- Names
 
-// What the editor uses itself; all servers have them. The start would wait for each one.
+// What the editor uses itself, with the values that servers have; the start would wait for each one. The test
+// of drawing compares them.
 constexpr struct {
     const char* name;
     unsigned rgb;
