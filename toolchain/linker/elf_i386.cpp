@@ -4,12 +4,12 @@
 #include "elf_library.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
+#include "frames.hpp"
 #include "messages.hpp"
 #include "needed_libraries.hpp"
 #include "orphans.hpp"
 #include "placement.hpp"
 #include "script_commands.hpp"
-#include "segments.hpp"
 
 #include <cstring>
 #include <target_names.hpp>
@@ -139,6 +139,7 @@ static void before_allocation()
     }
     show_warnings();
     strip_excluded_output_sections();
+    drop_unused_frames();
     add_exception_table();
     if (is_elf(state.output_bfd) && !bfd_elf_size_dynsym_hash_dynstr(state.output_bfd, &link_info))
         fatal("%P%F: failed to set dynamic section sizes: %E\n");

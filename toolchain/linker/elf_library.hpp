@@ -35,6 +35,9 @@ dynamic_lib_link_class bfd_elf_get_dyn_lib_class(bfd* file);
 asection* _bfd_elf_tls_setup(bfd* output, bfd_link_info* info);
 bool bfd_elf_size_dynsym_hash_dynstr(bfd* output, bfd_link_info* info);
 int bfd_elf_discard_info(bfd* output, bfd_link_info* info); // negative: failed
+// Where what stands at OFFSET of an input goes. All ones: it was dropped.
+bfd_vma _bfd_elf_section_offset(bfd* output, bfd_link_info* info, asection* section,
+                                bfd_vma offset);
 }
 
 // Creates the sections that all ELF links on x86 need. Call it when the inputs are open.

@@ -1,7 +1,11 @@
+// A record of .eh_frame is its length, a number and what it tells. The number is 0 where the record
+// holds what several functions share; with a function it tells how far back that one is.
 #include "frames.hpp"
 
 #include "elf_library.hpp"
 #include "messages.hpp"
+#include "placement.hpp"
+#include "segments.hpp"
 
 #include <algorithm>
 #include <fstream>
@@ -23,8 +27,7 @@ void drop_unused_frames()
         return;
     // The library looks for the inputs of a section in a list that later holds what to write.
     for (output_section_statement* os : output_sections)
-        if (asection* output = os->bfd_section) {
-            output->map_head.s = output->map_tail.s = nullptr;
+        if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
                 asection* last = output->map_tail.s;
                 (last ? last->map_head.s : output->map_head.s) = section;
@@ -32,154 +35,229 @@ void drop_unused_frames()
                 section->map_tail.s = last;
                 output->map_tail.s = section;
             });
-        }
+    bool traditional = link_info.traditional_format;
+    link_info.traditional_format = false; // or nothing is dropped
     if (bfd_elf_discard_info(state.output_bfd, &link_info) < 0)
         fatal("%F%P: can not read the frames of functions: %E\n");
+    link_info.traditional_format = traditional;
     for (output_section_statement* os : output_sections)
         if (os->bfd_section)
             os->bfd_section->map_head.s = os->bfd_section->map_tail.s = nullptr;
 }
 
-// ---- The list of all functions
+// ---- The records
 
-namespace {
+using byte_list = std::vector<bfd_byte>;
 
-enum encoding : unsigned char {
-    absolute = 0x00,
-    signed_distance = 0x1b, // from the field
-    omitted = 0xff,
-};
+static uint32_t word(const byte_list& bytes, size_t offset)
+{
+    return uint32_t(bfd_getl32(&bytes[offset]));
+}
 
-struct entry {
-    uint32_t function, frame;
-};
-
-// The records of a section: a length, a number that is 0 where several functions share what follows,
-// and tells elsewhere how far back that is.
-class record_reader {
-public:
-    explicit record_reader(std::vector<bfd_byte> bytes) : bytes(std::move(bytes)) {}
-
-    bool next()
-    {
-        at = end;
-        if (at + 8 > bytes.size())
+// Calls VISIT with the place of each record that tells about a function. Returns false if one is damaged.
+static bool for_each_function(const byte_list& bytes, const std::function<void(size_t)>& visit)
+{
+    constexpr uint32_t shortest = 12;
+    uint32_t length;
+    for (size_t at = 0; at + 4 <= bytes.size() && (length = word(bytes, at)); at += 4 + length) {
+        if (length < shortest || length > bytes.size() - at - 4)
             return false;
-        uint32_t length = word(at);
-        end = at + 4 + length;
-        return length >= 4 && length < bytes.size() && end <= bytes.size();
+        if (word(bytes, at + 4) != 0)
+            visit(at);
     }
+    return true;
+}
 
-    bool is_shared() const { return word(at + 4) == 0; }
-    size_t shared() const { return at + 4 - word(at + 4); }
-    uint32_t word(size_t offset) const { return uint32_t(bfd_getl32(&bytes[offset])); }
+// How an address is written: the lower half tells its size, the upper one what it is counted from.
+constexpr int counted_from_here = 0x10, unknown_form = 0xff;
 
-    // How the record at OFFSET has its functions tell their addresses.
-    encoding encoding_of(size_t offset) const
-    {
-        if (offset + 9 > bytes.size() || word(offset + 4) != 0)
-            return omitted;
-        size_t last = offset + 4 + word(offset);
-        size_t p = offset + 9;
-        std::string letters;
-        while (p < bytes.size() && bytes[p])
-            letters += char(bytes[p++]);
-        ++p;
-        if (letters.empty() || letters[0] != 'z')
-            return letters.empty() ? absolute : omitted;
-        for (int skipped = 0; skipped < 4; ++skipped) // two factors, a register, the length
-            while (p < bytes.size() && bytes[p++] & 0x80)
-                ;
-        for (char letter : letters.substr(1)) {
-            if (p >= bytes.size() || p >= last)
-                return omitted;
-            if (letter == 'R')
-                return encoding(bytes[p]);
-            if (letter == 'P')
-                p += 5; // an encoding and an address of four bytes
-            else if (letter == 'L')
-                ++p;
-        }
-        return absolute;
+static bool takes_a_word(int form)
+{
+    constexpr int aligned = 0x50;
+    int kind = form & 0x0f;
+    return form != aligned && (kind == 0x00 || kind == 0x03 || kind == 0x0b);
+}
+
+// The form of addresses of the function at FUNCTION, which stands in the record that it shares.
+static int address_form(const byte_list& bytes, size_t function)
+{
+    size_t shared = function + 4 - word(bytes, function + 4);
+    if (shared >= function || word(bytes, shared + 4) != 0)
+        return unknown_form;
+    size_t p = shared + 8;
+    auto next = [&] { return p < function ? bytes[p++] : 0; };
+    auto skip_number = [&] {
+        while (next() & 0x80)
+            ;
+    };
+    constexpr int last_known_version = 3;
+    if (next() > last_known_version)
+        return unknown_form;
+    std::string letters; // each stands for something behind the numbers
+    while (int letter = next())
+        letters += char(letter);
+    for (int n = 0; n < 3; ++n) // two factors and a register
+        skip_number();
+    if (letters.empty())
+        return 0;
+    if (letters[0] != 'z')
+        return unknown_form;
+    skip_number(); // the length of what follows
+    for (char letter : letters.substr(1)) {
+        if (letter == 'R')
+            return next();
+        if (letter == 'P' && takes_a_word(next()))
+            p += 4;
+        else if (letter == 'L')
+            next();
+        else if (letter != 'S')
+            return unknown_form;
     }
+    return 0;
+}
 
-    size_t at = 0;
+// ---- The list
 
-private:
-    std::vector<bfd_byte> bytes;
-    size_t end = 0;
-};
+static asection* table;
 
-} // namespace
+asection* exception_table()
+{
+    return table;
+}
 
-size_t count_frames(output_section_statement* os)
+// How many functions the inputs of OS tell about, without those that were dropped.
+static size_t count_frames(output_section_statement* os)
 {
     size_t count = 0;
     for_each_input(os, [&count](asection* section) {
-        std::vector<bfd_byte> bytes(section->rawsize ? section->rawsize : section->size);
-        if (!(section->flags & SEC_HAS_CONTENTS) || bytes.empty() ||
-            !bfd_get_section_contents(section->owner, section, bytes.data(), 0, bytes.size()))
-            return;
-        record_reader records(std::move(bytes));
-        while (records.next())
-            count += !records.is_shared();
+        byte_list bytes(section->rawsize ? section->rawsize : section->size);
+        if (section->flags & SEC_HAS_CONTENTS && !bytes.empty() &&
+            bfd_get_section_contents(section->owner, section, bytes.data(), 0, bytes.size()))
+            for_each_function(bytes, [&](size_t at) {
+                count += _bfd_elf_section_offset(state.output_bfd, &link_info, section, at) !=
+                         bfd_vma(-1);
+            });
     });
     return count;
 }
 
-// The functions that the output tells about; none if one has an address in another form.
-static std::vector<entry> entries_of(asection* frames)
+static void add_data(output_section_statement* os, int width, etree_type* value)
 {
-    std::vector<bfd_byte> bytes(frames->size);
-    // The library does not read what it writes. Outputs that are no files have no list.
+    auto data = new_statement<data_statement>();
+    data->width = width;
+    data->size = width == LONG ? 4 : 1;
+    data->exp = value;
+    os->children.append(data);
+}
+
+static void add_room(output_section_statement* os, addressT size)
+{
+    auto room = new_statement<assignment_statement>();
+    room->exp = exp_assop('=', ".", exp_binop('+', exp_nameop(NAME, "."), exp_intop(size)));
+    os->children.append(room);
+}
+
+// The forms of what stands in the table.
+constexpr int distance_to_frames = 0x1b, number_of_functions = 0x03, distance_from_table = 0x3b;
+constexpr int nothing = 0xff;
+
+void add_exception_table()
+{
+    static constexpr char name[] = ".eh_frame_hdr";
+    output_section_statement* frames = lang_output_section_find(".eh_frame");
+    if (!plans_headers() || !frames || !frames->bfd_section ||
+        !frames->bfd_section->linker_has_input ||
+        (frames->bfd_section->flags & (SEC_LOAD | SEC_EXCLUDE)) != SEC_LOAD ||
+        lang_output_section_find(name))
+        return;
+    size_t functions = count_frames(frames);
+    add_data(frames, LONG, exp_intop(0)); // ends the descriptions
+
+    output_section_statement* os = make_output_section(name);
+    os->unnamed = true;
+    os->region = frames->region;
+    constexpr int version = 1;
+    for (int byte : {version, distance_to_frames, nothing, nothing}) // without a list so far
+        add_data(os, BYTE, exp_intop(addressT(byte)));
+    add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));
+    add_room(os, addressT(4 + functions * 8));
+    statement_list added;
+    added.append(os);
+    main_list.insert(&frames->next, added);
+    init_os(os);
+    table = os->bfd_section;
+    table->flags |= SEC_ALLOC | SEC_LOAD | SEC_HAS_CONTENTS | SEC_READONLY;
+    table->alignment_power = 2;
+}
+
+namespace {
+
+struct function_frame {
+    uint32_t start, end; // of the code
+    uint32_t record;
+};
+
+} // namespace
+
+// The library does not read what it writes. Nothing for outputs that are no files.
+static byte_list written_contents(const asection* section)
+{
+    byte_list bytes(section->size);
     std::ifstream file;
     if (bfd_flush(state.output_bfd) == 0)
         file.open(state.output_filename, std::ios::binary);
-    if (!file.seekg(frames->filepos) ||
+    if (!file.seekg(section->filepos) ||
         !file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size())))
-        return {};
-    std::vector<entry> entries;
-    record_reader records(std::move(bytes));
-    size_t shared = 0;
-    encoding form = omitted;
-    while (records.next()) {
-        if (records.is_shared())
-            continue;
-        if (form == omitted || records.shared() != shared)
-            form = records.encoding_of(shared = records.shared());
-        uint32_t function = records.word(records.at + 8);
-        if (form != signed_distance && form != absolute)
-            return {};
-        if (!function) // it was dropped
-            continue;
-        if (form == signed_distance)
-            function += uint32_t(frames->vma + records.at + 8);
-        entries.push_back({function, uint32_t(frames->vma + records.at)});
-    }
-    std::stable_sort(entries.begin(), entries.end(),
-                     [](const entry& a, const entry& b) { return a.function < b.function; });
-    return entries;
+        bytes.clear();
+    return bytes;
 }
 
-void list_frames(asection* header)
+// What the unwinder would find by going through the records, in the order of addresses. Nothing unless
+// a search in the list finds the same.
+static std::vector<function_frame> frames_in_order(const asection* section)
 {
-    constexpr size_t list = 12; // behind the forms, the place of the frames and the number
-    if (header->size <= list)
+    byte_list bytes = written_contents(section);
+    std::vector<function_frame> frames;
+    bool all_known = true;
+    bool complete = for_each_function(bytes, [&](size_t at) {
+        int form = address_form(bytes, at);
+        all_known &= takes_a_word(form) && form <= (counted_from_here | 0x0f);
+        uint32_t start = word(bytes, at + 8), length = word(bytes, at + 12);
+        if (!start || !length) // its function was dropped, or has no code
+            return;
+        auto record = uint32_t(section->vma + at);
+        if (form & counted_from_here)
+            start += record + 8;
+        frames.push_back({start, start + length, record});
+    });
+    if (!complete || !all_known)
+        return {};
+    std::stable_sort(frames.begin(), frames.end(),
+                     [](const auto& a, const auto& b) { return a.start < b.start; });
+    bool overlap =
+        std::adjacent_find(frames.begin(), frames.end(), [](const auto& a, const auto& b) {
+            return b.start < a.end;
+        }) != frames.end();
+    return overlap ? std::vector<function_frame>() : frames;
+}
+
+void write_exception_table()
+{
+    constexpr size_t forms = 2, number = 8; // where they stand
+    if (!table)
         return;
-    asection* frames = bfd_get_section_by_name(state.output_bfd, ".eh_frame");
-    std::vector<entry> entries = frames ? entries_of(frames) : std::vector<entry>();
-    std::vector<bfd_byte> bytes(4 + entries.size() * 8);
-    if (entries.empty() || list - 4 + bytes.size() > header->size) {
-        // Without a list the unwinder goes through the descriptions.
-        bfd_byte none[2] = {omitted, omitted};
-        bfd_set_section_contents(state.output_bfd, header, none, 2, sizeof(none));
+    std::vector<function_frame> frames =
+        frames_in_order(bfd_get_section_by_name(state.output_bfd, ".eh_frame"));
+    byte_list list(4 + frames.size() * 8);
+    if (frames.empty() || number + list.size() > table->size)
         return;
+    bfd_putl32(frames.size(), list.data());
+    for (size_t n = 0; n < frames.size(); ++n) {
+        bfd_putl32(frames[n].start - table->vma, &list[4 + n * 8]);
+        bfd_putl32(frames[n].record - table->vma, &list[8 + n * 8]);
     }
-    bfd_putl32(entries.size(), bytes.data());
-    for (size_t n = 0; n < entries.size(); ++n) {
-        bfd_putl32(entries[n].function - header->vma, &bytes[4 + n * 8]);
-        bfd_putl32(entries[n].frame - header->vma, &bytes[8 + n * 8]);
-    }
-    if (!bfd_set_section_contents(state.output_bfd, header, bytes.data(), list - 4, bytes.size()))
+    constexpr bfd_byte with_list[] = {number_of_functions, distance_from_table};
+    if (!bfd_set_section_contents(state.output_bfd, table, list.data(), number, list.size()) ||
+        !bfd_set_section_contents(state.output_bfd, table, with_list, forms, sizeof with_list))
         fatal("%F%P: can not write the list of frames: %E\n");
 }

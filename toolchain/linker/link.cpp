@@ -3,7 +3,6 @@
 #include "constructor_sets.hpp"
 #include "elf_library.hpp"
 #include "emulation.hpp"
-#include "frames.hpp"
 #include "input_files.hpp"
 #include "messages.hpp"
 #include "placement.hpp"
@@ -136,7 +135,6 @@ void lang_process()
     map_input_to_output_sections(main_list, nullptr);
     lang_place_orphans();
     tetheremul_before_allocation();
-    drop_unused_frames();
 
     // The program headers change the size of the headers.
     lang_record_phdrs();

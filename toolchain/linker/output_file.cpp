@@ -1,5 +1,6 @@
 #include "output_file.hpp"
 
+#include "frames.hpp"
 #include "messages.hpp"
 #include "segments.hpp"
 #include "statements.hpp"
@@ -211,7 +212,7 @@ static void split_section(asection* section)
 static bool must_stay_whole(const asection* section)
 {
     constexpr std::string_view tables[] = {".preinit_array", ".init_array", ".fini_array",
-                                           ".eh_frame_hdr"};
+                                           ".eh_frame", ".eh_frame_hdr"};
     return !relocatable_link() &&
            std::find(std::begin(tables), std::end(tables), section->name) != std::end(tables);
 }

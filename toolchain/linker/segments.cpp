@@ -29,66 +29,10 @@ struct program_header {
 
 static std::vector<program_header> program_headers;
 static size_t header_count = 2; // that headers_size() tells
-static asection* exception_table;
 
-static bool is_ours()
+bool plans_headers()
 {
     return is_elf(state.output_bfd) && !relocatable_link() && !has_program_headers();
-}
-
-// ---- The table for exceptions
-
-static void add_data(output_section_statement* os, int width, etree_type* value)
-{
-    auto data = new_statement<data_statement>();
-    data->width = width;
-    data->size = width == LONG ? 4 : 1;
-    data->exp = value;
-    os->children.append(data);
-}
-
-// Compilers describe the frames of functions in .eh_frame. A header leads to the table, which leads
-// there and lists all functions, sorted. Without a list the unwinder goes through the descriptions.
-void add_exception_table()
-{
-    static constexpr char name[] = ".eh_frame_hdr";
-    output_section_statement* frames = lang_output_section_find(".eh_frame");
-    if (!is_ours() || !frames || !frames->bfd_section || !frames->bfd_section->linker_has_input ||
-        (frames->bfd_section->flags & (SEC_LOAD | SEC_EXCLUDE)) != SEC_LOAD ||
-        lang_output_section_find(name))
-        return;
-    size_t functions = config.split_sections() ? 0 : count_frames(frames);
-    add_data(frames, LONG, exp_intop(0)); // ends the descriptions
-
-    constexpr addressT version = 1, signed_distance = 0x1b, nothing = 0xff;
-    constexpr addressT number = 0x03, signed_distance_to_table = 0x3b;
-    output_section_statement* os = make_output_section(name);
-    os->unnamed = true;
-    os->region = frames->region;
-    for (addressT byte : {version, signed_distance, functions ? number : nothing,
-                          functions ? signed_distance_to_table : nothing})
-        add_data(os, BYTE, exp_intop(byte));
-    add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));
-    if (functions) {
-        auto room = new_statement<assignment_statement>();
-        room->exp = exp_assop(
-            '=', ".",
-            exp_binop('+', exp_nameop(NAME, "."), exp_intop(addressT(4 + functions * 8))));
-        os->children.append(room);
-    }
-    statement_list added;
-    added.append(os);
-    main_list.insert(&frames->next, added);
-    init_os(os);
-    exception_table = os->bfd_section;
-    exception_table->flags |= SEC_ALLOC | SEC_LOAD | SEC_HAS_CONTENTS | SEC_READONLY;
-    exception_table->alignment_power = 2;
-}
-
-void write_exception_table()
-{
-    if (exception_table)
-        list_frames(exception_table);
 }
 
 // ---- What is loaded
@@ -229,8 +173,8 @@ static std::vector<program_header> plan_headers()
     if (!thread_local_data.sections.empty())
         headers.push_back(thread_local_data);
     add(PT_GNU_PROPERTY, ".note.gnu.property");
-    if (exception_table)
-        headers.push_back({PT_GNU_EH_FRAME, {exception_table}});
+    if (asection* table = exception_table())
+        headers.push_back({PT_GNU_EH_FRAME, {table}});
     add_stack(headers);
     return headers;
 }
@@ -239,14 +183,14 @@ static std::vector<program_header> plan_headers()
 
 addressT headers_size()
 {
-    if (!is_ours())
+    if (!plans_headers())
         return addressT(bfd_sizeof_headers(state.output_bfd, &link_info));
     return addressT(sizeof(Elf32_Ehdr) + header_count * sizeof(Elf32_Phdr));
 }
 
 bool plan_segments()
 {
-    if (!is_ours())
+    if (!plans_headers())
         return false;
     constexpr int enough = 4; // an address that depends on the number could change it for ever
     static int plans;
@@ -263,7 +207,7 @@ bool plan_segments()
 
 void record_segments()
 {
-    if (!is_ours())
+    if (!plans_headers())
         return;
     drop_empty_segments(program_headers);
     for (program_header& header : program_headers)

@@ -4,10 +4,8 @@
 
 #include "tether.hpp"
 
-// Gives the output the table by which today's unwinder finds how functions use the stack.
-void add_exception_table();
-// Fills it when the output is written.
-void write_exception_table();
+// Whether they are made here, not by a script or by the library.
+bool plans_headers();
 
 // The size of the file's headers, as far as it is known by now.
 addressT headers_size();

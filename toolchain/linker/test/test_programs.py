@@ -1,4 +1,5 @@
 import os
+import struct
 import subprocess
 import unittest
 
@@ -40,6 +41,23 @@ static _Unwind_Reason_Code count(struct _Unwind_Context *context, void *frames)
 static int __attribute__((noinline)) inner(void) { int frames = 0; _Unwind_Backtrace(count, &frames); return frames; }
 static int __attribute__((noinline)) outer(void) { return inner() + 0 * inner(); }
 int main(void) { return outer(); }
+"""
+
+
+# A function that two files have, of which one is kept, and one of their own.
+FRAMES = """
+ .section .text.shared, "axG", @progbits, shared, comdat
+ .weak shared
+shared: 1: .cfi_startproc
+ .skip 3
+ .cfi_endproc
+ .text
+ .globl %s
+%s: .cfi_startproc
+ .skip %d
+ .cfi_endproc
+ .section .debug_info
+ .long 1b
 """
 
 
@@ -117,8 +135,35 @@ class Programs(Project):
     def test_unwinding(self):
         # What exceptions do, without a language that has them.
         self.compile("-xc", "-fno-pic", "-fexceptions", main=UNWINDING)
-        self.link_c("main", "main.o")
-        self.assertEqual(self.execute("main"), (3, ""))
+        for static in False, True:
+            with self.subTest(static=static):
+                self.link_c("main", "main.o", static=static)
+                self.assertEqual(self.execute("main"), (3, ""))
+
+    def frame_list(self, name):
+        """How the unwinder finds the frames: the function of each entry, and that of the record which it names."""
+        data = self.read(name)
+        start, = struct.unpack_from("<I", data, 28)
+        headers = [struct.unpack_from("<8I", data, start + 32 * n) for n in range(data[44])]
+        (offset, address), = [header[1:3] for header in headers if header[0] == 0x6474e550]
+        if data[offset:offset + 4] != b"\1\x1b\3\x3b":
+            return None
+        entries = struct.iter_unpack("<ii", data[offset + 12:][:8 * data[offset + 8]])
+        return [(address + function, address + record + 8 + struct.unpack_from("<i", data, offset + record + 8)[0])
+                for function, record in entries]
+
+    def test_each_function_has_one_frame(self):
+        self.compile(a=FRAMES % ("_start", "_start", 5), b=FRAMES % ("other", "other", 7),
+                     damaged=".section .eh_frame,\"a\"\n .long 99")
+        self.link("-r", "a.o", "b.o", "-o", "both.o")
+        functions = 0x1000, 0x1005, 0x100c
+        for inputs in ["a.o", "b.o"], ["--split-by-file", "a.o", "b.o"], ["both.o"]:
+            with self.subTest(inputs):
+                self.link(*inputs, "-Ttext", "1000")
+                self.assertEqual(self.frame_list("a.out"), [(function, function) for function in functions])
+        # A wrong list would be worse than none.
+        self.assertEqual(self.tether("a.o", "b.o", "damaged.o")[0], 0)
+        self.assertEqual(self.frame_list("a.out"), None)
 
     def test_libraries_that_libraries_need(self):
         for name, needs in ("deep", []), ("upper", ["libdeep.so"]):
