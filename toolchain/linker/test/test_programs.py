@@ -15,19 +15,22 @@ def gcc_file(name):
 MAIN = r"""
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 int twice(int), counter = 5;
 static void last(void) { puts("last"); }
 int main(int argc, char **argv)
 {
     atexit(last);
     printf("%s %.2f %d\n", argv[1], strtod("2.5", 0), twice(counter));
-    return argc;
+    int (*volatile compare)(const char *, const char *) = strcmp; // the library chooses it at the start
+    return argc + compare(argv[1], "x");
 }
 """
 TWICE = """
 extern int counter;
 static int calls, *pointer = &calls;
-int twice(int n) { ++*pointer; return n * 2 + calls + counter; }
+static __thread int of_this_thread __attribute__((aligned(64)));
+int twice(int n) { ++*pointer; return n * 2 + calls + counter + of_this_thread; }
 """
 
 
