@@ -134,7 +134,7 @@ static void wild_file(wild_statement* wild, input_statement* file, output_sectio
     for (asection* section = file->the_bfd->sections; section; section = section->next)
         if ((!pattern || (wildcards ? fnmatch(pattern, section->name, 0) == 0
                                     : strcmp(pattern, section->name) == 0)) &&
-            !stays_in_group(section))
+            (!stays_in_group(section) || is_discarded(section, os)))
             wild_doit(wild->children, section, os, file);
 }
 
@@ -253,18 +253,20 @@ static output_section_statement* section_at_end(const char* name, memory_region*
     return os;
 }
 
-// A section of an output section of its own, at the end.
-static void place_alone(input_statement* file, asection* section, memory_region* region)
+// What takes no memory has no address either, as all sections of a relocatable output.
+static void place_at_end(input_statement* file, asection* section, memory_region* region)
 {
-    bool group = stays_in_group(section);
-    output_section_statement* os =
-        group ? new_output_section(section->name) : section_at_end(section->name, region);
-    if (group)
-        use_output_section(os, nullptr);
-    // What takes no memory has no address either, as all sections of a relocatable output.
-    if (!os->addr_tree && (group || !os->bfd_section) &&
-        (relocatable_link() || !(section->flags & SEC_ALLOC)))
+    output_section_statement* os = section_at_end(section->name, region);
+    if (!os->addr_tree && !os->bfd_section && (relocatable_link() || !(section->flags & SEC_ALLOC)))
         os->addr_tree = exp_intop(0);
+    wild_doit(os->children, section, os, file);
+}
+
+static void place_alone(input_statement* file, asection* section)
+{
+    output_section_statement* os = new_output_section(section->name);
+    use_output_section(os, nullptr);
+    os->addr_tree = exp_intop(0);
     wild_doit(os->children, section, os, file);
 }
 
@@ -287,13 +289,13 @@ void lang_place_orphans()
             if (strcmp(section->name, "COMMON") == 0)
                 place_common(file, section, region);
             else if (!tetheremul_place_orphan(file, section))
-                place_alone(file, section, region);
+                place_at_end(file, section, region);
         }
     // Behind all others, which look for output sections by name.
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next)
             if (!section->output_section && stays_in_group(section))
-                place_alone(file, section, region);
+                place_alone(file, section);
 }
 
 // Allocates the common symbols that are aligned to at least 2 to the power of *POWER.

@@ -237,6 +237,18 @@ class Options(Project):
         self.assertNotIn(b"for the linker", self.read("a.out"))
         self.assertEqual(self.execute(), (5, ""))
 
+    def test_groups_stay_apart_while_there_is_more_to_link(self):
+        group = "\n.section set,\"awG\",@progbits,%s,comdat\n.long 1"
+        self.compile(a=".globl _start\n_start: movl $__stop_set, %ebx\n subl $__start_set, %ebx" + EXIT + group % "one",
+                     b=group % "two", c=group % "one")
+        self.link("-r", "a.o", "b.o", "-o", "both.o")
+        for inputs in ["both.o"], ["c.o", "both.o"]:
+            self.link(*inputs)
+            self.assertEqual(self.execute(), (8, ""))
+        self.write("x.ld", "SECTIONS { /DISCARD/ : { *(set) } }")
+        self.link("-r", "-T", "x.ld", "a.o", "b.o", "-o", "both.o")
+        self.assertIn("undefined reference to `__start_set'", self.tether("both.o")[2])
+
     def test_debugging_information_can_be_left_out(self):
         self.compile(a=".globl _start\n_start: movl $5, %ebx" + EXIT + ".section .debug_x,\"\"\n.ascii \"for debuggers\"")
         for options, kept in ([], True), (["-S"], False):
