@@ -1,7 +1,10 @@
 import os
+import signal
 import struct
+import subprocess
 import unittest
 
+from collection import program, wait_until
 from project import EXIT, Project
 
 CALLS = "f: call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n"
@@ -46,6 +49,7 @@ ARGUMENTS = [
     (["-r", "-shared"], "tether: -r and -shared may not be used together\n"),
     (["-r", "--relax"], "tether: -relax and -r may not be used together\n"),
     (["--foo"], "tether: unrecognized option '--foo'\n"),
+    (["-no-pie", "a.o"], "tether: no file name behind -o, but `-pie'\n"),
     (["--defsym", "a=1 ", "-v"], "tether:--defsym a=1 : ignoring invalid character ` ' in expression\n"),
     (["--oformat", "foo", "a.o"], "tether: target foo not found\n"),
     (["--oformat", "elf32-big", "a.o"], "tether: can not link for target elf32-big\n"),
@@ -109,10 +113,28 @@ class Messages(Project):
                          "a.o: In function `first':\n{0}:2: undefined reference to `u'\n"
                          "a.o: In function `second':\n{0}:3: undefined reference to `v'\n".format(self.path("a.s")))
 
+    def test_places_that_stabs_tell(self):
+        # They know the lines of code only, which have the same offsets as data. The library joins their strings.
+        self.compile("-xc", "-gstabs", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void first(void) {}",
+                     b="extern int absent;\nint get(void) { return absent; }\nint *table[] = {&absent};")
+        self.link("-r", "a.o", "b.o", "-o", "both.o")
+        for inputs in ["a.o", "b.o"], ["both.o"]:
+            self.assertEqual(self.tether("-defsym", "_start=0", *inputs)[2],
+                             "{0}: In function `get':\n{1}:2: undefined reference to `absent'\n"
+                             "{0}(.data+0x0): undefined reference to `absent'\n".format(inputs[-1], "b.s"))
+
     def test_listings_that_are_lost(self):
         self.compile(a=".globl _start\n_start: nop")
         self.assertEqual(self.tether("a.o", "-Map", "/dev/full")[::2],
                          (1, "tether: cannot write the map: No space left on device\n"))
+
+    def test_an_interrupted_link_leaves_no_output(self):
+        os.mkfifo(self.path("a.o"))
+        linker = subprocess.Popen([program("tether"), "-r", "a.o", "-o", "b.o"], cwd=self.folder)
+        wait_until(lambda: os.path.exists(self.path("b.o")), "output")
+        linker.terminate()
+        self.assertEqual(linker.wait(), -signal.SIGTERM)
+        self.assertFalse(os.path.exists(self.path("b.o")))
 
     def test_arguments(self):
         self.compile(a="nop")

@@ -63,7 +63,7 @@ class Symlist(unittest.TestCase):
         cls.write("text", b"no object\n")
         cls.write("coff.o", coff())
         cls.write("names.s", b".long a_long_name_2, a_long_name_1, other\n")
-        for arguments in [["-c", "x.s"], ["-c", "names.s"], ["-c", "-m32", "x.s", "-o", "x32.o"], ["-c", "-g", "lines.c"],
+        for arguments in [["-c", "x.s"], ["-c", "names.s"], ["-c", "-m32", "x.s", "-o", "x32.o"],
                           ["-shared", "-nostdlib", "lines.c", "-o", "lines.so"]]:
             subprocess.run(["gcc", *arguments], cwd=cls.folder, check=True)
         with open(os.path.join(cls.folder, "x.o"), "rb") as file:
@@ -121,9 +121,17 @@ class Symlist(unittest.TestCase):
 
     def test_line_numbers(self):
         path = os.path.join(os.path.realpath(self.folder), "lines.c")
-        self.assertEqual(self.symlist("-l", "lines.o"),
-                         (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
-                             f"00000000 B value\t{path}:1\n", ""))
+        for form, line_of_data in ("-g", f"\t{path}:1"), ("-gstabs", ""): # stabs tell those of code only
+            subprocess.run(["gcc", "-c", form, path], cwd=self.folder, stderr=subprocess.DEVNULL, check=True)
+            self.assertEqual(self.symlist("-l", "lines.o"),
+                             (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
+                                 f"00000000 B value{line_of_data}\n", ""))
+
+    def test_a_list_that_is_lost(self):
+        with open("/dev/full", "wb") as full:
+            result = subprocess.run([program("symlist"), "x.o"], cwd=self.folder, stdout=full, stderr=subprocess.PIPE)
+        self.assertIn(b"cannot write the list: No space left on device\n", result.stderr)
+        self.assertEqual(result.returncode, 1)
 
     def test_names_give_terminals_no_commands(self):
         self.write("names.s", b'.set "a\x1b]2;x\x07\xc3\xa9\xc2\x9bb", 1\n')
