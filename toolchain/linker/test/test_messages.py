@@ -107,7 +107,7 @@ class Messages(Project):
     def test_places_in_overlays(self):
         functions = "".join("\n__attribute__((section(\"%s\"))) void %s(void) { %s(); }" % row
                             for row in [(".one", "first", "u"), (".two", "second", "v")])
-        self.compile("-xc", "-g", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void u(void), v(void);" + functions)
+        self.compile("-xc", "-g", "-gz", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void u(void), v(void);" + functions)
         self.write("x.ld", "SECTIONS { OVERLAY 0x600000 : { .one { *(.one) } .two { *(.two) } } }")
         self.assertEqual(self.tether("-T", "x.ld", "-defsym", "_start=0", "a.o")[2],
                          "a.o: In function `first':\n{0}:2: undefined reference to `u'\n"
