@@ -71,10 +71,9 @@ static void carry_case_over(buffer* b, Lisp_Object word, int start)
     bool some_upper = false, some_lower = false;
     std::string_view rest(as_string(word).data, size_t(as_string(word).size));
     while (!rest.empty()) {
-        auto [bytes, code] = first_character(rest, has_letters());
+        char32_t code = take_character(&rest, has_letters());
         some_upper |= is_upper_case(b, code);
         some_lower |= is_lower_case(b, code);
-        rest.remove_prefix(size_t(bytes));
     }
     if (!some_upper)
         return;

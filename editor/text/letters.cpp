@@ -143,9 +143,8 @@ static size_t beginning_in(std::string_view text, size_t place, bool marks_count
     if (!letters || place >= text.size() || (unsigned char)text[place] < 128)
         return place;
     if (marks_count)
-        return size_t(beginning_of_character(
-            int(place), [text](int i) { return text[size_t(i)]; },
-            [text](int i) { return first_character(text.substr(size_t(i))); }));
+        return size_t(beginning_of_character(int(place), int(text.size()),
+                                             [text](int i) { return text[size_t(i)]; }));
     // What begins within a letter is out of step only until the next one.
     size_t start = place - std::min(place, size_t(longest_letter - 1));
     for (;;) {
@@ -230,12 +229,9 @@ static bool is_in_utf_8(std::string_view text)
 {
     if (letters)
         return true;
-    while (!text.empty()) {
-        character c = first_character(text);
-        if (c.code >= damaged)
+    while (!text.empty())
+        if (take_character(&text) >= damaged)
             return false;
-        text.remove_prefix(size_t(c.bytes));
-    }
     return true;
 }
 
@@ -298,14 +294,6 @@ struct text_around {
     std::string_view text() const { return {bytes, size_t(end - start)}; }
 };
 } // namespace
-
-character character_at(const buffer* b, int position)
-{
-    char bytes[4];
-    int count = std::min(4, b->zv_char - position);
-    copy_text(b, position, position + count, bytes);
-    return first_character({bytes, size_t(count)}, has_letters());
-}
 
 int letter_beginning(const buffer* b, int position, bool marks_count)
 {

@@ -60,47 +60,55 @@ constexpr char32_t code_of_byte(unsigned char byte)
     return byte < 0x80 ? byte : damaged + byte;
 }
 
-// Takes the first character away from TEXT, which is not damaged.
-inline char32_t take_character(std::string_view* text)
+constexpr unsigned char first_byte(char32_t code)
 {
-    auto first = (unsigned char)text->front();
+    if (code < 0x80 || code >= damaged)
+        return (unsigned char)code;
+    return (unsigned char)(code < 0x800     ? 0xc0 | code >> 6
+                           : code < 0x10000 ? 0xe0 | code >> 12
+                                            : 0xf0 | code >> 18);
+}
+
+// The one that begins at PLACE of a text that ends at END and has the bytes BYTE_AT(PLACE).
+template <class Bytes> character character_at(int place, int end, Bytes byte_at)
+{
+    auto first = (unsigned char)byte_at(place);
+    const character byte{1, code_of_byte(first)};
     int ones = std::countl_one(first);
+    if (ones < 2 || ones > 4 || ones > end - place)
+        return byte;
     char32_t code = first & 0xff >> ones;
-    for (int i = 1; i < ones; ++i)
-        code = code << 6 | ((*text)[size_t(i)] & 0x3f);
-    text->remove_prefix(size_t(std::max(ones, 1)));
-    return code;
+    for (int i = 1; i < ones; ++i) {
+        int next = byte_at(place + i);
+        if ((next & 0xc0) != 0x80)
+            return byte;
+        code = code << 6 | (next & 0x3f);
+    }
+    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
+    bool is_letter = code >= least[ones] && code < damaged && (code < 0xd800 || code >= 0xe000);
+    return is_letter ? character{ones, code} : byte;
+}
+// Where the one begins that has the byte at PLACE. The text begins at 0.
+template <class Bytes> int beginning_of_character(int place, int end, Bytes byte_at)
+{
+    int first = place;
+    while (first > 0 && place - first < 3 && (byte_at(first) & 0xc0) == 0x80)
+        --first;
+    return first + character_at(first, end, byte_at).bytes > place ? first : place;
 }
 
 // The one that TEXT, which is not empty, begins with; a byte, unless WHOLE_LETTERS count.
 inline character first_character(std::string_view text, bool whole_letters = true)
 {
-    auto first = (unsigned char)text[0];
-    character byte{1, code_of_byte(first)};
-    if (first < 0x80 || !whole_letters)
-        return byte;
-    int ones = std::countl_one(first);
-    if (ones < 2 || ones > 4 || size_t(ones) > text.size())
-        return byte;
-    for (int i = 1; i < ones; ++i)
-        if ((text[size_t(i)] & 0xc0) != 0x80)
-            return byte;
-    char32_t code = take_character(&text);
-    constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
-    bool is_letter = code >= least[ones] && code < damaged && (code < 0xd800 || code >= 0xe000);
-    return is_letter ? character{ones, code} : byte;
+    return character_at(0, whole_letters ? int(text.size()) : 1,
+                        [text](int i) { return text[size_t(i)]; });
 }
-
-character character_at(const buffer* b, int position);
-
-// Where the one begins that has the byte at PLACE of a text that begins at 0.
-template <class Bytes, class Characters>
-int beginning_of_character(int place, Bytes byte_at, Characters character_at)
+// The same, which is taken away from TEXT.
+inline char32_t take_character(std::string_view* text, bool whole_letters = true)
 {
-    int first = place;
-    while (first > 0 && place - first < 3 && (byte_at(first) & 0xc0) == 0x80)
-        --first;
-    return first + character_at(first).bytes > place ? first : place;
+    auto [bytes, code] = first_character(*text, whole_letters);
+    text->remove_prefix(size_t(bytes));
+    return code;
 }
 
 // Write its bytes and return how many these are.

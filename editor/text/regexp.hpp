@@ -147,8 +147,7 @@ private:
     character character_at(int offset) const;
     int character_start(int offset) const;
     int character_end(int offset) const;
-    syntax_class class_of_letter(int offset) const;
-    bool take_letter(const unsigned char* instruction);
+    template <class Test> bool take_letter(Test test);
     bool take_text(const unsigned char* wanted, int count);
     bool take_group(match_span group);
     bool end_iteration();

@@ -82,7 +82,7 @@ class fastmap_builder {
                 add_bytes(one, bit);
             break;
         default:
-            with_byte_test(instruction, pattern.translate, nil, [&](auto takes) {
+            with_test(instruction, pattern.translate, nil, [&](auto takes) {
                 for (int byte = 0; byte < 256; ++byte)
                     pattern.fastmap[byte] |= takes((unsigned char)byte) ? bit : 0;
             });

@@ -431,7 +431,7 @@ class regexp_compiler {
         std::bitset<256> bytes;
         if (rx_word_char <= *instruction && *instruction <= rx_either)
             return bytes.set();
-        with_byte_test(instruction, translate, nil, [&](auto takes) {
+        with_test(instruction, translate, nil, [&](auto takes) {
             for (int byte = 0; byte < 256; ++byte)
                 bytes[byte] = takes((unsigned char)byte);
         });

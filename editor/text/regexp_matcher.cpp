@@ -32,58 +32,10 @@ text_cursor::text_cursor(const searched_text& text, int stop)
         runs[1] -= boundary;
 }
 
-bool takes_byte(const unsigned char* instruction, const unsigned char* translate,
-                Lisp_Object syntax_table, unsigned char byte)
-{
-    return with_byte_test(instruction, translate, syntax_table,
-                          [=](auto takes) { return takes(byte); });
-}
-
-bool takes_letter(const unsigned char* instruction, Lisp_Object syntax_table, unsigned char first,
-                  char32_t code)
-{
-    auto has_class = [=](int wanted) {
-        return int(syntax_of_letter(syntax_table, first, code).kind()) == wanted;
-    };
-    auto in_set = [=] {
-        for (int i = 0; i < instruction[2]; ++i) {
-            auto [first, last] = range_of_set(instruction, i);
-            if (first <= code && code <= last)
-                return true;
-        }
-        return false;
-    };
-    switch (*instruction) {
-    case rx_any:
-        return true;
-    case rx_set:
-    case rx_not_set:
-        return in_set() == (*instruction == rx_set);
-    case rx_word_char:
-    case rx_not_word_char:
-        return has_class(int(syntax_class::word)) == (*instruction == rx_word_char);
-    case rx_syntax:
-    case rx_not_syntax:
-        return has_class(instruction[1]) == (*instruction == rx_syntax);
-    case rx_either: {
-        const unsigned char *one = instruction + 2, *end = one + instruction[1];
-        while (one < end && !takes_letter(one, syntax_table, first, code))
-            one += instruction_size(one);
-        return one < end;
-    }
-    default: // rx_literal
-        return false;
-    }
-}
-
 // In a search by letters.
 character regexp_search::character_at(int offset) const
 {
-    char bytes[4] = {};
-    int size = std::min(4, text.size() - offset);
-    for (int i = 0; i < size; ++i)
-        bytes[i] = char(at.byte_at(offset + i));
-    return first_character({bytes, size_t(size)});
+    return ::character_at(offset, text.size(), [this](int place) { return at.byte_at(place); });
 }
 
 // Where the character begins that has the byte at OFFSET, and where the one ends that begins there.
@@ -91,9 +43,8 @@ int regexp_search::character_start(int offset) const
 {
     if (!pattern->whole_letters || offset == text.size() || at.byte_at(offset) < 0x80)
         return offset;
-    return beginning_of_character(
-        offset, [this](int place) { return at.byte_at(place); },
-        [this](int place) { return character_at(place); });
+    return beginning_of_character(offset, text.size(),
+                                  [this](int place) { return at.byte_at(place); });
 }
 int regexp_search::character_end(int offset) const
 {
@@ -101,19 +52,11 @@ int regexp_search::character_end(int offset) const
            (pattern->whole_letters && offset < text.size() ? character_at(offset).bytes : 1);
 }
 
-syntax_class regexp_search::class_of_letter(int offset) const
+// The one at the cursor, which is outside of ASCII, if it passes TEST.
+template <class Test> bool regexp_search::take_letter(Test test)
 {
-    offset = character_start(offset);
-    return syntax_of_letter(text.syntax_table, at.byte_at(offset), character_at(offset).code)
-        .kind();
-}
-
-// The one at the cursor, which is outside of ASCII.
-bool regexp_search::take_letter(const unsigned char* instruction)
-{
-    unsigned char first = at.bytes[at.offset];
     auto [bytes, code] = character_at(at.offset);
-    if (bytes > stop - at.offset || !takes_letter(instruction, text.syntax_table, first, code))
+    if (bytes > stop - at.offset || !test(code))
         return false;
     at.move_to(at.offset + bytes);
     return true;
@@ -154,11 +97,11 @@ bool regexp_search::take_group(match_span group)
 int regexp_search::end_of_run(int start, const unsigned char* instruction)
 {
     at.move_to(start);
-    with_byte_test(instruction, pattern->translate, text.syntax_table, [&](auto takes) {
+    with_test(instruction, pattern->translate, text.syntax_table, [&](auto test) {
         const int byte_end = pattern->byte_end();
         do
-            at.skip_while([=](unsigned char byte) { return byte < byte_end && takes(byte); });
-        while (at.offset < at.limit && at.bytes[at.offset] >= byte_end && take_letter(instruction));
+            at.skip_while([=](unsigned char byte) { return byte < byte_end && test(byte); });
+        while (at.offset < at.limit && at.bytes[at.offset] >= byte_end && take_letter(test));
     });
     return at.offset;
 }
@@ -170,9 +113,11 @@ bool regexp_search::holds(int condition) const
         if (place < 0 || place >= end)
             return false;
         unsigned char byte = at.byte_at(place);
-        syntax_class kind = byte < pattern->byte_end() ? syntax_of(text.syntax_table, byte).kind()
-                                                       : class_of_letter(place);
-        return kind == syntax_class::word;
+        syntax_entry entry =
+            byte < pattern->byte_end()
+                ? syntax_of(text.syntax_table, byte)
+                : syntax_of(text.syntax_table, character_at(character_start(place)).code);
+        return entry.kind() == syntax_class::word;
     };
     bool is_boundary = offset == 0 || offset == end || is_word(offset - 1) != is_word(offset);
     switch (condition) {
@@ -345,11 +290,12 @@ int regexp_search::run_program(int start)
         case rx_either:
             if (at.offset == at.limit && !at.enter_next_run())
                 matches = false;
-            else if (at.bytes[at.offset] >= byte_end)
-                matches = take_letter(instruction);
             else
-                matches = with_byte_test(instruction, pattern->translate, text.syntax_table,
-                                         [&](auto takes) { return takes(at.bytes[at.offset++]); });
+                matches =
+                    with_test(instruction, pattern->translate, text.syntax_table, [&](auto test) {
+                        return at.bytes[at.offset] < byte_end ? test(at.bytes[at.offset++])
+                                                              : take_letter(test);
+                    });
             place += instruction_size(instruction);
             break;
         case rx_repeat:

@@ -107,6 +107,7 @@ inline bool marks_group(const unsigned char* instruction)
 
 struct character_range {
     char32_t first, last;
+    bool has(char32_t code) const { return first <= code && code <= last; }
 };
 // Number INDEX of the set that INSTRUCTION has.
 inline character_range range_of_set(const unsigned char* instruction, int index)
@@ -118,49 +119,62 @@ inline character_range range_of_set(const unsigned char* instruction, int index)
     return {code(at), code(at + 3)};
 }
 
-bool takes_byte(const unsigned char* instruction, const unsigned char* translate,
-                Lisp_Object syntax_table, unsigned char byte);
-// The same for a character outside of ASCII whose first byte is FIRST.
-bool takes_letter(const unsigned char* instruction, Lisp_Object syntax_table, unsigned char first,
-                  char32_t code);
+// Whether INSTRUCTION takes C: a byte, or the code of a letter outside of ASCII.
+template <class Character>
+bool takes(const unsigned char* instruction, const unsigned char* translate,
+           Lisp_Object syntax_table, Character c);
 
-// Calls USE with the test that INSTRUCTION, which takes one byte, makes of it. Literals and sets
-// hold translated bytes; only the syntax tests read the syntax table.
+// Calls USE with the test that INSTRUCTION, which takes one character, makes of it. Literals and
+// sets hold translated bytes; only the syntax tests read the syntax table.
 template <class Use>
-auto with_byte_test(const unsigned char* instruction, const unsigned char* translate,
-                    Lisp_Object syntax_table, Use use)
+auto with_test(const unsigned char* instruction, const unsigned char* translate,
+               Lisp_Object syntax_table, Use use)
 {
-    auto in_set = [=](unsigned char byte) {
-        unsigned char c = translate[byte];
-        return c / 8 < instruction[1] && (instruction[3 + c / 8] >> c % 8 & 1);
+    auto in_set = [=](auto c) {
+        if constexpr (sizeof(c) == 1) {
+            unsigned char byte = translate[c];
+            return byte / 8 < instruction[1] && (instruction[3 + byte / 8] >> byte % 8 & 1);
+        } else {
+            int i = instruction[2] - 1;
+            while (i >= 0 && !range_of_set(instruction, i).has(c))
+                --i;
+            return i >= 0;
+        }
     };
-    auto has_class = [=](unsigned char byte, int wanted) {
-        return int(syntax_of(syntax_table, byte).kind()) == wanted;
+    auto has_class = [=](auto c, int wanted) {
+        return int(syntax_of(syntax_table, c).kind()) == wanted;
     };
     constexpr int word = int(syntax_class::word);
     switch (*instruction) {
     case rx_any:
-        return use([](unsigned char byte) { return byte != '\n'; });
+        return use([](auto c) { return c != '\n'; });
     case rx_set:
         return use(in_set);
     case rx_not_set:
-        return use([=](unsigned char byte) { return !in_set(byte); });
+        return use([=](auto c) { return !in_set(c); });
     case rx_word_char:
-        return use([=](unsigned char byte) { return has_class(byte, word); });
+        return use([=](auto c) { return has_class(c, word); });
     case rx_not_word_char:
-        return use([=](unsigned char byte) { return !has_class(byte, word); });
+        return use([=](auto c) { return !has_class(c, word); });
     case rx_syntax:
-        return use([=](unsigned char byte) { return has_class(byte, instruction[1]); });
+        return use([=](auto c) { return has_class(c, instruction[1]); });
     case rx_not_syntax:
-        return use([=](unsigned char byte) { return !has_class(byte, instruction[1]); });
+        return use([=](auto c) { return !has_class(c, instruction[1]); });
     case rx_either:
-        return use([=](unsigned char byte) {
+        return use([=](auto c) {
             const unsigned char *one = instruction + 2, *end = one + instruction[1];
-            while (one < end && !takes_byte(one, translate, syntax_table, byte))
+            while (one < end && !takes(one, translate, syntax_table, c))
                 one += instruction_size(one);
             return one < end;
         });
     default: // rx_literal
-        return use([=](unsigned char byte) { return translate[byte] == instruction[2]; });
+        return use([=](auto c) { return sizeof(c) == 1 && translate[c] == instruction[2]; });
     }
+}
+
+template <class Character>
+bool takes(const unsigned char* instruction, const unsigned char* translate,
+           Lisp_Object syntax_table, Character c)
+{
+    return with_test(instruction, translate, syntax_table, [=](auto test) { return test(c); });
 }

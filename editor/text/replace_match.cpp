@@ -114,15 +114,13 @@ static case_action case_action_for(const matched_text& match)
     for (text_run run : {match.runs().first, match.runs().second})
         text.append(run.begin(), run.end());
     for (std::string_view rest = text; !rest.empty();) {
-        auto [bytes, code] = first_character(rest, whole_letters_wanted());
+        char32_t code = take_character(&rest, whole_letters_wanted());
         bool lower = is_lower_case(match.b, code), upper = is_upper_case(match.b, code);
         some_lower |= lower;
         some_upper |= upper;
         several_letters |= behind_word && (lower || upper);
         initial_not_upper |= !behind_word && !upper;
-        behind_word =
-            syntax_of_letter(match.b->syntax_table, (unsigned char)rest[0], code).is_word();
-        rest.remove_prefix(size_t(bytes));
+        behind_word = syntax_of(match.b->syntax_table, code).is_word();
     }
     if (!some_lower && several_letters)
         return case_action::all_caps;

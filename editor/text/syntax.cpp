@@ -154,9 +154,9 @@ static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
         if (text_byte(b, forward ? from : from - 1) < byte_end)
             return from;
         int letter = forward ? from : letter_beginning(b, from - 1, true);
-        auto first = (unsigned char)text_byte(b, letter);
-        auto [bytes, code] = character_at(b, letter);
-        if (is_end(syntax_of_letter(table, first, code)))
+        auto [bytes, code] =
+            character_at(letter, b->zv_char, [b](int place) { return text_byte(b, place); });
+        if (is_end(syntax_of(table, code)))
             return from;
         from = forward ? from + bytes : letter;
     }

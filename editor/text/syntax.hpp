@@ -71,13 +71,12 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
                : entry;
 }
 
-// The same for a letter whose first byte that is. Signs like quotation marks and dashes are no parts of words.
-inline syntax_entry syntax_of_letter(Lisp_Object table, unsigned char first, char32_t code)
+// Of a letter outside of ASCII, what its first byte has. Signs like quotation marks and dashes are no parts of words.
+inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
 {
-    syntax_entry entry = syntax_of(table, first);
-    return code >= 0x80 && entry.is_word() && is_sign(code)
-               ? syntax_entry{uint32_t(syntax_class::punctuation)}
-               : entry;
+    syntax_entry entry = syntax_of(table, first_byte(code));
+    return entry.is_word() && is_sign(code) ? syntax_entry{uint32_t(syntax_class::punctuation)}
+                                            : entry;
 }
 
 // The character at POSITION belongs to a number, like the quotes in 10'000'000.
