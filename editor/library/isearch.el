@@ -49,7 +49,7 @@ With a prefix argument, search for a regular expression."
                 pasted (pasted-text-from-escape event)
                 event (if pasted event (with-meta-from-escape event "pn"))
                 character (if (eq (event-type event) 'key-press) (event-to-character event)))
-          (let ((new (cond (pasted (isearch-longer (car states) pasted regexp))
+          (let ((new (cond (pasted (isearch-longer (car states) (if regexp (regexp-quote pasted) pasted) regexp))
                            ((and (eq window (selected-window)) (eq (event-type event) 'key-press))
                             (isearch-step (car states) start regexp event character ring))
                            (t 'unread))))
@@ -93,13 +93,15 @@ With a prefix argument, search for a regular expression."
 
 (defun search-as-typed (function text &optional bound)
   "Call FUNCTION to search for TEXT, up to BOUND, as users mean it: by whole letters, and exactly if it has capitals."
-  (let ((case-fold-search (and case-fold-search (not (has-capitals-p text)))) (whole-letters t))
+  (let* ((regexp (not (memq function '(search-forward search-backward))))
+         (case-fold-search (and case-fold-search (not (has-capitals-p text regexp))))
+         (whole-letters t))
     (funcall function text bound t)))
 
-(defun has-capitals-p (text)
-  "Say whether TEXT has capital letters. Those of regular expressions that stand behind a backslash are none."
+(defun has-capitals-p (text regexp)
+  "Say whether TEXT has capital letters. In a REGEXP, those behind a backslash are none."
   (let ((whole-letters t) case-fold-search)
-    (while (string-match "\\\\[A-Z]" text)
+    (while (and regexp (string-match "\\\\[A-Z\\]" text))
       (setq text (replace-match "" t t text)))
     (not (string= text (downcase text)))))
 
@@ -124,14 +126,23 @@ With a prefix argument, search for a regular expression."
                   (earlier (or (cadr (member text texts)) (car texts))))
              (if earlier (isearch-state state earlier forward regexp start) 'back)))
           ((setq more (isearch-more-text state command character regexp))
-           (isearch-state state (concat text more) forward regexp
-                          (if (and regexp (member more '("*" "?" "|"))) start (isearch-near state))))
+           (if (and regexp (member more '("*" "?" "|")))
+               (isearch-state state (concat text more) forward regexp start)
+             (isearch-longer state more regexp)))
           (t 'unread))))
 
 (defun isearch-longer (state added regexp)
-  "Return what STATE becomes when the text ADDED is searched behind what it has."
-  (isearch-state state (concat (car state) (if regexp (regexp-quote added) added)) (nth 3 state) regexp
-                 (isearch-near state)))
+  "Return what STATE becomes when its text, or REGEXP, goes on with ADDED. What it found may grow where it is."
+  (let* ((text (concat (car state) added)) (here (nth 1 state)) (other-end (nth 5 state))
+         (grown (and (< here other-end)
+                     (save-excursion
+                       (goto-char here)
+                       (condition-case nil
+                           (search-as-typed (lambda (pattern &rest ignored) (if (looking-at pattern) (match-end 0)))
+                                            (if regexp text (regexp-quote text)))
+                         (invalid-regexp nil))))))
+    (isearch-state state text (nth 3 state) regexp
+                   (if (nth 3 state) (min here other-end) (or grown (max here other-end))))))
 
 (defun isearch-again (state forward regexp ring)
   "Return the state that comes from STATE when the next match is wanted, FORWARD or back."
@@ -153,10 +164,6 @@ With a prefix argument, search for a regular expression."
           ((eq command 'quoted-insert) (read-quoted-letter))
           ((and character (or (>= character 32) (memq character '(?\t ?\n))) (/= character 127))
            (typed-letter character)))))
-
-(defun isearch-near (state)
-  "Return the place from which a longer text is searched: the match of STATE may grow where it is."
-  (if (nth 3 state) (min (nth 1 state) (nth 5 state)) (max (nth 1 state) (nth 5 state))))
 
 (defun isearch-beyond (state)
   "Return the place from which the next match is searched; an empty one must not be found again."

@@ -56,7 +56,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
                         (t (concat "\\b" (regexp-quote from) "\\b"))))
          (search (if (or words regexp) 're-search-forward 'search-forward))
-         (case-fold-search (and case-fold-search (not (has-capitals-p from))))
+         (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
          (groups (if (and regexp (string-match "\\\\(" pattern)) 9 0))
          (count 0)

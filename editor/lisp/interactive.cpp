@@ -33,11 +33,12 @@ static constinit struct {
         read_function{"read-function"}, read_command{"read-command"}, read_number{"read-number"},
         read_expression{"read-expression"}, read_char{"read-char"},
         read_key_sequence{"read-key-sequence"}, key_description{"key-description"},
-        command_debug_status{"command-debug-status"}, let{"let"}, let_star{"let*"},
-        save_excursion{"save-excursion"}, list{"list"}, quote{"quote"}, lambda{"lambda"},
-        autoload{"autoload"}, interactive{"interactive"}, minus{"-"}, commandp{"commandp"},
-        eventp{"eventp"}, event_live_p{"event-live-p"}, event_window{"event-window"},
-        select_window{"select-window"}, window_minibuffer_p{"window-minibuffer-p"},
+        command_debug_status{"command-debug-status"}, whole_letters{"whole-letters"}, let{"let"},
+        let_star{"let*"}, save_excursion{"save-excursion"}, list{"list"}, quote{"quote"},
+        lambda{"lambda"}, autoload{"autoload"}, interactive{"interactive"}, minus{"-"},
+        commandp{"commandp"}, eventp{"eventp"}, event_live_p{"event-live-p"},
+        event_window{"event-window"}, select_window{"select-window"},
+        window_minibuffer_p{"window-minibuffer-p"},
         active_minibuffer_window{"active-minibuffer-window"},
         current_mouse_event{"current-mouse-event"}, cursor_in_echo_area{"cursor-in-echo-area"},
         prefix_arg{"prefix-arg"}, disabled{"disabled"},
@@ -453,6 +454,9 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
             call.arguments[i] = marker_position(call.arguments[i]);
     note_interactive_input_read();
     bind_dynamically(symbols.command_debug_status, nil);
+    // Typed text means letters. Commands in Lisp see to that themselves.
+    if (is<subr>(follow_function_indirection(function, false)) && spec.starts_with('s'))
+        bind_dynamically(symbols.whole_letters, t);
     Lisp_Object result = funcall_core(count + 1, values);
     if (region_stays)
         zquill_region_stays = true;

@@ -12,13 +12,13 @@
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "text/case_tables.hpp"
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/insertion.hpp"
 #include "text/positions.hpp"
-#include "text/scan_runs.hpp"
 #include "text/start_up_steps.hpp"
 #include "text/syntax.hpp"
 #include "text/undo.hpp"
@@ -32,7 +32,7 @@ static bool abbrev_all_caps;
 
 static constinit struct {
     symbol_global pre_abbrev_expand_hook{"pre-abbrev-expand-hook"},
-        executing_kbd_macro{"executing-kbd-macro"};
+        executing_kbd_macro{"executing-kbd-macro"}, whole_letters{"whole-letters"};
 } symbols;
 
 // The start that was set for this abbrev, or 0. A dash there only parted it from a prefix.
@@ -111,7 +111,9 @@ static word_before_point find_abbrev(buffer* b)
     if (!b->live() || b->text->modify_count != changes || word.start < b->begv_char ||
         word.end > b->zv_char)
         return word;
-    Lisp_Object name = downcase_word_of_text(word.text, buffer);
+    int depth = binding_depth();
+    bind_dynamically(symbols.whole_letters, t);
+    Lisp_Object name = unwind_to_depth(depth, downcase(word.text, buffer));
     word.abbrev = expansion_in(b->abbrev_table, name);
     if (word.abbrev == nil)
         word.abbrev = expansion_in(global_abbrev_table, name);

@@ -49,8 +49,7 @@ public:
 
 // ---- Strings and characters
 
-static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_mode mode,
-                                  bool whole_letters = whole_letters_wanted())
+static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_mode mode)
 {
     while (!is_string(object) && !is_integer(object))
         object = signal_wrong_type_continuable(predicates.char_or_string_p, object);
@@ -59,7 +58,7 @@ static Lisp_Object convert_object(Lisp_Object object, Lisp_Object buffer, case_m
     const ::buffer* b = buffer_from_arg(buffer, true);
     if (is_string(object)) {
         auto* text = reinterpret_cast<unsigned char*>(as_string(object).data);
-        case_converter(b, mode, whole_letters)(text, as_string(object).size);
+        case_converter(b, mode, whole_letters_wanted())(text, as_string(object).size);
         return object;
     }
     int c = unbox_int(object);
@@ -81,11 +80,6 @@ Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer)
 Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer)
 {
     return convert_object(object, buffer, case_mode::down);
-}
-
-Lisp_Object downcase_word_of_text(Lisp_Object word, Lisp_Object buffer)
-{
-    return convert_object(word, buffer, case_mode::down, has_letters());
 }
 
 // (capitalize OBJ &optional BUFFER)

@@ -45,8 +45,6 @@ inline bool is_upper_case(const buffer* b, char32_t code)
 
 Lisp_Object upcase(Lisp_Object object, Lisp_Object buffer);
 Lisp_Object downcase(Lisp_Object object, Lisp_Object buffer);
-// In the text of a buffer letters are whole, whatever Lisp wants for its strings.
-Lisp_Object downcase_word_of_text(Lisp_Object word, Lisp_Object buffer);
 Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer);
 Lisp_Object upcase_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);
 Lisp_Object upcase_initials_region(Lisp_Object start, Lisp_Object end, Lisp_Object buffer);

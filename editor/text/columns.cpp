@@ -232,8 +232,8 @@ static Lisp_Object move_to_column(Lisp_Object column, Lisp_Object force, Lisp_Ob
             spans = byte == '\t' && reached > goal;
             position += letter.bytes;
         }
-        // A letter that cannot be seen takes a column for each byte, but nobody may stop within it.
-        if (has_letters && position < b->zv_char && letter_beginning(b, position) < position) {
+        // Letters whose bytes are shown take a column for each, but nobody may stop within them.
+        if (position < b->zv_char && letter_beginning(b, position) < position) {
             int end = letter_end(b, position);
             reached += end - position;
             position = end;

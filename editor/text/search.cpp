@@ -31,6 +31,11 @@ static std::span<const unsigned char> text_of(Lisp_Object string)
     return {reinterpret_cast<const unsigned char*>(s.data), size_t(s.size)};
 }
 
+static std::string_view characters_of(Lisp_Object string)
+{
+    return {as_string(string).data, size_t(as_string(string).size)};
+}
+
 // ---- Compiled patterns
 
 struct pattern_cache_entry {
@@ -264,11 +269,13 @@ static std::vector<unsigned char> without_backslashes(std::span<const unsigned c
     return text;
 }
 
-static void append_quoted(std::string& regexp, unsigned char byte)
+static void append_quoted(std::string& regexp, std::string_view text)
 {
-    if (byte && std::strchr("$*+.?[\\]^", byte))
-        regexp += '\\';
-    regexp += char(byte);
+    for (char c : text) {
+        if (c && std::strchr("$*+.?[\\]^", c))
+            regexp += '\\';
+        regexp += c;
+    }
 }
 
 // A regexp for the words of STRING with anything but words between them.
@@ -276,12 +283,15 @@ static Lisp_Object word_search_regexp(Lisp_Object string, const buffer* b)
 {
     std::string regexp;
     bool in_word = false;
-    for (unsigned char byte : text_of(string)) {
-        bool is_word = syntax_of(b->syntax_table, byte).is_word();
+    for (std::string_view rest = characters_of(string); !rest.empty();) {
+        std::string_view character = rest;
+        char32_t code = take_character(&rest, whole_letters_wanted());
+        character.remove_suffix(rest.size());
+        bool is_word = syntax_of(b->syntax_table, code).is_word();
         if (is_word && !in_word)
             regexp += regexp.empty() ? "\\b" : "\\W\\W*";
         if (is_word)
-            append_quoted(regexp, byte);
+            append_quoted(regexp, character);
         in_word = is_word;
     }
     if (!regexp.empty())
@@ -294,8 +304,7 @@ enum class search_kind { text, words, regexp, longest_regexp };
 static Lisp_Object quoted(Lisp_Object string)
 {
     std::string regexp;
-    for (unsigned char byte : text_of(string))
-        append_quoted(regexp, byte);
+    append_quoted(regexp, characters_of(string));
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 

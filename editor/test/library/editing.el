@@ -22,7 +22,8 @@
        ("|x" (progn (kill-new "1") (kill-new "2") (yank) (setq last-command 'yank) (yank-pop 1)) "1|x"))
 (edits "going up and down past letters that cannot be seen"
        ;; The joiner between two emoji, which is shown by the codes of its bytes.
-       ("\360\237\221\251\342\200\215x\nabc|d" (progn (previous-line 1) (insert "-")) "\360\237\221\251\342\200\215-|x\nabcd"))
+       ("\360\237\221\251\342\200\215x\nabc|d" (progn (previous-line 1) (insert "-")) "\360\237\221\251\342\200\215-|x\nabcd")
+       ("\303\251x\na|b" (let ((ctl-arrow nil)) (previous-line 1) (insert "-")) "\303\251-|x\nab"))
 (edits "exchanging"
        ("abc|d" (transpose-chars) "abdc|")
        ("abcd|" (transpose-chars) "abdc|")

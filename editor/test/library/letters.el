@@ -44,6 +44,17 @@
                (debugger (lambda (&rest reason) (insert (make-string 5000000 ?-)) (delete-region 1 5000001))))
            (re-search-forward "[^a]б" nil (prog1 t (setq quit-flag 'critical))))))
 
+(defun called-by-name (command answer)
+  "Call COMMAND as M-x does, and give ANSWER when it asks for a text."
+  (let ((read-string (symbol-function 'read-string)))
+    (fset 'read-string (lambda (&rest question) answer))
+    (unwind-protect (call-interactively command)
+      (fset 'read-string read-string))))
+
+(defun type-keys (keys)
+  (switch-to-buffer (current-buffer))
+  (execute-kbd-macro keys))
+
 (defun typed-search (text &optional backward)
   (search-as-typed (if backward 'search-backward 'search-forward) text)
   (point))
@@ -55,9 +66,23 @@
        ("|a.Ж ab.ж" (typed-search "b.ж") "a.Ж ab.ж|")
        ("|РѠр" (typed-search "рр") "|РѠр")      ; no letter is made of halves of others
        ("|a foo Foo" (typed-search "Foo") "a foo Foo|")
+       ("|Он — «Привет»" (called-by-name 'search-forward "привет") "Он — «Привет|»")
+       ("|Он — «Привет»" (called-by-name 'word-search-forward "он: “привет”") "Он — «Привет|»")
        ("a|b Éc" (zap-to-char 1 "é") "a|c"))
-(check "capitals behind a backslash are none" '(nil t t nil)
-       (mapcar 'has-capitals-p '("\\Wя" "\\WЯ" "A" "a")))
+(check "in a regexp, capitals behind a backslash are none" '(nil t t nil t)
+       (mapcar (lambda (row) (apply 'has-capitals-p row))
+               '(("\\Wя" t) ("\\WЯ" t) ("\\\\W" t) ("a" nil) ("\\Delta" nil))))
+
+(edits "keys; in macros, letters are no keys with Meta"
+       ("|Ёж ёж" (type-keys "\C-sёж\r!") "Ёж!| ёж")
+       ("ёж Ёж|" (type-keys "\C-rёж\r!") "ёж !|Ёж")        ; what was found grows in its place
+       ("ab ab|" (type-keys "\C-u\C-rab\r!") "ab !|ab")
+       ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
+       ("|abc" (let ((overwrite-mode t)) (type-keys "é́ж")) "é́ж|c")
+       ("|" (condition-case nil (type-keys "\M-xglobal-set-key\rä") (error (type-keys "ö"))) "ö|"))
+(check "letters are counted" '("Region has 1 line, 4 characters" 4)
+       (in-text "ёл\303a"
+         (list (count-lines-region 1 (point-max)) (count-letters 1 (point-max)))))
 
 (edits "replacing keeps the case of what it replaces"
        ("|Привет ПРИВЕТ привет" (replace-string "привет" "пока") "Пока ПОКА пока|")
