@@ -129,6 +129,10 @@ class Errors(unittest.TestCase):
     def test_a_string_without_an_end(self):
         result = assemble('.ascii "a\n nop\n')
         self.assertEqual((result.messages[1], result.status), ("a.s:2: Error: end of file in string: inserted '\"'", 1))
+        # Arguments of macros know no backslashes, so this one opens a string.
+        result = assemble('.macro m x y\n.ascii "\\x"\n.endm\n m "a\\"b"\n')
+        self.assertEqual((result.messages[-1], result.status), (
+            "a.s:4: Error: Rest of line ignored. First ignored character valued 0x0.", 1))
 
     def test_a_text_is_not_overwritten(self):
         with tempfile.TemporaryDirectory() as folder:

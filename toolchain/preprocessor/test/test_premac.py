@@ -100,6 +100,7 @@ class Premac(FolderTest):
             ("s|.ASSIGNC \"hello\"\ni|.ASSIGNA 1\n|.x .LEN(\"\\&s\") .instr(\\&s,l,0) "
              ".INSTR(\\&s,l,\\&i+2) .INSTR(\\&s,x) .SUBSTR(\"\\&s\",\\&i,3) .SUBSTR(\"hi\",1,5) .SUBSTR(\"hi\",1,1)|.",
              "|.x 5 2 3 -1 \"ell\"   \"i\"|."),
+            ("|movl $.LEN(\"ab\"),x$.LEN(\"ab\")", "|movl $2,x$.LEN(\"ab\")"),
         ])
 
     def test_data_keywords(self):
