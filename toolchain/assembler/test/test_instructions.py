@@ -148,6 +148,7 @@ class Instructions(unittest.TestCase):
         result = assemble("\tcall f\n\tjmp f\n\tjmp f+1\n\tcall f+4@PLT\n\tmovl f@GOT(%ebx),%eax\n"
                           "\tleal x@GOTOFF(%ebx),%eax\n\taddl $_GLOBAL_OFFSET_TABLE_,%eax\n"
                           "\taddl $_GLOBAL_OFFSET_TABLE_,%ebx\n\t.weak w\nw:\tcall w\n"
+                          "1:\tnop\n\tleal _GLOBAL_OFFSET_TABLE_+[.-1b](,%ebx,1),%ebx\n"
                           "\t.data\n\t.long 0\nx:\t.long x@GOTOFF\n")
         R_386_32, R_386_PC32, R_386_GOT32, R_386_PLT32, R_386_GOTOFF, R_386_GOTPC = 1, 2, 3, 4, 9, 10
         R_386_PC8 = 23
@@ -157,7 +158,7 @@ class Instructions(unittest.TestCase):
         self.assertCountEqual(found, [
             (R_386_PC32, "f", -4), (R_386_PLT32, "f", -4), (R_386_PLT32, "f", -3), (R_386_PLT32, "f", 0),
             (R_386_GOT32, "f", 0), (R_386_GOTOFF, ".data", 4), (R_386_GOTPC, table, 1),
-            (R_386_GOTPC, table, 2), (R_386_PC32, "w", -4)])
+            (R_386_GOTPC, table, 2), (R_386_PC32, "w", -4), (R_386_GOTPC, table, 4)])
         self.assertEqual(result.object.relocations[".data"], [(4, R_386_GOTOFF, ".data")])
         # A distance counts from the end of its field, wherever that is.
         short = assemble('\t.fill 200\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
