@@ -81,7 +81,7 @@ void s_if(int comparison)
         koda_bad("non-constant expression in \".if\" statement");
     offsetT value = operand.X_add_number;
     const bool conditions[] = {value == 0, value != 0, value<0, value <= 0, value >= 0, value> 0};
-    open_frame(conditions[comparison - 21]);
+    open_frame(conditions[comparison]);
     demand_empty_rest_of_line();
 }
 
@@ -197,6 +197,7 @@ void s_endif(int)
     end_statement();
 }
 
+// Those that only other assemblers know are read, too, and refused: an .endif belongs to each.
 bool ignore_input()
 {
     if (!is_ignoring())

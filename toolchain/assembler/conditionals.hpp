@@ -1,8 +1,9 @@
 // Conditional assembly: .if and its kin decide which statements are skipped.
 #pragma once
 
-// Directives. The numbers stand for the comparison with 0 (22: not equal, 21: equal, 23: less,
-// 24: less or equal, 25: greater or equal, 26: greater) or for a condition turned around (1).
+enum comparison_with_0 { equal, not_equal, less, less_or_equal, greater_or_equal, greater };
+
+// Directives. NEGATE turns the condition around.
 void s_if(int comparison);
 void s_ifdef(int negate);
 void s_ifc(int negate);

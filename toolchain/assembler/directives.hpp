@@ -9,7 +9,6 @@ extern const std::span<const pseudo_typeS> standard_directives;
 
 // Symbols, sections, control.
 void s_data(int);
-void s_end(int);
 void s_globl(int);
 void s_text(int);
 void add_include_dir(const char* path);

@@ -83,17 +83,6 @@ static void align_after_odd_bytes()
     }
 }
 
-static bool may_stay_odd(const pseudo_typeS& row)
-{
-    for (auto bytes : {cons, s_space})
-        if (row.poc_handler == bytes)
-            return row.poc_val == 1;
-    for (auto other : {s_if, s_ifdef, s_ifc, s_ifeqs, s_else, s_endif, s_globl, s_ignore})
-        if (row.poc_handler == other)
-            return true;
-    return false;
-}
-
 // Returns false when the source ends here.
 static bool read_directive(const char* name, char after_name)
 {
@@ -104,13 +93,13 @@ static bool read_directive(const char* name, char after_name)
         s_ignore(0);
         return true;
     }
-    if (mri_pending_align && !may_stay_odd(*row))
+    if (!(row->flags & stays_odd))
         align_after_odd_bytes();
     *input_line_pointer = after_name;
     if (after_name == ' ' || after_name == '\t')
         ++input_line_pointer;
     row->poc_handler(row->poc_val);
-    return row->poc_handler != s_end;
+    return !(row->flags & ends_source);
 }
 
 // Where the statement at P ends: a ';' in a string does not end it.

@@ -11,11 +11,17 @@
 
 struct sb;
 
+enum directive_flags : unsigned {
+    stays_odd = 1, // behind an odd number of bytes, it starts at an odd address in MRI mode, too
+    ends_source = 2,
+};
+
 // A directive: its name without the dot, and what it is called with.
 struct pseudo_typeS {
     const char* poc_name;
     void (*poc_handler)(int);
     int poc_val;
+    unsigned flags = 0;
 };
 
 extern char* input_line_pointer;
