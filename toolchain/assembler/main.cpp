@@ -15,6 +15,7 @@
 #include <libiberty/libiberty.h>
 #include <macro.hpp>
 #include <string>
+#include <terminal.hpp>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -83,6 +84,7 @@ int main(int argc, char** argv)
 {
     start_time = get_run_time();
     start_of_heap = static_cast<char*>(sbrk(0));
+    protect_terminal();
     myname = argv[0];
     xmalloc_set_program_name(myname);
     hex_init();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <getopt.h>
+#include <terminal.hpp>
 
 bool alternate;
 bool mri;
@@ -123,6 +124,7 @@ static void parse_options(int argc, char** argv)
 int main(int argc, char** argv)
 {
     program_name = argv[0];
+    protect_terminal();
     parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
     // All of them first: an error in one removes the output.

@@ -1,5 +1,7 @@
 import os
+import pty
 import re
+import subprocess
 import tempfile
 import unittest
 
@@ -201,6 +203,13 @@ class Options(unittest.TestCase):
                 result = run("koda", *arguments)
                 self.assertEqual(result.returncode, status)
                 self.assertTrue((result.stdout + result.stderr).decode().startswith(expected))
+
+    def test_printed_texts_give_terminals_no_commands(self):
+        terminal, output = pty.openpty()
+        subprocess.run([program("koda"), "-o", os.devnull], input=b'.print "a\x1b]2;x\\7"\n', stdout=output, check=True)
+        self.assertEqual(os.read(terminal, 1000), b"a^[]2;x^G\r\n")
+        os.close(output)
+        os.close(terminal)
 
     def test_statistics(self):
         messages = assemble("x: jmp x\n.long y\n", "--statistics").messages
