@@ -110,7 +110,7 @@ void write_data_segment(script_text& script, script_kind kind, bool relocatable)
         script.function_table("fini_array");
     }
     script.own({".ctors", ".dtors"});
-    script.section(".got", "*(.got.plt) *(.igot.plt) *(.got) *(.igot)");
+    script.section(".got", "*(.got.plt) *(.got)");
     script.own({".dynamic", ".sdata"});
     if (!relocatable) {
         script.line("_edata = .;");

@@ -84,6 +84,19 @@ static void record_needed()
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
+// Position-independent code counts from the start of the global offset table, but in static programs the
+// library counts the functions that are chosen at start from where their addresses are. Between the two
+// are the words of the dynamic linker, which has nothing to do there.
+static void drop_words_of_dynamic_linker()
+{
+    for (const input_statement* entry : file_chain) {
+        const asection* chosen = bfd_get_section_by_name(entry->the_bfd, ".igot.plt");
+        asection* table = bfd_get_section_by_name(entry->the_bfd, ".got.plt");
+        if (chosen && chosen->size && chosen->flags & SEC_LINKER_CREATED && table)
+            table->size = 0;
+    }
+}
+
 static void size_dynamic_sections()
 {
     record_needed();
@@ -106,6 +119,8 @@ static void size_dynamic_sections()
         interp->size = strlen(name) + 1;
         // The library counts program headers by what the output has.
         interp->output_section->size = interp->size;
+    } else if (!relocatable_link() && !shared_link()) {
+        drop_words_of_dynamic_linker();
     }
 }
 

@@ -123,7 +123,7 @@ static output_section_statement* make_behind(output_section_statement* neighbour
 static void place_after(output_section_statement* neighbour, input_statement* file,
                         asection* section)
 {
-    output_section_statement* os = make_behind(neighbour, free_name(section->name));
+    output_section_statement* os = make_behind(neighbour, free_name(name_for_scripts(section)));
     wild_doit(inputs_of(os), section, os, file);
     if (os->bfd_section && neighbour->bfd_section) {
         bfd_section_list_remove(state.output_bfd, os->bfd_section);
@@ -142,7 +142,7 @@ bool place_orphan(input_statement* file, asection* section)
 {
     if (!(section->flags & SEC_ALLOC))
         return false;
-    output_section_statement* home = lang_output_section_find(section->name);
+    output_section_statement* home = lang_output_section_find(name_for_scripts(section));
     if (home && !can_hold(home, section))
         home = nullptr;
     if (!home && !relocatable_link() && !shared_link() &&

@@ -125,17 +125,26 @@ static bool stays_in_group(const asection* section)
            (section->flags & SEC_GROUP || bfd_is_group_section(section->owner, section));
 }
 
+const char* name_for_scripts(const asection* section)
+{
+    bool chosen_at_start =
+        section->flags & SEC_LINKER_CREATED && strcmp(section->name, ".igot.plt") == 0;
+    return chosen_at_start ? ".got.plt" : section->name;
+}
+
 static void wild_file(wild_statement* wild, input_statement* file, output_section_statement* os)
 {
     if (file->just_syms_flag || !file->the_bfd)
         return;
     const char* pattern = wild->section_name;
     bool wildcards = pattern && is_pattern(pattern);
-    for (asection* section = file->the_bfd->sections; section; section = section->next)
-        if ((!pattern || (wildcards ? fnmatch(pattern, section->name, 0) == 0
-                                    : strcmp(pattern, section->name) == 0)) &&
-            (!stays_in_group(section) || is_discarded(section, os)))
+    for (asection* section = file->the_bfd->sections; section; section = section->next) {
+        const char* name = name_for_scripts(section);
+        if (pattern && (wildcards ? fnmatch(pattern, name, 0) : strcmp(pattern, name)) != 0)
+            continue;
+        if (!stays_in_group(section) || is_discarded(section, os))
             wild_doit(wild->children, section, os, file);
+    }
 }
 
 // The functions that programs call at their start and end have priorities, which compilers put into

@@ -16,3 +16,7 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
 
 // Takes output sections that turned out to hold nothing out of the output.
 void strip_excluded_output_sections();
+
+// The name by which scripts place SECTION. The library keeps the addresses of functions that are chosen at
+// start in a section of its own, but code finds them in the global offset table.
+const char* name_for_scripts(const asection* section);

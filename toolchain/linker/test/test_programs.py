@@ -107,6 +107,15 @@ class Programs(Project):
         self.link_c("main", "both.o", static=True)
         self.assertEqual(self.execute("main", "x"), (2, "x 2.50 16\nlast\n"))
 
+    def test_functions_that_are_chosen_at_start(self):
+        self.compile("-xc", "-fPIE", main="static int five(void) { return 5; }\nstatic void *choose(void) { return five; }\n"
+                     "int chosen(void) __attribute__((ifunc(\"choose\")));\n"
+                     "int main(void) { int (*volatile function)(void) = chosen; return function() + chosen(); }")
+        for static in False, True:
+            with self.subTest(static=static):
+                self.link_c("main", "main.o", static=static)
+                self.assertEqual(self.execute("main"), (10, ""))
+
     def test_shared_libraries(self):
         self.compile("-xc", "-fPIC", twice=TWICE, main=MAIN)
         os.mkdir(self.path("lib"))
