@@ -48,6 +48,8 @@ void reset_load_addresses()
 {
     for (memory_region* region : memory_regions)
         region->load_distance = 0;
+    for (lang_phdr& header : program_headers)
+        header.load_distance = 0;
 }
 
 // Where the memory of HEADER starts: with the file's headers, if it has them, at the same place of a
@@ -63,22 +65,21 @@ static addressT start_of(const lang_phdr& header)
 
 void set_load_address(output_section_statement* os, lang_phase_type phase)
 {
-    asection* section = os->bfd_section;
-    if (const lang_phdr* header = os->loaded_by; header && !os->is_overlaid) {
-        section->lma = header->load_address + section_address(os) - start_of(*header);
-        return;
-    }
-    addressT& distance = region_of(os)->load_distance;
-    if (os->load_base) {
+    lang_phdr* header = os->loaded_by;
+    addressT address = section_address(os);
+    if (header)
+        address += header->load_address - start_of(*header);
+    addressT& distance = header ? header->load_distance : region_of(os)->load_distance;
+    if (os->load_base && (!header || os->is_overlaid)) {
         etree_value_type value = exp_fold_tree(os->load_base, abs_output_section, phase, 0);
         if (value.valid)
-            distance = value.value + section_address(value.section) - section_address(os);
+            distance = value.value + section_address(value.section) - address;
         else if (phase == lang_final_phase_enum)
             fatal("%F%S non constant expression for load base\n");
-    } else if (os->addr_tree) {
+    } else if (os->addr_tree && !header) {
         distance = 0;
     }
-    section->lma = section_address(os) + distance;
+    os->bfd_section->lma = address + distance;
 }
 
 void lang_new_phdr(lang_phdr header)

@@ -37,6 +37,7 @@ struct lang_phdr {
     // Known when the headers are recorded, of those that have "at".
     addressT load_address;
     const asection* first;
+    addressT load_distance; // by which what follows an overlay is loaded later
 };
 
 void lang_new_phdr(lang_phdr header);

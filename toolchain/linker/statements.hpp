@@ -92,8 +92,8 @@ struct output_section_statement : statement {
     int subsection_alignment = -1; // powers of two; -1: none
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
-    const lang_phdr* loaded_by;   // null unless a program header tells its load address
-    bool is_overlaid;             // it is loaded behind the member before it, whatever its address
+    lang_phdr* loaded_by;         // null unless a program header tells its load address
+    bool is_overlaid;             // load_base is behind the member before it
 };
 
 struct assignment_statement : statement {

@@ -242,6 +242,19 @@ class Layout(Project):
                   "cannot find entry symbol 0; defaulting to 00000514\n")
         self.assertEqual(struct.unpack("<5I", self.read("x")[-20:]), (0x500, 0x109, 0x100, 0x405, 0x40e))
 
+    def test_overlays_of_a_program_header(self):
+        self.compile(a=".globl _start\n_start: nop\n.section .one,\"ax\"\n.skip 8\n.section .two,\"ax\"\n.skip 4\n"
+                     ".section .three,\"ax\"\n.skip 2")
+        self.write("x.ld", "PHDRS { text PT_LOAD; rom PT_LOAD AT (0x100000); } SECTIONS { .text 0x500000 : { *(.text)"
+                   " LONG(__load_start_one) LONG(__load_start_two) LONG(__load_start_three) LONG(LOADADDR(.rest)) } :text"
+                   " OVERLAY 0x1000 : { .one { *(.one) } .two { *(.two) } .three { *(.three) } } :rom"
+                   " .rest : { LONG(0x12345678) } :rom }")
+        self.link("-T", "x.ld", "a.o")
+        image = self.read("a.out")
+        self.assertIn(struct.pack("<4I", 0x100000, 0x100008, 0x10000c, 0x100014), image)
+        start, _, address = struct.unpack_from("<3I", image, 52 + 32 + 4)
+        self.assertEqual((address, image[start + 0x14:][:4]), (0x100000, b"\x78\x56\x34\x12"))
+
     def test_sections_that_are_not_loaded(self):
         self.compile(a=".globl _start\n_start: movl room, %ebx" + EXIT + ".data\nroom: .long 5")
         self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x600000 (NOLOAD) : { *(.data) LONG(1) } }")
