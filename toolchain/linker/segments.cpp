@@ -49,21 +49,9 @@ static std::vector<asection*> sections_in_memory()
     return sections;
 }
 
-// Thread-local data without contents has no place of its own: what follows lies on top.
-static bool takes_memory(const asection* section)
-{
-    constexpr flagword kind = SEC_THREAD_LOCAL | SEC_LOAD;
-    return (section->flags & kind) != SEC_THREAD_LOCAL;
-}
-
 static bfd_vma end_of(const asection* section)
 {
-    return section->vma + (takes_memory(section) ? section->size : 0);
-}
-
-static bool has_contents(const asection* section)
-{
-    return section->flags & (SEC_LOAD | SEC_THREAD_LOCAL);
+    return section->vma + section->size;
 }
 
 static std::vector<program_header> loaded_segments()
@@ -77,7 +65,9 @@ static std::vector<program_header> loaded_segments()
     bfd_vma end = 0;
     bool writable = false; // the last segment, so far
     for (asection* section : sections_in_memory()) {
-        if (!takes_memory(section))
+        bool has_contents = section->flags & SEC_LOAD;
+        // Thread-local data without contents has no place of its own: what follows lies on top.
+        if (section->flags & SEC_THREAD_LOCAL && !has_contents)
             continue;
         bool needs_writing = !(section->flags & SEC_READONLY);
         bool same_page = last && page_of(end - 1) == page_of(section->vma);
@@ -85,7 +75,7 @@ static std::vector<program_header> loaded_segments()
             !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
             section->lma - section->vma != last->lma - last->vma ||
             // Room without contents is not written, unless contents follow on its last page.
-            (has_contents(section) && !has_contents(last) && !same_page) ||
+            (has_contents && !(last->flags & SEC_LOAD) && !same_page) ||
             // Code stays write-protected, unless data lies on its last page.
             (paged && needs_writing && !writable && !same_page);
         if (starts_segment)
