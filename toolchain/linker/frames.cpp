@@ -193,7 +193,7 @@ void add_exception_table()
 namespace {
 
 struct function_frame {
-    uint32_t start, end; // of the code
+    uint32_t start, length; // of the code
     uint32_t record;
 };
 
@@ -228,7 +228,7 @@ static std::vector<function_frame> frames_in_order(const asection* section)
         auto record = uint32_t(section->vma + at);
         if (form & counted_from_here)
             start += record + 8;
-        frames.push_back({start, start + length, record});
+        frames.push_back({start, length, record});
     });
     if (!complete || !all_known)
         return {};
@@ -236,7 +236,7 @@ static std::vector<function_frame> frames_in_order(const asection* section)
                      [](const auto& a, const auto& b) { return a.start < b.start; });
     bool overlap =
         std::adjacent_find(frames.begin(), frames.end(), [](const auto& a, const auto& b) {
-            return b.start < a.end;
+            return b.start - a.start < a.length;
         }) != frames.end();
     return overlap ? std::vector<function_frame>() : frames;
 }
