@@ -1,7 +1,8 @@
 ;;; byte-compile-file.el --- compiling files
 
 ;; The compiled file holds the forms of the source in order. Documentation strings stand outside of them,
-;; as #@SIZE TEXT, which the reader skips; (#$ . POSITION) refers to the text there.
+;; as #@SIZE TEXT, which the reader skips; (#$ . POSITION) refers to the text there. Nothing is written before
+;; all is compiled: only then it is known which symbols are private ones that several forms share.
 
 (require 'byte-compile)
 
@@ -10,6 +11,9 @@
 The compiled file must then stay where it is. Files that are loaded into the editor when it is built cannot
 be compiled in this way.")
 
+(defvar byte-compile-parts nil
+  "What will be in the compiled file: a list of (CARE WRITER ARGUMENT...), the last one first.
+The function WRITER adds it to the output. CARE is the value that `byte-compile-care' has then.")
 (defvar byte-compile-output nil
   "The text of the compiled file so far: a list of strings, the last one first.")
 (defvar byte-compile-size 0
@@ -75,7 +79,7 @@ be compiled in this way.")
 (defvar byte-compile-care nil
   "Non-nil means that the form being written holds something that `prin1' does not write well enough.")
 (defvar byte-compile-new-symbols nil
-  "Symbols of the form being written that are not interned: ((SYMBOL . REPLACEMENT) ...).
+  "Symbols of the file that are not interned: ((SYMBOL . REPLACEMENT) ...).
 What is read back as #:NAME is another symbol each time. So one that is there more than once, in code that
 shares a variable, has a REPLACEMENT, which is interned under a name that nobody else uses.")
 
@@ -95,7 +99,7 @@ shares a variable, has a REPLACEMENT, which is interned under a name that nobody
     text))
 
 (defun byte-compile-inspect (object)
-  "Note what OBJECT holds that needs care when it is written."
+  "Note what OBJECT holds that needs care when it is written. It is an error if something cannot be written."
   (cond ((consp object)
          (while (consp object)
            (byte-compile-inspect (car object))
@@ -110,14 +114,23 @@ shares a variable, has a REPLACEMENT, which is interned under a name that nobody
         ((floatp object)
          (unless (equal (byte-compile-float-text object) (byte-compile-plain-text object))
            (setq byte-compile-care t)))
-        ((and object (symbolp object) (not (eq (intern-soft (symbol-name object)) object)))
-         (let ((entry (assq object byte-compile-new-symbols)))
-           (cond ((null entry) (push (list object) byte-compile-new-symbols))
-                 ((null (cdr entry))
-                  ;; Several of one name are told apart by how many symbols were met before them.
-                  (setcdr entry (intern (format "%s<%s:%d.%d>" object byte-compile-source byte-compile-size
-                                                (length (memq entry byte-compile-new-symbols)))))
-                  (setq byte-compile-care t)))))))
+        ((symbolp object)
+         (unless (or (null object) (eq (intern-soft (symbol-name object)) object))
+           (let ((entry (assq object byte-compile-new-symbols)))
+             (if entry
+                 (setcdr entry t)
+               (push (list object) byte-compile-new-symbols)))
+           (setq byte-compile-care t)))
+        ((not (or (stringp object) (integerp object))) (byte-compile-plain-text object))))
+
+(defun byte-compile-name-new-symbols ()
+  "Give the symbols that are there more than once their replacements.
+Their names tell the file, and its size, as there may be others of the same name."
+  (let ((number 0))
+    (dolist (entry byte-compile-new-symbols)
+      (when (cdr entry)
+        (setq number (1+ number))
+        (setcdr entry (intern (format "%s<%s:%d.%d>" (car entry) byte-compile-source (buffer-size) number)))))))
 
 (defun byte-compile-text (object)
   "Return text that reads back as OBJECT."
@@ -157,10 +170,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
 
 (defun byte-compile-write-form (form)
   "Add FORM to the compiled file."
-  (let ((byte-compile-care byte-compile-care)
-        (byte-compile-new-symbols byte-compile-new-symbols))
-    (byte-compile-inspect form)
-    (byte-compile-write (byte-compile-text form) "\n")))
+  (byte-compile-write (byte-compile-text form) "\n"))
 
 (defun byte-compile-write-outside (text)
   "Add TEXT where the reader skips it. Return its position in the file."
@@ -175,11 +185,7 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
 
 (defun byte-compile-write-function (name function before after)
   "Add the definition of NAME as the compiled FUNCTION, with the texts BEFORE and AFTER around that."
-  (let ((documentation (compiled-function-doc-string function))
-        (byte-compile-care byte-compile-care)
-        (byte-compile-new-symbols byte-compile-new-symbols)
-        code)
-    (byte-compile-inspect function)
+  (let ((documentation (compiled-function-doc-string function)) code)
     (setq documentation (if documentation
                             (format "(#$ . %d)" (byte-compile-write-outside documentation))
                           "nil"))
@@ -189,8 +195,23 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
                           (byte-compile-text (cons (compiled-function-instructions function)
                                                    (compiled-function-constants function)))))))
     (byte-compile-write "(fset '" (byte-compile-text name) " " before
-                        (byte-compile-function-text function code documentation) after ")\n")
-    (push name byte-compile-definitions)))
+                        (byte-compile-function-text function code documentation) after ")\n")))
+
+(defun byte-compile-write-variable (form)
+  "Add FORM, a `defvar' or `defconst' form, with its documentation outside of it."
+  (let* ((documentation (nth 3 form))
+         (position (byte-compile-write-outside documentation)))
+    (byte-compile-write "(" (symbol-name (car form)) " " (byte-compile-text (nth 1 form)) " "
+                        (byte-compile-text (nth 2 form))
+                        (format " (#$ . %d))\n"
+                                ;; A negative position tells that users may set the variable.
+                                (if (eq (string-to-char documentation) ?*) (- position) position)))))
+
+(defun byte-compile-later (writer &rest arguments)
+  "Let the function WRITER add ARGUMENTS to the compiled file once all is compiled."
+  (let (byte-compile-care)
+    (byte-compile-inspect arguments)
+    (push (cons byte-compile-care (cons writer arguments)) byte-compile-parts)))
 
 ;; ---- Forms at top level
 
@@ -202,54 +223,46 @@ CODE and DOCUMENTATION are the texts for these parts of it; nil for CODE means t
            (byte-compile-check-arguments form)
            (funcall special form))
           ((consp form)
-           (byte-compile-write-form (byte-compile-as-form (list form)))))))
+           (byte-compile-later 'byte-compile-write-form (byte-compile-as-form (list form)))))))
 
 (defun byte-compile-top-level-progn (form)
-  "The forms of a `progn' are at top level too. They may share symbols that the macro which gave them has made."
-  (let ((byte-compile-care byte-compile-care)
-        (byte-compile-new-symbols byte-compile-new-symbols))
-    (byte-compile-inspect form)
-    (mapc 'byte-compile-top-level (cdr form))))
+  "The forms of a `progn' are at top level too."
+  (mapc 'byte-compile-top-level (cdr form)))
 
 (defun byte-compile-top-level-require (form)
   "A file that is required may define macros for this one."
   (eval form)
-  (byte-compile-write-form form))
+  (byte-compile-later 'byte-compile-write-form form))
 
 (defun byte-compile-top-level-autoload (form)
   "The rest of the file may call a macro that is loaded when it is needed."
   (if (member (nth 5 form) '(t 'macro)) (eval form))
-  (byte-compile-write-form form))
+  (byte-compile-later 'byte-compile-write-form form))
 
 (defun byte-compile-top-level-eval-when-compile (form)
   "Evaluate the forms in FORM. At top level nobody asks for the value."
   (eval (byte-compile-as-form (cdr form))))
 
+(defun byte-compile-top-level-function (name function before after)
+  "Write the definition of NAME as the compiled FUNCTION, with the texts BEFORE and AFTER around that."
+  (byte-compile-later 'byte-compile-write-function name function before after)
+  (push name byte-compile-definitions))
+
 (defun byte-compile-top-level-defun (form)
   "Write the function that FORM defines. If there was a macro of this name, it is one no longer."
   (push (list (nth 1 form)) byte-compile-macros)
-  (byte-compile-write-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form)))
-                               "" ""))
+  (byte-compile-top-level-function (nth 1 form) (byte-compile-lambda (cons 'lambda (nthcdr 2 form))) "" ""))
 
 (defun byte-compile-top-level-defmacro (form)
   "Write the macro that FORM defines; the rest of the file can use it."
-  (byte-compile-write-function (nth 1 form) (byte-compile-macro form) "(cons 'macro " ")"))
+  (byte-compile-top-level-function (nth 1 form) (byte-compile-macro form) "(cons 'macro " ")"))
 
 (defun byte-compile-top-level-defvar (form)
-  "Write a `defvar' or `defconst' form, with its documentation outside of it."
-  (setq form (byte-compile-variable-definition form))
-  (let ((documentation (nth 3 form)))
-    (if (or (not (stringp documentation)) (nthcdr 4 form))
-        (byte-compile-write-form form)
-      (let ((position (byte-compile-write-outside documentation))
-            (byte-compile-care byte-compile-care)
-            (byte-compile-new-symbols byte-compile-new-symbols))
-        (byte-compile-inspect form)
-        (byte-compile-write "(" (symbol-name (car form)) " " (byte-compile-text (nth 1 form)) " "
-                            (byte-compile-text (nth 2 form))
-                            (format " (#$ . %d))\n"
-                                    ;; A negative position tells that users may set the variable.
-                                    (if (eq (string-to-char documentation) ?*) (- position) position)))))))
+  "Write a `defvar' or `defconst' form."
+  (byte-compile-later (if (and (stringp (nth 3 form)) (null (nthcdr 4 form)))
+                          'byte-compile-write-variable
+                        'byte-compile-write-form)
+                      (byte-compile-variable-definition form)))
 
 (mapc (lambda (row)
         (put (car row) 'byte-compile-top-level (nth 1 row)))
@@ -271,15 +284,21 @@ Return nil after an error."
         (max-specpdl-size (max max-specpdl-size 50000))
         (byte-compile-macros byte-compile-macros)
         (byte-compile-source (file-name-nondirectory source))
+        (byte-compile-new-symbols nil)
+        (byte-compile-parts nil)
         (byte-compile-output nil)
         (byte-compile-size 0)
         (byte-compile-definitions nil))
-    (byte-compile-write ";; Compiled from " byte-compile-source "\n")
     (when (= (byte-compile-forms source) 0)
       (when byte-compile-definitions    ; `fset' does not tell `load-history' about them
-        (byte-compile-write-form (list 'setq 'current-load-list
-                                       (list 'append (list 'quote byte-compile-definitions)
-                                             'current-load-list))))
+        (byte-compile-later 'byte-compile-write-form
+                            (list 'setq 'current-load-list
+                                  (list 'append (list 'quote byte-compile-definitions) 'current-load-list))))
+      (byte-compile-name-new-symbols)
+      (byte-compile-write ";; Compiled from " byte-compile-source "\n")
+      (dolist (part (nreverse byte-compile-parts))
+        (let ((byte-compile-care (car part)))
+          (apply (nth 1 part) (nthcdr 2 part))))
       (apply 'concat (nreverse byte-compile-output)))))
 
 (defun byte-compile-file (file &optional load)
@@ -300,8 +319,7 @@ compiled file is then still there."
     (when text
       (unwind-protect
           (progn
-            (let ((buffer-file-format nil)) ; that of the buffer from which this is called
-              (write-region text nil temporary nil 'quiet))
+            (write-region text nil temporary nil 'quiet)
             (rename-file temporary target t))
         (when (file-exists-p temporary)
           (delete-file temporary)))

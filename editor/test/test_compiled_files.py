@@ -23,6 +23,15 @@ SOURCE = r'''
   (let ((new (make-symbol "new")))
     (list 'let (list (list new 1)) (list 'catch ''x (cons 'progn body) (list 'setq new (list '+ new 1)) new) new)))
 (progn (setq shared (with-shared 5)) (defun in-progn () (with-shared 6)))
+(defmacro exchanged (a b)
+  (let ((one (make-symbol "new")) (other (make-symbol "new")))
+    `(let ((,one ,a) (,other ,b)) (funcall (lambda () (list ,other ,one))))))
+(defun exchange () (exchanged 1 2))
+(eval-when-compile (setq private (make-symbol "new")))
+(defmacro set-private (value) (list 'setq private value))
+(defmacro private () private)
+(set-private 8)
+(defun tell-private () (private))
 (if t (defun inside () 2))
 (eval-when-compile (setq known 7))
 (setq from-compiler (eval-when-compile known))
@@ -33,7 +42,7 @@ REPORT = r'''
 (prin1 (list option (user-variable-p 'option) tenth exact (count-up 3 '(a b (c))) (car (symbol-function 'double))
              (documentation 'count-up) (documentation-property 'option 'variable-documentation)
              (documentation-property 'tenth 'variable-documentation) (documentation 'double)
-             (and (commandp 'also-count-up) t) shared (in-progn) (funcall 'also-count-up 1)
+             (and (commandp 'also-count-up) t) shared (in-progn) (exchange) (tell-private) (funcall 'also-count-up 1)
              (and (memq 'inside (assoc file load-history)) t)))
 '''
 
@@ -73,6 +82,22 @@ class CompiledFiles(FolderTest):
             (prin1 (list (consp (compiled-function-instructions (symbol-function 'count-up)))
                          (count-up 1 '(a)) (consp (compiled-function-instructions (symbol-function 'count-up)))
                          (documentation 'count-up)))"""), b'(t 3 nil "Documentation of count-up.")\n')
+
+    def test_texts_of_a_file_that_has_changed_since(self):
+        paths = [self.write(name, f'(defun f () "{name}" 1)') for name in ("first.el", "second.el")]
+        self.assertEqual(self.compile(*paths).returncode, 0)
+        self.assertEqual(self.value(f"""(load "{paths[0]}c" nil t t)
+            (prin1 (documentation 'f))
+            (rename-file "{paths[1]}c" "{paths[0]}c" t)
+            (prin1 (condition-case problem (documentation 'f) (error (nth 1 problem))))""").decode(),
+                         '"first.el""\\"%sc\\" has changed since it was loaded"\n' % paths[0])
+
+    def test_a_macro_that_is_loaded_when_it_is_called(self):
+        macros = self.write("macros.el", "(defmacro twice (form) (list 'progn form form))")
+        path = self.write("source.el", f"""(autoload 'twice "{macros}" nil nil 'macro)
+            (defun add-two (n) (twice (setq n (1+ n))))""")
+        self.assertEqual(self.compile(path).returncode, 0)
+        self.assertEqual(self.value(f"""(load "{path}c" nil t t) (prin1 (add-two 1))"""), b"3\n")
 
     def test_mistakes_are_told_and_nothing_is_lost(self):
         for text, message in [
