@@ -64,9 +64,10 @@ With VISIT, the buffer is written in the same format again."
   (let ((start (point))
         (others (- (buffer-size) length))
         (entry (if format (assq format file-formats) (format-at-point))))
-    (if visit (setq buffer-file-format (if entry (list (car entry)))))
+    (if visit (setq buffer-file-format nil)) ; a text that DECODE fails on is written as it is
     (when entry
       (funcall (nth 2 entry) start (+ start length))
+      (if visit (setq buffer-file-format (list (car entry))))
       (goto-char start))
     (- (buffer-size) others)))
 
@@ -78,9 +79,10 @@ With VISIT, the buffer is written in the same format again."
     (car entries)))
 
 (defun format-annotate-function (format start end)
-  "Return what to add to the text between START and END to write it in FORMAT."
+  "Return what to add to the text between START and END to write it in FORMAT.
+A string that is written is no text of the buffer, and so not in its format."
   (let ((entry (assq format file-formats)))
-    (if entry (funcall (nth 3 entry) start end))))
+    (if (and entry (not (stringp start))) (funcall (nth 3 entry) start end))))
 
 ;; ---- Several editors at once
 

@@ -129,6 +129,25 @@
            (list (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))
                  (cons quit kept) (length questions)))))
 
+;; MARK stands before a text that is decoded; once there is none to decode, that fails.
+(setq decoding-fails nil
+      marked-format '(marked "MARK\n" (lambda (start end) (if decoding-fails (error "No")) (delete-region start (+ start 5)))
+                             (lambda (start end) (list (cons (min start end) "MARK\n")))))
+
+(check "a text is written in the format of its file, whatever its mode, and as it is when it could not be decoded"
+       '(("old" "MARK\noldnew" "MARK\noldnew" "string") ("MARK\nold" "MARK\noldnew"))
+       (let ((file-formats (list marked-format))
+             (written (lambda (name) (let ((file-formats nil)) (file-text (concat folder name))))))
+         (list (in-visited-file "MARK\nold"
+                 (list (buffer-string)
+                       (progn (type "new") (save-buffer) (funcall written "f"))
+                       (progn (write-file "g.c") (funcall written "g.c"))
+                       (progn (put-file "h" "string") (funcall written "h"))))
+               (in-visited-file "MARK\nold"
+                 (let ((decoding-fails t)) (outcome '(revert-buffer t t)))
+                 (list (buffer-string)
+                       (progn (type "new") (save-buffer) (funcall written "f")))))))
+
 (check "a file that is gone, or was never there, is written although nothing was changed"
        '("old" "")
        (in-visited-file "old"
