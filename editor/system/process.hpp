@@ -20,7 +20,7 @@ struct process : lcrecord_head {
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // of its output
     bool core_dumped, kill_without_query;
-    bool error_told;       // of a hook for changes that fails at its output
+    bool hook_error_told;  // a warning for every piece of its output would help nobody
     bool from_descriptors; // made of open ones; it stays open at the end of its output
     bool output_watched;   // by the event source, which keeps this
     static record_type_pair type;

@@ -26,6 +26,7 @@
 #include <string>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <utility>
 
 static constinit struct {
     symbol_global accept_process_output{"accept-process-output"};
@@ -60,8 +61,7 @@ static Lisp_Object restore_read_only(Lisp_Object buffer_and_value)
     return nil;
 }
 
-// Returns whether the text is there: a hook for changes may fail behind the insertion.
-static bool insert_into_buffer(process* p, const char* text, int size, Lisp_Object* error)
+static void insert_into_buffer(process* p, const char* text, int size, Lisp_Object hook_error)
 {
     buffer* b = as<buffer>(p->buffer);
     const marker* mark = as<marker>(p->mark);
@@ -74,18 +74,9 @@ static bool insert_into_buffer(process* p, const char* text, int size, Lisp_Obje
     push_unwind_handler(restore_read_only, cons(p->buffer, b->read_only));
     b->read_only = nil;
     set_marker(p->mark, box_int(position), p->buffer);
-    int end_before = b->text->end_char;
-    bool failed;
-    Lisp_Object problem = call_with_every_error_caught(
-        [&] {
-            size =
-                insert_bytes_at(b, position, reinterpret_cast<const unsigned char*>(text), size, 0);
-            return nil;
-        },
-        &failed);
-    *error = failed ? problem : nil;
-    bool is_there = !failed || (b->live() && b->text->end_char - end_before >= size);
-    if (is_there && b->live() && mark->owner == b) { // the hooks for changes run Lisp
+    keep_change_hook_errors(hook_error);
+    size = insert_bytes_at(b, position, reinterpret_cast<const unsigned char*>(text), size, 0);
+    if (b->live() && mark->owner == b) { // the hooks for changes run Lisp
         int end = std::min(marker_char_pos(mark) + size, b->zv_char);
         set_marker(p->mark, box_int(end), p->buffer);
         if (point_moves)
@@ -94,29 +85,35 @@ static bool insert_into_buffer(process* p, const char* text, int size, Lisp_Obje
     unwind_to_depth(depth);
     zquill_region_stays = region_stays;
     mark_changed_everywhere(change_kind::modeline);
-    return is_there;
 }
 
 uint32_t pieces_read;
 
 bool insert_at_process_mark(process* p, const char* text, int size)
 {
-    Lisp_Object held = to_lisp(p), error = nil;
-    gc_protect guard(held, error);
-    bool is_there = insert_into_buffer(p, text, size, &error);
+    bool failed;
+    Lisp_Object held = to_lisp(p), hook_error = cons(nil, nil);
+    gc_protect guard(held, hook_error);
+    Lisp_Object error = call_with_every_error_caught(
+        [=] {
+            insert_into_buffer(p, text, size, hook_error);
+            return nil;
+        },
+        &failed);
+    if (!failed)
+        error = car_of(hook_error);
     if (error == nil)
         return true;
     if (car_of(error) == errors.quit)
         signal(errors.quit, cdr_of(error));
-    if (is_there && p->error_told) // a warning for every piece would help nobody
-        return true;
-    p->error_told = true;
-    Lisp_Object reason =
-        text_for_report(error, [](Lisp_Object x) { return prin1_to_string(x, t); });
-    queue_warning_formatted(errors.error, shared.warning,
-                            "Error inserting the output of process %s: %s", name_text(p->name),
-                            name_text(reason));
-    return is_there;
+    if (failed || !std::exchange(p->hook_error_told, true)) {
+        Lisp_Object reason =
+            text_for_report(error, [](Lisp_Object x) { return prin1_to_string(x, t); });
+        queue_warning_formatted(errors.error, shared.warning,
+                                "Error inserting the output of process %s: %s", name_text(p->name),
+                                name_text(reason));
+    }
+    return !failed;
 }
 
 int process_read_output(process* p)
@@ -138,7 +135,7 @@ int process_read_output(process* p)
                               string_from_bytes(bytes, count));
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
              !insert_at_process_mark(p, bytes, count))
-        set_process_filter(to_lisp(p), t); // a warning for every piece would help nobody
+        set_process_filter(to_lisp(p), t); // the rest waits until there is room for it
     return count;
 }
 

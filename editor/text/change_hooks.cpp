@@ -71,6 +71,38 @@ static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object star
 
 // ---- Hooks
 
+// A cons whose car gets the first error of a hook, while changes happen all the same. Nil: errors
+// end them.
+static Lisp_Object error_keeper;
+
+static Lisp_Object restore_error_keeper(Lisp_Object saved)
+{
+    return error_keeper = saved;
+}
+
+void keep_change_hook_errors(Lisp_Object keeper)
+{
+    push_unwind_handler(restore_error_keeper, error_keeper);
+    error_keeper = keeper;
+}
+
+template <class Body> static void run_hooks(Body body)
+{
+    if (error_keeper == nil) {
+        body();
+        return;
+    }
+    bool failed;
+    Lisp_Object error = call_with_every_error_caught(
+        [=] {
+            body();
+            return nil;
+        },
+        &failed);
+    if (failed && car_of(error_keeper) == nil)
+        setcar(error_keeper, error);
+}
+
 static Lisp_Object leave_change_hooks(Lisp_Object buffer)
 {
     in_change_hooks = false;
@@ -89,7 +121,7 @@ static void run_first_change_hook(buffer* b)
     push_unwind_handler(leave_first_change_hook, current_buffer());
     make_buffer_current(b);
     in_first_change_hook = true;
-    run_hook_symbol(symbols.first_change_hook);
+    run_hooks([] { run_hook_symbol(symbols.first_change_hook); });
     unwind_to_depth(depth);
 }
 
@@ -117,8 +149,10 @@ static void run_change_hooks(buffer* b, const change_hooks& hooks, Argument... a
     push_unwind_handler(leave_change_hooks, current_buffer());
     make_buffer_current(b);
     in_change_hooks = true;
-    run_hook_with_values(hooks.functions_symbol, box_int(argument)...);
-    run_hook_with_values(hooks.function_symbol, box_int(argument)...);
+    run_hooks([&] {
+        run_hook_with_values(hooks.functions_symbol, box_int(argument)...);
+        run_hook_with_values(hooks.function_symbol, box_int(argument)...);
+    });
     unwind_to_depth(depth);
 }
 
@@ -289,6 +323,7 @@ void define_change_primitives()
 void register_variables_insdel()
 {
     in_change_hooks = in_first_change_hook = false;
+    error_keeper = nil;
     before_change_functions = after_change_functions = before_change_function =
         after_change_function = first_change_hook = inhibit_read_only = nil;
     define_forwarded_variables(change_variables);

@@ -32,6 +32,9 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 bool announce_change(buffer* b, int start, int end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
+// Until the binding stack is unwound, no error of a hook ends a change: the first one becomes the
+// car of KEEPER.
+void keep_change_hook_errors(Lisp_Object keeper);
 
 // All that precedes a change of [START, END) in place, for transform_text. START and END tell what
 // is left of the range; false: nothing.

@@ -44,6 +44,21 @@
            (delete-process p)
            (list (process-filter p) (buffer-substring) (process-list)))))
 
+(check "all output comes, in its order, although functions for changes fail; one warning tells that"
+       '(("1\n2\n3\n\nProcess" t t) ("1\n2\n3\n\nProcess" t t))
+       (mapcar '(lambda (hook)
+                  (in-text ""
+                    (let* ((name (symbol-name hook)) (calls 0)
+                           (p (start name (current-buffer) "for i in 1 2 3; do echo $i; sleep 0.05; done")))
+                      (set (make-local-variable hook) '((lambda (&rest ignored) (setq calls (1+ calls)) (error "No"))))
+                      (wait-for-end p)
+                      (list (buffer-substring 1 15) (> calls 2)
+                            (save-excursion
+                              (set-buffer "*Warnings*")
+                              (goto-char (point-min))
+                              (and (search-forward name nil t) (not (search-forward name nil t))))))))
+               '(before-change-functions after-change-functions)))
+
 (check "names are unique, and free again when the process is gone"
        '("cat" "cat<1>" "cat<2>" "cat<1>")
        (let (processes)
