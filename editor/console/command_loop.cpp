@@ -23,6 +23,7 @@
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
+#include "text/undo.hpp"
 
 #include <string>
 #include <unistd.h>
@@ -172,6 +173,7 @@ Lisp_Object run_command_loop(bool catch_errors)
     if (!catch_errors)
         return command_loop_entry();
     push_unwind_handler(forget_half_typed_keys, nil);
+    bind_changes_by_program(false);
     for (;;) {
         forget_half_typed_keys(nil);
         bool failed;

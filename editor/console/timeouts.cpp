@@ -7,11 +7,13 @@
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/floats.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/opaque.hpp"
 #include "system/signals.hpp"
 #include "system/timer_queue.hpp"
+#include "text/undo.hpp"
 
 #include <utility>
 
@@ -144,8 +146,11 @@ static bool error_is_new(int id)
 void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 {
     bool failed;
+    int depth = binding_depth();
+    bind_changes_by_program(true);
     Lisp_Object condition =
         call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
+    unwind_to_depth(depth);
     if (failed && car_of(condition) == errors.quit)
         echo_message("Quit"); // the user wanted that
     else if (failed && error_is_new(id))
@@ -157,7 +162,10 @@ void run_async_timeout(int timer_id)
     Lisp_Object function, object;
     take_due_timeout(timer_id, true, &function, &object);
     gc_protect guard(function, object);
+    int depth = binding_depth();
+    bind_changes_by_program(true);
     call_lisp_1_trapping_errors("Error in asynchronous timeout callback", function, object);
+    unwind_to_depth(depth);
 }
 
 // ---- Primitives

@@ -23,6 +23,7 @@
           "killing"
           "motion"
           "editing"
+          "undo"
           "buffers"
           "windows"
           "auto-saving"

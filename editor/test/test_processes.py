@@ -51,6 +51,23 @@ class OnTerminal(FolderTest):
         self.type(keys("M-! sleep 100 & RET"), "*Shell Command Output*")
         self.type(keys("C-x C-c"), "Active processes exist")
 
+    def test_undoing_leaves_what_a_process_writes(self):
+        os.mkfifo(self.path("lines"))
+        self.start()
+        self.expect("*scratch*")
+        self.terminal.type(keys(f"M-! cat {self.path('lines')} & RET"))
+        with open(self.path("lines"), "w", buffering=1) as lines:
+            lines.write("one\n")
+            self.expect("one\n")
+            self.type(keys("C-x o M-> my own words M-DEL"), "my own\n")
+            lines.write("two\n")
+            self.type(b"", "one\ntwo\nmy own\n")
+            self.type(keys("C-_"), "two\nmy own words\n")
+            lines.write("three\n")
+            self.type(b"", "three\nmy own words\n")
+            self.type(keys("C-_ C-_"), "No further undo information")
+            self.expect("one\ntwo\nthree\n\n")
+
     def test_quitting_interrupts_the_program_and_then_kills_it(self):
         self.start()
         self.expect("*scratch*")

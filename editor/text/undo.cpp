@@ -22,6 +22,8 @@
 int undo_in_progress;
 
 static Lisp_Object last_undo_buffer; // whose list got the last record
+static Lisp_Object program_mark;
+static bool changes_by_program;
 
 static constinit struct {
     symbol_global inhibit_read_only{"inhibit-read-only"}, detach_extent{"detach-extent"},
@@ -40,6 +42,31 @@ static bool is_at_boundary(const buffer* b)
 static void push_record(buffer* b, Lisp_Object record)
 {
     b->undo_list = cons(record, b->undo_list);
+}
+
+static void push_change(buffer* b, Lisp_Object record)
+{
+    if (changes_by_program)
+        push_record(b, program_mark);
+    push_record(b, record);
+}
+
+static bool newest_change_is_by_program(const buffer* b)
+{
+    Lisp_Object older = cdr_of(b->undo_list);
+    return is_cons(older) && car_of(older) == program_mark;
+}
+
+static Lisp_Object restore_changes_by_program(Lisp_Object saved)
+{
+    changes_by_program = saved != nil;
+    return nil;
+}
+
+void bind_changes_by_program(bool by_program)
+{
+    push_unwind_handler(restore_changes_by_program, box_bool(changes_by_program));
+    changes_by_program = by_program;
 }
 
 static void push_boundary(buffer* b)
@@ -85,10 +112,11 @@ void undo_record_insertion(buffer* b, int start, int length)
     if (!begin_record(b))
         return;
     Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
-    if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start))
+    if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start) &&
+        newest_change_is_by_program(b) == changes_by_program)
         cdr_of(newest) = box_int(start + length);
     else
-        push_record(b, cons(box_int(start), box_int(start + length)));
+        push_change(b, cons(box_int(start), box_int(start + length)));
 }
 
 void undo_record_deletion(buffer* b, int start, Lisp_Object text)
@@ -97,9 +125,10 @@ void undo_record_deletion(buffer* b, int start, Lisp_Object text)
         return;
     bool starts_command = is_at_boundary(b);
     int position = b->point_char == start + as_string(text).size ? -start : start;
-    if (starts_command && to_lisp(b) == command_start_buffer && command_start_point != position)
+    if (starts_command && !changes_by_program && to_lisp(b) == command_start_buffer &&
+        command_start_point != position)
         push_record(b, box_int(command_start_point));
-    push_record(b, cons(text, box_int(position)));
+    push_change(b, cons(text, box_int(position)));
 }
 
 void undo_record_replacement(buffer* b, int start, Lisp_Object text)
@@ -125,7 +154,7 @@ void undo_record_extent(const extent* e, bool attached)
     if (!begin_record(b))
         return;
     auto position = [&](int index) { return box_int(memory_index_to_position(b->text, index)); };
-    push_record(b, attached ? to_lisp(e)
+    push_change(b, attached ? to_lisp(e)
                             : list_of_three(to_lisp(e), position(e->start), position(e->end)));
 }
 
@@ -290,6 +319,11 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     return unwind_to_depth(depth, list);
 }
 
+constinit forwarded_variable undo_variables[] = {
+    // What stands in `buffer-undo-list' right behind each change that a program has made.
+    {"undo-program-mark", program_mark},
+};
+
 constinit primitive undo_primitives[] = {
     {"undo-boundary", undo_boundary},
     {"primitive-undo", primitive_undo},
@@ -305,5 +339,9 @@ void register_variables_undo()
 {
     last_undo_buffer = nil;
     undo_in_progress = 0;
+    changes_by_program = false;
     register_static_root(&last_undo_buffer);
+    program_mark = new_extent_record();
+    as<extent>(program_mark)->object = t; // destroyed
+    define_forwarded_variables(undo_variables);
 }

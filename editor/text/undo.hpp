@@ -4,7 +4,8 @@
 // deleted text, POSITION being negative when point was at its end; an integer for point before a
 // command; (t HIGH . LOW), the visited file's time, for the first change since it was saved; an
 // extent that was attached; (EXTENT START END) for one that was detached. A list of t records
-// nothing.
+// nothing. Right behind what a program has changed stands `undo-program-mark', an extent that is
+// nowhere: undoing leaves it alone.
 #pragma once
 
 #include "core/object.hpp"
@@ -12,6 +13,10 @@
 struct buffer;
 
 extern int undo_in_progress;
+
+// Until the binding stack is unwound: whether a program changes the texts, such as a process that
+// writes, or the user by a command.
+void bind_changes_by_program(bool by_program);
 
 // The text that a change of [START, END) is about to remove. Copying its properties may run Lisp
 // that changes or kills the buffer: START and END then tell what is left of the range.

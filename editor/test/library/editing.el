@@ -113,12 +113,6 @@
        ("(a (b |c))" (up-list 2) "|(a (b c))")
        ("(a (b |c) d)" (up-list -1) "(a (b c)| d)")
        ("a| ((b))" (down-list 2) "a ((|b))"))
-(edits "undoing"
-       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (insert "c") (undo-boundary) (undo 1)) "ab|")
-       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary) (undo 1)) "a|b")
-       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary)
-                    (let ((last-command this-command)) (undo 1) (setq last-command this-command) (undo 1)))
-        "a|"))
 (edits "replacing"
        ("|a cat, Cat" (replace-string "cat" "dog") "a dog, Dog|")
        ("|a Foo" (let (case-fold-search) (replace-string "Foo" "bar")) "a bar|")

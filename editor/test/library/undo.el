@@ -1,0 +1,91 @@
+;; Taking back changes, also where a program writes meanwhile.
+
+(edits "undoing"
+       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (insert "c") (undo-boundary) (undo 1)) "ab|")
+       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary) (undo 1)) "a|b")
+       ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary)
+                    (let ((last-command this-command)) (undo 1) (setq last-command this-command) (undo 1)))
+        "a|"))
+
+;; ---- Among the changes of a program
+
+(defun do-as-program (form)
+  "Evaluate FORM as programs do that write: between two commands, wherever the user is."
+  (let (done)
+    (add-async-timeout 0.001 (lambda (ignored) (save-excursion (eval form)) (setq done t)) nil)
+    (while (not done))))
+
+(defun text-after (text steps)
+  "Return what becomes of TEXT, and whether it is modified.
+Each of STEPS is a form for a command of the user, (program FORM), or how often to undo."
+  (save-excursion
+    (set-buffer (get-buffer-create "undo"))
+    (let ((buffer-undo-list t)) (erase-buffer) (insert text))
+    (setq buffer-undo-list nil)
+    (set-buffer-modified-p nil)
+    (dolist (step steps)
+      (cond ((eq (car-safe step) 'program) (do-as-program (cadr step)))
+            (t (undo-boundary)
+               (if (integerp step)
+                   (while (>= (setq step (1- step)) 0)
+                     (undo 1)
+                     (setq last-command 'undo))
+                 (setq last-command nil)
+                 (eval step)))))
+    (prog1 (list (buffer-string) (buffer-modified-p))
+      (kill-buffer (current-buffer)))))
+
+(dolist (row '(("what it has written stays, and the text is not taken for the saved one"
+                "abc" ((insert "X") (program (progn (goto-char 1) (insert "1"))) (insert "Y") 2) ("1abc" t))
+               ("also within the user's words"
+                "abc" ((insert "XYZ") (program (progn (goto-char 5) (insert "1"))) 1) ("abc1" t))
+               ("a second undo finds its place, too"
+                "abc" ((delete-region 2 3) (delete-region 1 2) 1 (program (progn (goto-char 1) (insert "1"))) 1) ("1abc" t))
+               ("and so does the one that takes back both"
+                "abc" ((delete-region 2 3) (program (progn (goto-char 1) (insert "1"))) 1 (insert "X") 2) ("1ac" t))
+               ("a line stays whole"
+                "one" ((delete-region 2 4) (program (progn (goto-char 2) (insert "
+2
+"))) 1) ("one
+2
+" t))
+               ("what it has deleted does not come back"
+                "abcd" ((insert "X") (program (delete-region 2 4)) 1) ("ad" t))
+               ("nor does it keep older changes from being undone"
+                "abcd" ((upcase-region 1 5) (program (progn (goto-char 3) (insert "1"))) 1) ("ab1cd" t))
+               ("without its changes, the text is the saved one again"
+                "abc" ((insert "X") 1) ("abc" nil))))
+  (check-value (format "undoing where a program writes: %s" (car row)) (nth 3 row) (text-after (nth 1 row) (nth 2 row))))
+
+(defun change-at-random (letters)
+  "Insert LETTERS somewhere, or delete up to three letters; return these."
+  (let ((place (1+ (random (1+ (buffer-size))))))
+    (if (= (random 2) 0)
+        (progn (goto-char place) (insert letters) "")
+      (let ((end (min (point-max) (+ place 1 (random 3)))))
+        (goto-char (if (= (random 2) 0) place end))
+        (prog1 (buffer-substring place end) (delete-region place end))))))
+
+(defun letters-of (text test)
+  "Return the letters of TEXT for which TEST returns non-nil."
+  (mapconcat (lambda (letter) (if (funcall test letter) (char-to-string letter))) text ""))
+
+(defun lost-or-left-after (steps)
+  "Let a user and a program change a text at random, and the user undo all of his. Return what is wrong then, or nil."
+  (let* ((gone "")
+         (program '(program (setq gone (concat gone (change-at-random "12")))))
+         changes)
+    (while (> steps 0)
+      (push (if (= (random 2) 0) program (if (> steps 10) '(change-at-random "XYZ") 1)) changes)
+      (setq steps (1- steps)))
+    (let ((left (letters-of (car (text-after "abcdefghij" (append (nreverse changes) '(20))))
+                            (lambda (letter) (>= letter ?A))))
+          (right (letters-of "abcdefghij" (lambda (letter) (not (memq letter (append gone nil)))))))
+      (if (not (string= left right)) (list left right)))))
+
+(check "whatever both have changed, in the end all letters are there that the program has not deleted" nil
+       (let ((sessions 50) wrong)
+         (while (and (null wrong) (> sessions 0))
+           (setq wrong (lost-or-left-after 20)
+                 sessions (1- sessions)))
+         wrong))
