@@ -113,15 +113,12 @@ static Lisp_Object cancel_kbd_macro_events()
 
 // ---- Executing
 
-// Whether the character at INDEX of a macro in a string is a byte of a letter outside of ASCII. What else has the
-// eighth bit is a key with Meta.
-static bool is_in_letter(std::string_view text, size_t index)
+// Whether the byte at INDEX belongs to a letter outside of ASCII. What else has the eighth bit is a key with Meta.
+static bool is_in_letter(const lisp_string& macro, int index)
 {
-    size_t start = index;
-    while (start > 0 && index - start < 3 && continues_letter((unsigned char)text[start]))
-        --start;
-    size_t size = (unsigned char)text[start] < 128 ? 1 : size_of_first_letter(text.substr(start));
-    return size > 1 && start + size > index;
+    auto byte_at = [&macro](int place) { return macro.data[place]; };
+    int first = beginning_of_character(index, macro.size, byte_at);
+    return has_letters() && character_at(first, macro.size, byte_at).bytes > 1;
 }
 
 void kbd_macro_next_event(Lisp_Object event)
@@ -131,12 +128,11 @@ void kbd_macro_next_event(Lisp_Object event)
         if (kbd_macro_index < unbox_int(length(executing_kbd_macro))) {
             int index = kbd_macro_index++;
             event_from_sequence_element(executing_kbd_macro, index, event);
-            if (is_string(executing_kbd_macro)) {
-                const auto& string = as_string(executing_kbd_macro);
-                if (is_in_letter({string.data, size_t(string.size)}, size_t(index))) {
-                    as_event(event)->key.keysym = box_int((unsigned char)string.data[index]);
-                    as_event(event)->key.modifiers = 0;
-                }
+            if (is_string(executing_kbd_macro) &&
+                is_in_letter(as_string(executing_kbd_macro), index)) {
+                as_event(event)->key.keysym =
+                    box_int((unsigned char)as_string(executing_kbd_macro).data[index]);
+                as_event(event)->key.modifiers = 0;
             }
             return;
         }

@@ -69,7 +69,7 @@ static int size_of_overwritten(buffer* b, unsigned char c)
 // What the letter that is being typed has overwritten. When it turns out to be a mark, it joins the
 // letter before point, and the one that gave way comes back.
 static struct {
-    char text[longest_letter];
+    unsigned char text[longest_letter];
     int size;
 } overwritten;
 
@@ -90,10 +90,7 @@ static void give_back_behind_mark(buffer* b, unsigned char c)
     if (overwritten.size == 0 || !continues_letter(c) || size_of_begun_letter(b, c) ||
         letter_beginning(b, last, false) == letter_beginning(b, last, true))
         return;
-    for (int i = 0; i < overwritten.size && b->live(); ++i)
-        insert_byte_char_at(b, -1, (unsigned char)overwritten.text[i], 0);
-    if (b->live())
-        move_buffer_point(b, std::max(b->point_char - overwritten.size, b->begv_char));
+    insert_bytes_at(b, b->point_char, overwritten.text, overwritten.size, 0);
     overwritten.size = 0;
 }
 
