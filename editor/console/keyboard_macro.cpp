@@ -113,7 +113,8 @@ static Lisp_Object cancel_kbd_macro_events()
 
 // ---- Executing
 
-// Whether the byte at INDEX belongs to a letter outside of ASCII. What else has the eighth bit is a key with Meta.
+// Whether the byte at INDEX belongs to a letter outside of ASCII. What else has the eighth bit is a
+// key with Meta.
 static bool is_in_letter(const lisp_string& macro, int index)
 {
     auto byte_at = [&macro](int place) { return macro.data[place]; };

@@ -25,6 +25,9 @@
     (cond ((= clicks 1) (cons position position))
           ((= clicks 3) (cons (point-at-bol) (progn (forward-line 1) (point))))
           ((eobp) (cons position position))
+          ((let ((whole-letters t)) (looking-at "\\sw"))
+           (forward-word 1)
+           (cons (save-excursion (forward-word -1) (point)) (point)))
           (t
            (let* ((whole-letters t)
                   (alike (format "\\s%c+" (if (looking-at "\\s.") ?. (char-syntax (char-after))))))

@@ -40,7 +40,7 @@ public:
             auto [bytes, code] = first_character({first, size_t(length - i)}, whole_letters);
             put_character(converted(code), first);
             if (mode >= case_mode::capitalize)
-                in_word = syntax_of(b->syntax_table, code).is_word();
+                in_word = continues_word(b->syntax_table, code, in_word);
             i += bytes;
         }
     }

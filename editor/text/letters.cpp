@@ -12,6 +12,7 @@
 #include "text/text.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <clocale>
 #include <cwchar>
 #include <cwctype>
@@ -19,8 +20,8 @@
 // Knows letters of several bytes; null: the locale has none.
 static locale_t letters;
 
-// What the C library says of characters, as far as anybody has asked: the code, whether it is a sign, and in the
-// last two bits the columns plus 1. Texts have few different ones.
+// What the C library says of characters, as far as anybody has asked: the code, whether it is a
+// sign, and in the last two bits the columns plus 1. Texts have few different ones.
 static constinit uint32_t known_characters[512]{};
 
 static bool whole_letters;
@@ -63,14 +64,16 @@ char32_t with_case(char32_t code, bool upper)
     return put_character(changed, bytes) == put_character(code, bytes) ? changed : code;
 }
 
-// Columns of -1: it is not shown, as are those that change the direction of what follows. Marks on the letter
-// before take no column. What has no width joins letters, and so is no sign.
+// Columns of -1: it is not shown, as are those that change the direction of what follows. Marks on
+// the letter before take no column. What has no width joins letters, and so is no sign; nor are
+// places where a word may be divided.
 static uint32_t ask_about(char32_t code)
 {
     auto character = wint_t(code);
     locale_t own = uselocale(letters);
     int columns = wcwidth(wchar_t(code));
-    bool is_sign = columns != 0 && !std::iswalnum(character);
+    constexpr char32_t soft_hyphen = 0xad;
+    bool is_sign = columns != 0 && !std::iswalnum(character) && code != soft_hyphen;
     if (columns == 0 && !std::iswalpha(character) &&
         !std::iswctype(character, std::wctype("combining")))
         columns = -1;
@@ -165,9 +168,6 @@ static size_t end_in(std::string_view text, size_t place)
 }
 
 // ---- Typed ones
-
-// No letter begins with the other bytes from 128 on.
-constexpr int first_of_letters = 0xc2, last_of_letters = 0xf4;
 
 bool continues_letter(int byte)
 {

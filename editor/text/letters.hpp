@@ -2,8 +2,6 @@
 // letter. Only letters.cpp knows which; how many columns they take, the C library does.
 #pragma once
 
-#include <algorithm>
-#include <bit>
 #include <string>
 #include <string_view>
 
@@ -69,24 +67,29 @@ constexpr unsigned char first_byte(char32_t code)
                                             : 0xf0 | code >> 18);
 }
 
+// No letter begins with the other bytes from 128 on.
+constexpr int first_of_letters = 0xc2, last_of_letters = 0xf4;
+
 // The one that begins at PLACE of a text that ends at END and has the bytes BYTE_AT(PLACE).
 template <class Bytes> character character_at(int place, int end, Bytes byte_at)
 {
     auto first = (unsigned char)byte_at(place);
     const character byte{1, code_of_byte(first)};
-    int ones = std::countl_one(first);
-    if (ones < 2 || ones > 4 || ones > end - place)
+    if (first < first_of_letters || first > last_of_letters)
         return byte;
-    char32_t code = first & 0xff >> ones;
-    for (int i = 1; i < ones; ++i) {
+    int size = first < 0xe0 ? 2 : first < 0xf0 ? 3 : 4;
+    if (size > end - place)
+        return byte;
+    char32_t code = first & 0x7f >> size;
+    for (int i = 1; i < size; ++i) {
         int next = byte_at(place + i);
         if ((next & 0xc0) != 0x80)
             return byte;
         code = code << 6 | (next & 0x3f);
     }
     constexpr char32_t least[] = {0, 0, 0x80, 0x800, 0x10000}; // of so many bytes
-    bool is_letter = code >= least[ones] && code < damaged && (code < 0xd800 || code >= 0xe000);
-    return is_letter ? character{ones, code} : byte;
+    bool is_letter = code >= least[size] && code < damaged && (code < 0xd800 || code >= 0xe000);
+    return is_letter ? character{size, code} : byte;
 }
 // Where the one begins that has the byte at PLACE. The text begins at 0.
 template <class Bytes> int beginning_of_character(int place, int end, Bytes byte_at)

@@ -33,8 +33,8 @@ struct compiled_pattern {
     int byte_end() const { return whole_letters ? 0x80 : 0x100; }
 };
 
-// Compiles REGEXP for what the pattern says of matches, case and letters. The result is null, or what is
-// wrong with it.
+// Compiles REGEXP for what the pattern says of matches, case and letters. The result is null, or
+// what is wrong with it.
 const char* compile_regexp_pattern(std::span<const unsigned char> regexp,
                                    compiled_pattern* pattern);
 

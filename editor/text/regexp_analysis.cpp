@@ -110,7 +110,8 @@ class fastmap_builder {
         return {(unsigned char)first[index], (unsigned char)last[index], ends, !ends};
     }
 
-    // A byte of a character that INSTRUCTION, at the place of S, takes. Returns whether it may be the last one.
+    // A byte of a character that INSTRUCTION, at the place of S, takes. Returns whether it may be
+    // the last one.
     bool take_character(const unsigned char* instruction, state s, unsigned char bit)
     {
         bool may_end = false, may_go_on = false;

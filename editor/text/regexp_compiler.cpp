@@ -242,8 +242,8 @@ class regexp_compiler {
         return add_set(complement ? rx_not_set : rx_set, set);
     }
 
-    // The character whose first byte was just taken stands for itself. Outside of ASCII it is a set, so that
-    // it can have two cases, and operators apply to all of it.
+    // The character whose first byte was just taken stands for itself. Outside of ASCII it is a
+    // set, so that it can have two cases, and operators apply to all of it.
     const char* compile_character()
     {
         --at;

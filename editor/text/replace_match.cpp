@@ -120,7 +120,7 @@ static case_action case_action_for(const matched_text& match)
         some_upper |= upper;
         several_letters |= behind_word && (lower || upper);
         initial_not_upper |= !behind_word && !upper;
-        behind_word = syntax_of(match.b->syntax_table, code).is_word();
+        behind_word = continues_word(match.b->syntax_table, code, behind_word);
     }
     if (!some_lower && several_letters)
         return case_action::all_caps;

@@ -308,8 +308,8 @@ static Lisp_Object quoted(Lisp_Object string)
     return string_from_bytes(regexp.data(), int(regexp.size()));
 }
 
-// Regexps take letters outside of ASCII as a whole, and in either case. There each takes 15 bytes, for which a
-// regexp has no room in long texts: these are found as they are.
+// Regexps take letters outside of ASCII as a whole, and in either case. There each takes 15 bytes,
+// for which a regexp has no room in long texts: these are found as they are.
 static bool has_whole_letters(std::span<const unsigned char> text)
 {
     constexpr size_t long_text = 4096;

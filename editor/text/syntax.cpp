@@ -132,12 +132,28 @@ static Lisp_Object matching_paren(Lisp_Object character, Lisp_Object table)
 
 // ---- Words
 
+namespace {
+struct passed_letter {
+    char32_t code;
+    int beyond; // it
+};
+} // namespace
+
+static passed_letter next_letter(const buffer* b, int from, bool forward)
+{
+    int start = forward ? from : letter_beginning(b, from - 1, true);
+    auto [bytes, code] =
+        character_at(start, b->zv_char, [b](int place) { return text_byte(b, place); });
+    return {code, forward ? start + bytes : start};
+}
+
 // Asynchronous Lisp can run in a quit check: every step looks at the buffer again.
 static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
 {
     quit_check();
     from = std::clamp(from, b->begv_char, std::max(b->begv_char, b->zv_char));
-    Lisp_Object table = b->syntax_table;
+    const int limit = forward ? b->zv_char : b->begv_char;
+    const Lisp_Object table = b->syntax_table;
     auto is_end = [until_word](syntax_entry entry) {
         return (entry.is_word() || (words_include_escapes && entry.is_quote())) == until_word;
     };
@@ -147,18 +163,16 @@ static int step_over_letters(buffer* b, int from, bool forward, bool until_word)
         return byte >= byte_end || is_end(syntax_of(table, byte));
     };
     for (;;) {
-        from = forward ? first_with(b, from, b->zv_char, stops)
-                       : behind_last_with(b, b->begv_char, from, stops);
-        if (from == (forward ? b->zv_char : b->begv_char))
+        from =
+            forward ? first_with(b, from, limit, stops) : behind_last_with(b, limit, from, stops);
+        if (from == limit || text_byte(b, forward ? from : from - 1) < byte_end)
             return from;
-        if (text_byte(b, forward ? from : from - 1) < byte_end)
+        auto [code, beyond] = next_letter(b, from, forward);
+        bool is_within_word = !until_word && code == apostrophe && beyond != limit &&
+                              syntax_of(table, next_letter(b, beyond, forward).code).is_word();
+        if (is_end(syntax_of(table, code)) && !is_within_word)
             return from;
-        int letter = forward ? from : letter_beginning(b, from - 1, true);
-        auto [bytes, code] =
-            character_at(letter, b->zv_char, [b](int place) { return text_byte(b, place); });
-        if (is_end(syntax_of(table, code)))
-            return from;
-        from = forward ? from + bytes : letter;
+        from = beyond;
     }
 }
 

@@ -71,12 +71,20 @@ inline syntax_entry syntax_of(Lisp_Object table, unsigned char character)
                : entry;
 }
 
-// Of a letter outside of ASCII, what its first byte has. Signs like quotation marks and dashes are no parts of words.
+// Of a letter outside of ASCII, what its first byte has. Signs like quotation marks and dashes are
+// no parts of words.
 inline syntax_entry syntax_of(Lisp_Object table, char32_t code)
 {
     syntax_entry entry = syntax_of(table, first_byte(code));
     return entry.is_word() && is_sign(code) ? syntax_entry{uint32_t(syntax_class::punctuation)}
                                             : entry;
+}
+
+// An apostrophe belongs to the word whose letters are on both sides of it, as in l’été.
+constexpr char32_t apostrophe = 0x2019;
+inline bool continues_word(Lisp_Object table, char32_t code, bool behind_word)
+{
+    return syntax_of(table, code).is_word() || (behind_word && code == apostrophe);
 }
 
 // The character at POSITION belongs to a number, like the quotes in 10'000'000.

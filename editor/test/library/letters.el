@@ -89,12 +89,14 @@
        ("|ёлка Ёлка" (replace-string "Ёлка" "ель") "ёлка ель|")
        ("|Ж" (replace-string "ж" "да") "ДА|")
        ("|«Été» x" (replace-string "été" "über") "«Über|» x")
+       ("|Don’t" (replace-string "don’t" "won’t") "Won’t|")
        ("|été x" (replace-regexp "\\(.\\)t\\(.\\)" "\\u\\1-\\U\\2") "É-É| x"))
 
 (edits "case"
        ("|été ёлка" (upcase-word 2) "ÉTÉ ЁЛКА|")
        ("|ÜBER" (downcase-region 1 (point-max)) "|über")
        ("|«école» ЭТО" (capitalize-word 2) "«École» Это|")
+       ("|‘l’été’ don’t" (capitalize-region 1 (point-max)) "|‘L’été’ Don’t")
        ("|İıſßẞŉ" (progn (upcase-region 1 (point-max)) (downcase-region 1 (point-max))) "|İıſßẞŉ")
        ("|абв" (progn (goto-char 4) (insert "-") (delete-char -1) (upcase-region 1 7)) "А\320|\221В")) ; the gap in a letter
 
@@ -102,13 +104,15 @@
        ("|“hello” – yes" (forward-word 1) "“hello|” – yes")
        ("“hello|” – yes" (forward-word 1) "“hello” – yes|")
        ("left…and|" (backward-word 1) "left…|and")
+       ("|‘don’t’" (forward-word 1) "‘don’t|’")
+       ("l’été’|" (backward-word 1) "|l’été’")
        ("«да|»" (backward-kill-word 1) "«|»")
        ("один| «два»" (transpose-words 1) "два «один|»")
        ("|е́да 漢字。かな" (forward-word 2) "е́да 漢字|。かな"))
 (load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; only programs with X have it
-(check "two clicks select a word without the signs around it" '((3 . 7) (7 . 12) (14 . 15))
-       (in-text "«да»… a b"
-         (mapcar (lambda (place) (mouse-unit place 2)) '(3 7 14))))
+(check "two clicks select a word without the signs around it" '((3 . 7) (7 . 12) (13 . 18))
+       (in-text "«да»… i’m b"
+         (mapcar (lambda (place) (mouse-unit place 2)) '(3 7 17))))
 
 (define-global-abbrev "ГМ" "«доброе» утро")
 (edits "abbreviations follow the case that they are typed in"
