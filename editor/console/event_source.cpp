@@ -25,7 +25,8 @@ event_source_ops& event_source_or_error(const char* batch_text)
 
 bool backend_input_pending(bool user_only)
 {
-    return current_event_source && current_event_source->es_input_pending_op(user_only);
+    return current_event_source &&
+           (tty_key_is_read() || current_event_source->es_input_pending_op(user_only));
 }
 
 void backend_poll_quit()
@@ -54,28 +55,24 @@ void backend_next_event(event* e)
 {
     event_source_ops& source = event_source_or_error("Can't read events in -batch mode");
     clear_event_record(e);
-    if (fake_quit_char_pending) {
-        take_quit_character(e);
-        return;
-    }
     struct reading {
         reading() { event_source_reading = 1; }
         ~reading() { event_source_reading = 0; }
-    };
-    {
-        reading mark;
-        source.es_next_event_op(e);
-    }
-    // Keys that came together with the quit character are forgotten: which of them were typed before it,
-    // nobody knows.
-    if (fake_quit_char_pending && e->type_code == event_type_code::key_press &&
-        e->channel == controlling_terminal_console) {
+    } mark;
+    if (!fake_quit_char_pending || !quit_character_is_typed()) {
+        if (!take_read_tty_key(e))
+            source.es_next_event_op(e);
+        if (!fake_quit_char_pending || e->type_code != event_type_code::key_press ||
+            e->channel != controlling_terminal_console) {
+            apply_keyboard_translate_table(e);
+            return;
+        }
+        // Keys that came together with the quit character are forgotten: which of them were typed before
+        // it, nobody knows.
         forget_typed_keys();
         clear_event_record(e);
-        take_quit_character(e);
-        return;
     }
-    apply_keyboard_translate_table(e);
+    take_quit_character(e);
 }
 
 // ---- What the source watches

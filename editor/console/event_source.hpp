@@ -85,5 +85,14 @@ int fd_masks_remove_console(console* c);
 int fd_masks_add_process(process* p);
 int fd_masks_remove_process(process* p);
 int select_input_descriptors(fd_set mask); // how many can be read now
-// False at the end of the input; the console is then deleted by the command loop.
+
+// ---- Terminals (tty_input.cpp)
+
+// A key, or a pasted text. False when there is none yet, and at the end of the input; the console is then
+// deleted by the command loop.
 bool read_key_event_from_fd(event* e, console* c, int descriptor);
+// A key of any terminal that was read with others: no descriptor tells of it.
+bool tty_key_is_read();
+bool take_read_tty_key(event* e);
+// The quit character has come from the controlling terminal: false if it stands in a text that is pasted.
+bool quit_character_is_typed();

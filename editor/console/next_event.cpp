@@ -319,12 +319,6 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
     }
 }
 
-static void drop_pasted_rest(const console* c, bool dropped)
-{
-    if (c && is_tty_console(c))
-        tty_data(c)->pasted.drop_rest(dropped);
-}
-
 // (discard-input)
 // Forget what the user typed and what was not read yet, and stop defining a keyboard macro.
 Lisp_Object discard_input()
@@ -339,14 +333,13 @@ Lisp_Object discard_input()
     Lisp_Object event = make_event();
     event_queue kept{nil, nil};
     gc_protect guard(event, kept.head);
-    drop_pasted_rest(c, false); // all of it is read here
     while (deferred_event_queue.head != nil || backend_input_pending(true)) {
         next_event_from_source(event, true);
         quit_flag = nil;
         if (!command_event_type_p(as_event(event)))
             kept.append(copy_event(event));
     }
-    drop_pasted_rest(c, true);
+    tty_forget_pasted_text(c);
     deallocate_event(event);
     lisp_assert(deferred_event_queue.head == nil);
     deferred_event_queue = kept;

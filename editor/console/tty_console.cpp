@@ -87,6 +87,7 @@ static void open_console(console* c, Lisp_Object props)
     }
     auto* tty = static_cast<tty_console_data*>(checked_malloc_zeroed(sizeof(tty_console_data)));
     c->data = tty;
+    tty_prepare_input(tty);
     tty->infd = is_stdio ? STDIN_FILENO : descriptor;
     tty->outfd = is_stdio ? STDOUT_FILENO : descriptor;
     tty->is_stdio = is_stdio;
@@ -109,6 +110,7 @@ static void close_console(console* c)
         controlling_terminal_console = nil;
     tty_free_capabilities(tty);
     checked_free(tty->output.data);
+    checked_free(tty->input.bytes.data);
     checked_free(tty);
     c->data = nullptr;
 }

@@ -29,17 +29,14 @@ struct tty_capabilities {
     bool standout_glitch, underline_glitch;
 };
 
-// Terminals send pasted text between ESC [ 200 ~ and ESC [ 201 ~. A C-g in it is a signal, which ends the
-// command that reads the text: the rest must not be taken for keys.
-class pasted_text {
-    int matched = 0; // of the sign that comes next
-    bool is_open = false, is_dropped = false;
-    time_t last_dropped = 0; // seconds
-
-public:
-    // False: BYTE belongs to a text that was given up.
-    bool takes(unsigned char byte);
-    void drop_rest(bool dropped);
+// What was read and is no event yet (tty_input.cpp).
+struct tty_input {
+    Dynarr<char> bytes; // if there are any while no text is being pasted, they are keys
+    int searched;       // how many of them hold no sign of the text's end
+    bool is_being_read;
+    bool is_pasting;  // the bytes begin with the sign of a pasted text
+    bool is_unwanted; // it is thrown away when it ends
+    time_t last_read; // seconds
 };
 
 struct tty_console_data {
@@ -57,7 +54,7 @@ struct tty_console_data {
     bool has_saved_modes;
     tty_capabilities can;
     Dynarr<char> output; // not written yet
-    pasted_text pasted;
+    tty_input input;
 };
 
 // The console of the editor's controlling terminal, or nil.
@@ -75,6 +72,11 @@ inline tty_console_data* tty_data(const console* c)
 void tty_enter_editor_modes(const console* c);
 void tty_update_editor_modes(const console* c); // when others are wanted, or were set by somebody
 void tty_restore_modes(const console* c);
+
+// ---- Input (tty_input.cpp)
+
+void tty_prepare_input(tty_console_data* tty);
+void tty_forget_pasted_text(const console* c); // that has begun
 
 // ---- The terminal database (tty_capabilities.cpp)
 

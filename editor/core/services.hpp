@@ -38,8 +38,8 @@ bool controlling_console_is_live();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay
-// What waits to be read there. It is read, as pasted text may begin or end in it; the rest of that is forgotten, too.
-void forget_typed_keys();
+void forget_typed_keys();          // those that wait there
+bool quit_character_is_pasted();   // a text is on its way from there
 // SIGPOLL when there is input.
 void devices_enable_input_signals();
 void devices_disable_input_signals();

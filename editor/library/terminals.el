@@ -39,8 +39,7 @@
      ("\eOp" . kp-0) ("\eOq" . kp-1) ("\eOr" . kp-2) ("\eOs" . kp-3) ("\eOt" . kp-4)
      ("\eOu" . kp-5) ("\eOv" . kp-6) ("\eOw" . kp-7) ("\eOx" . kp-8) ("\eOy" . kp-9))
    ;; What single kinds of terminals send.
-   '(("\e[200~" . pasted-text)
-     ("\e[[A" . f1) ("\e[[B" . f2) ("\e[[C" . f3) ("\e[[D" . f4) ("\e[[E" . f5)
+   '(("\e[[A" . f1) ("\e[[B" . f2) ("\e[[C" . f3) ("\e[[D" . f4) ("\e[[E" . f5)
      ("\eOa" . (control up)) ("\eOb" . (control down)) ("\eOc" . (control right)) ("\eOd" . (control left))))
   "What terminals send for keys that are no characters: ((CHARACTERS . KEY) ...).")
 
@@ -61,46 +60,11 @@
     (define-key global-map (vector (list byte)) 'self-insert-command)
     (setq byte (1+ byte))))
 
-;; Pasted text comes as ESC [ 200 ~, the text, ESC [ 201 ~. So its tabs, braces and line ends are no commands.
-
-(defun read-pasted-text ()
-  "Return the text that a terminal sends after the sign that it is pasted. The quit character gives it up."
-  (let ((end "\e[201~") (quit (nth 3 (current-input-mode))) (inhibit-quit t) (matched 0) characters character)
-    (while (< matched (length end))
-      (setq character (event-to-character (next-command-event) nil t))
-      (when (eq character quit)
-        (discard-input)                 ; also what is still to come of the text
-        (signal 'quit nil))
-      (when character
-        (setq matched (cond ((eq character (aref end matched)) (1+ matched))
-                            ((eq character ?\e) 1)
-                            (t 0)))
-        (push (if (eq character ?\r) ?\n character) characters)))
-    (setq quit-flag nil)
-    (concat (nreverse (nthcdr (length end) characters)))))
-
-(defun pasted-text-from-escape (event)
-  "If EVENT is the ESC of the sign before pasted text, return that text, else nil; what was read comes again.
-Code that reads events itself needs it."
-  (if (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e))
-      (let ((rest "[200~") (index 0) read)
-        (while (and (< index (length rest)) (or unread-command-events (input-pending-p)))
-          (push (next-command-event) read)
-          (setq index (if (eq (event-to-character (car read)) (aref rest index)) (1+ index) 100)))
-        (if (= index (length rest))
-            (read-pasted-text)
-          (setq unread-command-events (append (nreverse read) unread-command-events))
-          nil))))
-
-(defun insert-pasted-text ()
-  "Insert what is pasted in a terminal, as it is."
-  (interactive)
-  (let ((text (read-pasted-text)))
-    (barf-if-buffer-read-only)
-    (push-mark (point) t)
-    (insert text)))
-
-(define-key global-map [pasted-text] 'insert-pasted-text)
+(defun insert-pasted-text (text)
+  "Insert TEXT as it is. The event of a text that is pasted in a terminal calls this."
+  (barf-if-buffer-read-only)
+  (push-mark (point) t)
+  (insert text))
 
 (defun define-terminal-key (keymap characters key)
   "Let CHARACTERS, which terminals send, stand for KEY in KEYMAP.

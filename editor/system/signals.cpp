@@ -302,6 +302,10 @@ void begin_no_quit_check()
 static void sigint_quit_handler(int)
 {
     int saved_errno = errno;
+    if (quit_character_is_pasted()) {
+        errno = saved_errno;
+        return;
+    }
     // What was typed before is forgotten. While keys are read, that is up to who reads them.
     if (!event_source_reading)
         forget_typed_keys();

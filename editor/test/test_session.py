@@ -128,9 +128,14 @@ class Session(SessionTest):
         self.start(self.write("text.c", "|"))
         self.expect("text.c")
         self.type(begin + b"a\tb\r{\rc" + end, "a       b\n{\nc|")
-        # C-g gives it up. Nothing of it is taken for keys, not even what comes later.
-        self.type(begin + b"lost \a", "Quit")
-        self.type(b"\x18\x06" + end + b"d", "a       b\n{\ncd|")
+        # Nothing that it contains is a key, not even behind the signs themselves.
+        self.type(begin + b"\a\x18" + end + b"\x06" + begin, "c|")
+        self.type(b"\x1bx" + end, "c^X^[[201~^F^[[200~^[x|")
+        self.type("C-_ d", "\ncd|")
+        self.type('M-: (y-or-n-p "Sure? ") RET', "Sure?")
+        self.type(begin + b"y" + end + b"n", "\nnil")
+        self.type("C-r", "I-search backward:")
+        self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
 
     def test_what_keeps_the_region(self):
         self.start(self.write("text", "one\ntwo\nthree"))

@@ -380,7 +380,7 @@ static void look_for_quit_on_display(const device* d)
 static void look_for_quit_on_terminal(console* c)
 {
     int descriptor = console_input_descriptor(c);
-    while (descriptor >= 0 && has_input(descriptor)) {
+    while (descriptor >= 0 && (has_input(descriptor) || tty_key_is_read())) {
         Lisp_Object key = make_event();
         if (!read_key_event_from_fd(as_event(key), c, descriptor)) {
             deallocate_event(key);

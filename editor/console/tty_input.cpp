@@ -1,0 +1,299 @@
+// What terminals send: keys, and pasted texts between two signs. Each such text becomes one event, so nothing in it
+// is taken for keys, whatever it contains and whoever reads.
+//
+// The quit character comes as a signal, also that of a text: it counts as typed only where no text is on its way.
+
+#include "console/console.hpp"
+#include "console/event.hpp"
+#include "console/event_source.hpp"
+#include "console/tty_console.hpp"
+#include "core/errors.hpp"
+#include "core/quit.hpp"
+#include "core/services.hpp"
+#include "core/symbols.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <ctime>
+#include <poll.h>
+#include <string_view>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+using std::string_view;
+
+constexpr string_view beginning_sign = "\033[200~", end_sign = "\033[201~";
+constexpr int moment = 50; // milliseconds: what a terminal sends at once comes with shorter ones
+// A text that somebody wants to end, or that was given up, is over when nothing came for so many seconds:
+// the sign of its end may be lost.
+constexpr int patience = 1;
+
+static string_view bytes_of(const tty_input& input)
+{
+    return {input.bytes.data, size_t(input.bytes.cur)};
+}
+
+static void append(tty_input* input, string_view text)
+{
+    input->bytes.append(text.data(), int(text.size()));
+}
+
+static time_t seconds_now()
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return now.tv_sec;
+}
+
+static bool was_silent(const tty_input& input)
+{
+    return seconds_now() - input.last_read > patience;
+}
+
+static tty_input* controlling_input()
+{
+    return controlling_console_is_live()
+               ? &tty_data(as<console>(controlling_terminal_console))->input
+               : nullptr;
+}
+
+void tty_prepare_input(tty_console_data* tty)
+{
+    dynarr_grow_to(&tty->input.bytes, 2 * int(beginning_sign.size())); // for `forget_typed_keys'
+}
+
+// ---- Reading
+
+struct reading {
+    tty_input* input;
+    explicit reading(tty_input* input) : input(input) { input->is_being_read = true; }
+    ~reading() { input->is_being_read = false; }
+};
+
+// Returns what `read' does, and -1 with EAGAIN if nothing comes within MILLISECONDS.
+static ptrdiff_t read_bytes(tty_input* input, int descriptor, size_t count, int milliseconds)
+{
+    pollfd watched{descriptor, POLLIN, 0};
+    int ready;
+    while ((ready = poll(&watched, 1, milliseconds)) < 0 && errno == EINTR) {
+    }
+    if (ready <= 0) {
+        errno = EAGAIN;
+        return -1;
+    }
+    char bytes[4096];
+    ptrdiff_t size = read(descriptor, bytes, std::min(count, sizeof bytes));
+    if (size > 0) {
+        append(input, {bytes, size_t(size)});
+        input->last_read = seconds_now();
+    }
+    return size;
+}
+
+// What else was read for this are keys.
+static bool text_begins(tty_input* input, int descriptor)
+{
+    while (input->bytes.cur < int(beginning_sign.size()) &&
+           beginning_sign.starts_with(bytes_of(*input)) &&
+           read_bytes(input, descriptor, 1, moment) > 0) {
+    }
+    if (!bytes_of(*input).starts_with(beginning_sign))
+        return false;
+    input->is_pasting = true;
+    input->is_unwanted = false;
+    input->searched = int(beginning_sign.size());
+    if (input == controlling_input() && fake_quit_char_pending) { // it was in the text
+        fake_quit_char_pending = 0;
+        quit_flag = nil;
+    }
+    return true;
+}
+
+// The text may hold the sign of its end, too. It has ended when nothing follows that.
+static bool text_has_ended(tty_input* input, int descriptor)
+{
+    for (;;) {
+        bool has_sign =
+            bytes_of(*input).find(end_sign, size_t(input->searched)) != string_view::npos;
+        if (!has_sign)
+            input->searched =
+                std::max(input->searched, input->bytes.cur - int(end_sign.size()) + 1);
+        if (input->bytes.cur > most_positive_integer) { // no buffer can hold it
+            input->is_unwanted = true;
+            input->bytes.cur = input->searched = int(beginning_sign.size());
+        }
+        if (read_bytes(input, descriptor, SIZE_MAX, has_sign ? moment : 0) <= 0)
+            return has_sign;
+    }
+}
+
+// Leaves out the signs between two texts that came together, and puts newlines where terminals send the
+// key RET. Returns the new size.
+static int clean_text(char* text, int size)
+{
+    constexpr string_view between = "\033[201~\033[200~";
+    char* end = text;
+    for (int i = 0; i < size; ++i) {
+        string_view rest{text + i, size_t(size - i)};
+        if (rest.starts_with(between))
+            i += int(between.size()) - 1;
+        else if (!rest.starts_with("\r\n"))
+            *end++ = rest[0] == '\r' ? '\n' : rest[0];
+    }
+    return int(end - text);
+}
+
+static bool take_text(event* e, console* c)
+{
+    tty_input* input = &tty_data(c)->input;
+    int start = int(beginning_sign.size()), end = int(bytes_of(*input).rfind(end_sign));
+    bool is_wanted = !input->is_unwanted;
+    if (is_wanted) {
+        char* text = input->bytes.data + start;
+        e->type_code = event_type_code::misc_user;
+        e->channel = to_lisp(c);
+        e->misc_user = {intern_zstring("insert-pasted-text"),
+                        string_from_bytes(text, clean_text(text, end - start))};
+    }
+    dynarr_delete_range(&input->bytes, 0, end + int(end_sign.size()));
+    input->is_pasting = false;
+    return is_wanted;
+}
+
+// ---- Keys
+
+static bool has_key(const tty_input& input)
+{
+    return input.bytes.cur > 0 && !input.is_pasting;
+}
+
+static void delete_console_without_input(Lisp_Object console)
+{
+    console_io_error_delete(console);
+}
+
+static void take_key(event* e, console* c)
+{
+    const tty_console_data* tty = tty_data(c);
+    auto byte = (unsigned char)tty->input.bytes[0];
+    dynarr_delete_range(&tty_data(c)->input.bytes, 0, 1);
+    // What the terminal's own line editing takes for the Backspace key is that key here, too.
+    if (byte == '\b' && tty->has_saved_modes && tty->saved_modes.c_cc[VERASE] == '\b')
+        byte = 0177;
+    byte_to_key_event(byte, e, c, true);
+}
+
+bool read_key_event_from_fd(event* e, console* c, int descriptor)
+{
+    tty_input* input = &tty_data(c)->input;
+    reading mark(input);
+    if (input->is_pasting && input->is_unwanted && was_silent(*input)) {
+        input->is_pasting = false;
+        input->bytes.clear();
+    }
+    if (!has_key(*input)) {
+        ptrdiff_t count = read_bytes(input, descriptor, 1, 0);
+        // Another program took it, or made the terminal non-blocking. Or the editor was stopped here: when it
+        // goes on, it has to see to its terminal first.
+        if (count < 0 && (errno == EAGAIN || errno == EINTR))
+            return false;
+        if (count <= 0) {
+            // Not here and now: the source is still at work with the console.
+            queue_magic_eval_event(delete_console_without_input, to_lisp(c));
+            unwatch_console_input(c);
+            return false;
+        }
+    }
+    if (input->is_pasting || text_begins(input, descriptor))
+        return text_has_ended(input, descriptor) && take_text(e, c);
+    take_key(e, c);
+    return true;
+}
+
+// ---- Keys that were read with others
+
+static console* console_with_key()
+{
+    console* found = nullptr;
+    for_each_console([&](console* c) {
+        if (!found && is_tty_console(c) && c->input_watched && has_key(tty_data(c)->input))
+            found = c;
+    });
+    return found;
+}
+
+bool tty_key_is_read()
+{
+    return console_with_key() != nullptr;
+}
+
+bool take_read_tty_key(event* e)
+{
+    console* c = console_with_key();
+    return c && read_key_event_from_fd(e, c, console_input_descriptor(c));
+}
+
+// ---- Quitting
+
+void tty_forget_pasted_text(const console* c)
+{
+    if (c && is_tty_console(c) && tty_data(c)->input.is_pasting)
+        tty_data(c)->input.is_unwanted = true;
+}
+
+bool quit_character_is_pasted()
+{
+    const tty_input* input = controlling_input();
+    return input && input->is_pasting && !was_silent(*input);
+}
+
+bool quit_character_is_typed()
+{
+    tty_input* input = controlling_input();
+    if (!input)
+        return true;
+    const console* c = as<console>(controlling_terminal_console);
+    reading mark(input);
+    if (!input->is_pasting)
+        return !text_begins(input, console_input_descriptor(c));
+    tty_forget_pasted_text(c);
+    return true;
+}
+
+// A signal handler calls this, too: it allocates nothing.
+void forget_typed_keys()
+{
+    tty_input* input = controlling_input();
+    if (!input || input->is_being_read)
+        return;
+    bool is_pasting = input->is_pasting;
+    size_t matched = 0; // of the sign that comes next
+    auto sign = [&] { return is_pasting ? end_sign : beginning_sign; };
+    auto follow = [&](string_view bytes) {
+        for (char byte : bytes) {
+            matched = byte == sign()[matched] ? matched + 1 : byte == '\033';
+            if (matched == sign().size()) {
+                is_pasting = !is_pasting;
+                matched = 0;
+            }
+        }
+    };
+    follow(bytes_of(*input).substr(is_pasting ? beginning_sign.size() : 0));
+    int descriptor = console_input_descriptor(as<console>(controlling_terminal_console)),
+        waiting = 0;
+    char bytes[256];
+    while (ioctl(descriptor, FIONREAD, &waiting) == 0 && waiting > 0) {
+        ptrdiff_t count = read(descriptor, bytes, std::min(size_t(waiting), sizeof bytes));
+        if (count <= 0)
+            break;
+        follow({bytes, size_t(count)});
+    }
+    // The rest of a text is still to come.
+    input->bytes.clear();
+    if (is_pasting)
+        append(input, beginning_sign);
+    append(input, sign().substr(0, matched));
+    input->searched = int(beginning_sign.size());
+    input->is_pasting = input->is_unwanted = is_pasting;
+    input->last_read = seconds_now();
+}
