@@ -34,6 +34,8 @@ static constinit struct {
 // The editor was stopped and goes on. Unless it had given the terminal back itself, the shell has
 // changed its modes and screen.
 static volatile sig_atomic_t was_continued;
+// The controlling terminal has another size, or had one for a while.
+static volatile sig_atomic_t was_resized;
 
 // ---- Consoles
 
@@ -253,11 +255,15 @@ static void apply_window_size(device* d)
     terminal_window_size(tty->infd, &columns, &rows);
     if (columns <= 0 || rows <= 0)
         return;
+    // Then it may show anything, also where the frames keep their size.
+    bool resized = tty->columns != columns || tty->rows != rows ||
+                   (tty->is_controlling_terminal && was_resized);
     tty->columns = columns;
     tty->rows = rows;
     for (Lisp_Object rest = d->frame_list; is_cons(rest); rest = cdr_of(rest)) {
         frame* f = as<frame>(car_of(rest));
-        if (f->rows != rows || f->cols != columns || f->size_change_pending)
+        f->clear |= resized;
+        if (resized || f->rows != rows || f->cols != columns || f->size_change_pending)
             request_frame_size(f, rows, columns, true);
     }
 }
@@ -282,6 +288,7 @@ static void apply_signals()
         if (d->ops == &tty_console_type)
             apply_window_size(d);
     });
+    was_resized = 0;
 }
 
 static void note_signal(int number)
@@ -289,6 +296,8 @@ static void note_signal(int number)
     int saved_errno = errno;
     if (number == SIGCONT)
         was_continued = 1;
+    else
+        was_resized = 1;
     async_device_change_count = async_device_change_count + 1;
     poke_signal_event_pipe();
     errno = saved_errno;

@@ -87,6 +87,14 @@ class Terminals(FolderTest):
         self.expect("(Lisp Interaction)")
         self.sent_for(b"=", "100 12")
         self.assertIn("(Lisp", self.terminal.screen.line(10))
+        self.sent_for(b"text", "text")
+        for rows in (2, 3):  # the frame has three lines for either
+            self.terminal.resize(rows, 100)
+            self.expect("text")
+        self.assertIn("(Lisp", self.terminal.screen.line(1))
+        for rows in (5, 3):  # back before the editor looks
+            self.terminal.resize(rows, 100)
+        self.expect("(Lisp Interaction)")
 
     def test_the_divider_goes_on_between_modelines(self):
         self.start(lisp='(setq-default modeline-format "%b") (split-window nil nil t)')
