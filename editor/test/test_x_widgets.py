@@ -263,6 +263,23 @@ class Bars(Widgets):
         self.eval('(switch-to-buffer "*scratch*")')
         self.assertEqual(scrollbar(), thumb)
 
+    def test_a_window_goes_while_its_scrollbar_is_held(self):
+        self.start()
+        self.eval("(setq current-menubar nil)")
+        right = int(self.eval("(frame-pixel-width)")) - 4
+        for x in right - 8, right - 15:  # an arrow, and the rim beside it
+            self.eval("(progn (split-window) (sit-for 0) nil)")
+            self.settle()
+            self.screen.point(x, int(self.eval("(nth 3 (append (window-pixel-edges (next-window)) nil))")) - 26)
+            self.screen.press(1)
+            self.wait_until_idle()
+            self.eval("""(progn (delete-other-windows) (sit-for 0) (list-fonts "-") nil)""")
+            self.screen.point(100, 100)
+            self.screen.press(1, 0)
+            self.screen.focus(self.window())
+            self.screen.key("a")
+            self.wait_for("(prog1 (char-before (point)) (erase-buffer))", "97")
+
     def test_shadows_of_a_pattern(self):
         file = self.write("a.xbm", "#define a_width 2\n#define a_height 2\nstatic char a_bits[] = {\n0x01, 0x02};\n")
         widgets = "menubar*top", "menubar*bottom", "XzwScrollBar*top", "XzwScrollBar*bottom", "topToolBar", "bottomToolBar"

@@ -393,13 +393,16 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     if (event->type != ButtonPress)
         return;
+    bar_part part = part_for_press(w, event->xbutton);
+    if (part == bar_part::none) // the keyboard is taken only for an action, and given back with it
+        return;
     xzw_scrollbar_part& bar = bar_of(w);
     bar.saved_value = bar.numbers.value;
     grab_keyboard(w, event->xbutton.time);
     int pixel = pointer_along(w, event);
     bool to_end = event->xbutton.state & ControlMask;
     xzw_scrollbar_reason reason;
-    switch (part_for_press(w, event->xbutton)) {
+    switch (part) {
     case bar_part::slider:
         bar.last_drag = pixel;
         bar.action = bar_action::drag;
@@ -481,11 +484,11 @@ static void jump_action(Widget w, XEvent* event, String*, Cardinal*)
     if (event->type != ButtonPress)
         return;
     xzw_scrollbar_part& bar = bar_of(w);
-    grab_keyboard(w, event->xbutton.time);
     bar_part part = part_at(w, event->xbutton.x, event->xbutton.y);
     if (part != bar_part::slider && part != bar_part::before_slider &&
         part != bar_part::behind_slider)
         return;
+    grab_keyboard(w, event->xbutton.time);
     int pixel = pointer_along(w, event), old_value = bar.numbers.value;
     bar.saved_value = old_value;
     bar.action = bar_action::drag;
