@@ -54,26 +54,11 @@ static void set_selective_display(text_line& t)
         t.return_hides_rest = selective != nil;
 }
 
-// Where the cursor is; -1: not in this window.
-static int cursor_position(text_line& t, line_kind kind)
-{
-    if (cursor_in_echo_area)
-        return t.w->is_minibuffer() && echo_area_shows_text() ? t.b->zv_char : -1;
-    if (!t.shows_text)
-        return -1;
-    if (is_selected_on_device(t.w))
-        return t.b->point_char;
-    Lisp_Object point = t.w->point_marks[kind];
-    if (frame_of(t.w)->selected_win == to_lisp(t.w) && as<marker>(point)->owner == t.b)
-        return marker_char_pos(as<marker>(point));
-    return -1;
-}
-
 static void look_for_cursor(text_line& t, int position)
 {
     if (position < t.start)
         return;
-    t.s.cursor = cursor_kind::here;
+    t.s.cursor = cursor_search::by_position;
     t.s.cursor_position = position;
 }
 
@@ -81,8 +66,8 @@ static void look_for_cursor(text_line& t, int position)
 static void pass_hidden_text(text_line& t, int end)
 {
     line_writer& s = t.s;
-    if (s.cursor == cursor_kind::here && s.cursor_position < end)
-        s.cursor = cursor_kind::next_rune;
+    if (s.cursor == cursor_search::by_position && s.cursor_position < end)
+        s.cursor = cursor_search::next_rune;
     t.position = end;
 }
 
@@ -188,8 +173,8 @@ static void end_at_newline(text_line& t)
         if (shown > t.next) {
             // Without a newline the end of the text is hidden too.
             t.next = is_line_start(t.b, shown) ? shown : shown + 1;
-            if (t.s.cursor == cursor_kind::here && t.s.cursor_position < t.next)
-                t.s.cursor = cursor_kind::next_rune;
+            if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < t.next)
+                t.s.cursor = cursor_search::next_rune;
             if (add_hidden_text_mark(t))
                 return;
         }
@@ -202,11 +187,11 @@ static void end_at_return(text_line& t)
 {
     int end = find_line_end_position(t.b, t.position, t.b->zv_char, 1);
     t.s.max_pixpos += t.line_end_width;
-    if (t.s.cursor == cursor_kind::here && t.s.cursor_position < end)
-        t.s.cursor = cursor_kind::next_rune;
+    if (t.s.cursor == cursor_search::by_position && t.s.cursor_position < end)
+        t.s.cursor = cursor_search::next_rune;
     bool marked = add_hidden_text_mark(t);
     t.next = end + 1;
-    if (!marked || (t.s.cursor == cursor_kind::here && t.s.cursor_position == end)) {
+    if (!marked || (t.s.cursor == cursor_search::by_position && t.s.cursor_position == end)) {
         t.s.face_index = default_face_index;
         t.s.hidden_columns = t.s.scroll_start = 0;
         add_line_end_cell(t, end);
@@ -236,9 +221,8 @@ static void end_when_full(text_line& t)
             ++t.next; // not even one character fits: show none rather than stay here for ever
         else if (s.pending->cur == 0)
             t.rest->glyphs_shown = t.glyphs_shown;
-        t.rest->cursor = s.cursor == cursor_kind::next_rune;
-        s.cursor = cursor_kind::suppressed;
-        append_built_in_glyph(s, built_in_glyph::continuation);
+        t.rest->cursor = s.cursor == cursor_search::next_rune;
+        s.cursor = cursor_search::ended;
     } else {
         if (s.pending->cur > 0)
             ++s.position; // the glyph stands for what comes after a character shown in part
@@ -247,16 +231,15 @@ static void end_when_full(text_line& t)
         if (t.next == t.b->zv_char && !is_line_start(t.b, t.next))
             ++t.next;
         s.end_position = t.next - 1;
-        bool has_cursor = s.cursor == cursor_kind::next_rune ||
-                          (s.cursor == cursor_kind::here && s.cursor_position < t.next);
-        s.cursor = has_cursor ? cursor_kind::next_rune : cursor_kind::suppressed;
-        append_built_in_glyph(s, built_in_glyph::truncation);
-        if (has_cursor)
-            return;
+        bool has_cursor = s.cursor == cursor_search::next_rune ||
+                          (s.cursor == cursor_search::by_position && s.cursor_position < t.next);
+        s.cursor = has_cursor ? cursor_search::next_rune : cursor_search::ended;
     }
-    // Its rune is none that the cursor could move to.
-    if (s.runes->cur > 0 && (*s.runes)[s.runes->cur - 1].kind == rune_kind::glyph)
-        (*s.runes)[s.runes->cur - 1].cursor = cursor_kind::suppressed;
+    int mark = s.runes->cur;
+    append_built_in_glyph(s,
+                          t.truncates ? built_in_glyph::truncation : built_in_glyph::continuation);
+    if (mark < s.runes->cur)
+        (*s.runes)[mark].takes_cursor = false;
 }
 
 // ---- Characters
@@ -335,7 +318,7 @@ static void add_plain_run(text_line& t)
         cell.pixel_width = int16_t(width);
         cell.text_pos = t.position + i;
         cell.end_text_pos = 0;
-        cell.cursor = cursor_kind::elsewhere;
+        cell.takes_cursor = true;
         cell.kind = rune_kind::character;
         cell.character.code = bytes[i];
     }
@@ -343,12 +326,10 @@ static void add_plain_run(text_line& t)
         --i;
         x -= width;
     }
-    if (s.cursor == cursor_kind::here && s.cursor_position - t.position < i &&
+    if (s.cursor == cursor_search::by_position && s.cursor_position - t.position < i &&
         s.cursor_position >= t.position) {
-        int place = s.cursor_position - t.position;
-        first[place].cursor = cursor_kind::here;
-        s.cursor_rune = s.runes->cur + place;
-        s.cursor = cursor_kind::suppressed;
+        s.cursor_rune = s.runes->cur + s.cursor_position - t.position;
+        s.cursor = cursor_search::ended;
     }
     s.runes->cur += i;
     s.runes->high_water = std::max(s.runes->high_water, s.runes->cur);
@@ -381,8 +362,9 @@ static bool add_text_letter(text_line& t, int c, int& end)
     if (letter.bytes == 1)
         return add_character(t, c);
     end = t.position + letter.bytes;
-    if (s.cursor == cursor_kind::here && t.position < s.cursor_position && s.cursor_position < end)
-        s.cursor = cursor_kind::next_rune;
+    if (s.cursor == cursor_search::by_position && t.position < s.cursor_position &&
+        s.cursor_position < end)
+        s.cursor = cursor_search::next_rune;
     s.end_position = end - 1;
     bool fits = add_letter(s, bytes.substr(0, size_t(letter.bytes)), letter.columns);
     s.end_position = 0;
@@ -409,7 +391,7 @@ static line_end fill_line(text_line& t, const line_rest& before)
         pass_hidden_text(t, skip_indented_lines(t, t.position));
     look_at_extents(t);
     if (before.cursor)
-        s.cursor = cursor_kind::next_rune;
+        s.cursor = cursor_search::next_rune;
     if (!view.flags.invisible) {
         t.glyphs_shown = before.glyphs_shown;
         if (before.items.cur > 0 && !add_pending_rest(t, before.items))
@@ -429,7 +411,7 @@ static line_end fill_line(text_line& t, const line_rest& before)
             return line_end::text_end;
 
         if (t.display_table == nil && !(s.hidden_columns | s.scroll_start) &&
-            s.cursor != cursor_kind::next_rune) {
+            s.cursor != cursor_search::next_rune) {
             int before = t.position;
             add_plain_run(t);
             if (t.position > before) {
@@ -520,7 +502,8 @@ static int build_text_block(window* w, screen_line* line, int start, int start_c
     before.clear();
     std::swap(before, *rest);
     text_line t = begin_line(w, line, start, start_column, rest);
-    look_for_cursor(t, cursor_position(t, kind));
+    if (kind == DESIRED_LINES)
+        look_for_cursor(t, cursor_position_in(w));
 
     switch (t.shows_text ? fill_line(t, before) : line_end::text_end) {
     case line_end::newline:

@@ -58,29 +58,8 @@ int line_writer::letter_width(std::string_view bytes, int columns)
 
 // ---- Runes
 
-static cursor_kind cursor_for_next_rune(line_writer& s)
-{
-    if (s.within_character)
-        return cursor_kind::ignored;
-    switch (s.cursor) {
-    case cursor_kind::here:
-        if (s.position != s.cursor_position)
-            return cursor_kind::elsewhere;
-        [[fallthrough]];
-    case cursor_kind::next_rune:
-        s.cursor = cursor_kind::suppressed;
-        s.cursor_rune = s.runes->cur;
-        return cursor_kind::here;
-    case cursor_kind::ignored:
-        return cursor_kind::ignored;
-    default:
-        return cursor_kind::elsewhere;
-    }
-}
-
 screen_cell& line_writer::append(rune_kind kind, int width)
 {
-    cursor_kind cursor = cursor_for_next_rune(*this);
     int index = runes->cur++;
     if (index == runes->capacity)
         dynarr_grow_to(runes, index + 1);
@@ -91,9 +70,15 @@ screen_cell& line_writer::append(rune_kind kind, int width)
     cell.pixel_width = int16_t(width);
     cell.text_pos = position;
     cell.end_text_pos = end_position;
-    cell.cursor = cursor;
+    cell.takes_cursor = !within_character;
     cell.kind = kind;
     pixpos += width;
+    if (cell.takes_cursor &&
+        (cursor == cursor_search::next_rune ||
+         (cursor == cursor_search::by_position && position == cursor_position))) {
+        cursor = cursor_search::ended;
+        cursor_rune = index;
+    }
     return cell;
 }
 
@@ -198,10 +183,10 @@ static bool append_measured_glyph(line_writer& s, Lisp_Object glyph, Lisp_Object
     if (width == 0)
         return true;
 
-    cursor_kind cursor = s.cursor;
+    cursor_search cursor = s.cursor;
     int face_index = s.face_index, position = s.position;
     if (!cursor_allowed) {
-        s.cursor = cursor_kind::suppressed;
+        s.cursor = cursor_search::ended;
         s.position = 0;
     }
     if (Lisp_Object face = as<struct glyph>(glyph)->face; face != nil)
@@ -252,9 +237,9 @@ void append_scroll_glyph(line_writer& s, int end)
     s.position = s.scroll_start;
     s.end_position = end;
     s.scroll_start = 0;
-    if (s.cursor == cursor_kind::here && s.position <= s.cursor_position &&
+    if (s.cursor == cursor_search::by_position && s.position <= s.cursor_position &&
         s.cursor_position <= end)
-        s.cursor = cursor_kind::next_rune;
+        s.cursor = cursor_search::next_rune;
     append_built_in_glyph(s, built_in_glyph::hscroll, s.position <= end);
     s.position = position;
     s.end_position = end_position;

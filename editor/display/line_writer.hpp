@@ -19,6 +19,8 @@ struct font_measures {
 };
 font_measures measure_face(window* w, int face_index);
 
+enum class cursor_search { ended, by_position, next_rune };
+
 struct line_writer {
     window* w;
     console_type_ops* ops;
@@ -32,9 +34,9 @@ struct line_writer {
     int max_pixpos;       // where the last one ends at the latest; INT_MAX: no limit
     int column_width;     // of a character of the default face
 
-    cursor_kind cursor = cursor_kind::suppressed; // here: still looking for cursor_position
+    cursor_search cursor = cursor_search::ended;
     int cursor_position = 0;
-    int cursor_rune = -1;
+    int cursor_rune = -1;          // where it was found
     bool within_character = false; // the later runes of a character never carry the cursor
     bool at_line_end = false;      // what does not fit is cut: nothing goes to the next line
 

@@ -109,7 +109,6 @@ struct margin_writer {
         cell.x_pixel = int16_t(x);
         cell.pixel_width = int16_t(width);
         cell.text_pos = -1;
-        cell.cursor = cursor_kind::elsewhere;
         cell.kind = kind;
         block->runes->append(cell);
         x += width;

@@ -270,7 +270,6 @@ static void clear_line(screen_line* line, const line_edges& edges)
         blocks->clear();
     line->edges = edges;
     line->is_modeline = true;
-    line->cursor_rune = -1;
 }
 
 static screen_block* begin_block(screen_line* line, int start, int end)
@@ -304,7 +303,6 @@ static void build_separator(window* w, screen_line* line)
     cell.face_index = modeline_face_index;
     cell.x_pixel = int16_t(start);
     cell.pixel_width = int16_t(end - start);
-    cell.cursor = cursor_kind::suppressed;
     if (valid_console_type_p(shared.x)) {
         cell.kind = rune_kind::horizontal_line;
         cell.line = {1, 0};

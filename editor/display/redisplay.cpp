@@ -82,6 +82,20 @@ bool echo_area_shows_text()
     return b->live() && b->begv_char < b->zv_char;
 }
 
+int cursor_position_in(window* w)
+{
+    buffer* b = as<buffer>(w->shown_buffer);
+    if (cursor_in_echo_area)
+        return w->is_minibuffer() && w->shown_buffer == echo_area_buffer ? b->zv_char : -1;
+    if (frame_of(w)->selected_win != to_lisp(w) ||
+        (is_inactive_minibuffer(w) && !minibuffers_are_synchronized(b)))
+        return -1;
+    if (is_selected_on_device(w))
+        return b->point_char;
+    const marker* point = as<marker>(w->point_marks[DESIRED_LINES]);
+    return point->owner == b ? marker_char_pos(point) : -1;
+}
+
 int window_middle_pixel(window* w)
 {
     int top = window_top_edge_reserve_height(w), bottom = window_bottom_edge_reserve_height(w);
@@ -189,7 +203,9 @@ static output keep_start(window_refresh& r)
 static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
-    return r.w->drawn_buffer == r.b && w->seen_modify_tick >= r.b->text->modify_count &&
+    // The cursor may be at either end of a message.
+    return r.w->drawn_buffer == r.b && w->shown_buffer != echo_area_buffer &&
+           w->seen_modify_tick >= r.b->text->modify_count &&
            w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
            !(w->is_minibuffer() && r.frame_has(change_bits(change_kind::buffers))) &&
            !r.frame_has(change_bits(change_kind::frame, change_kind::clip)) &&
@@ -201,33 +217,20 @@ static output modeline_if_changed(const window_refresh& r)
     return r.frame_has(change_bits(change_kind::modeline)) ? output::modeline : output::nothing;
 }
 
-static bool has_cursor(window* w)
-{
-    return w->cursor_rune_index[CURRENT_LINES] >= 0 && w->cursor_line_index[CURRENT_LINES] >= 0;
-}
-
-// The cursor may have come from the echo area, or have gone there, since the lines were made.
-static bool is_cursor_wrong(const window_refresh& r)
-{
-    bool may_have_it =
-        cursor_in_echo_area ? r.w->is_minibuffer() : r.f->selected_win == to_lisp(r.w);
-    return has_cursor(r.w) ? !may_have_it : may_have_it && !cursor_in_echo_area && !r.inactive;
-}
-
+// The cursor may have come from the echo area or another frame, or have gone there.
 static output follow_point(window_refresh& r)
 {
     window* w = r.w;
-    if (w->flags.regenerate || is_cursor_wrong(r) ||
+    int cursor = cursor_position_in(w);
+    if (w->flags.regenerate || (line_with_cursor(w) != nullptr) != (cursor > 0) ||
         r.frame_has(change_bits(change_kind::faces, change_kind::window_tree)))
         return regenerate_around_point(r);
     if (points_to(w->seen_point_mark, r.b, r.point))
         return modeline_if_changed(r);
-    if (!point_in_window_lines(w, r.point, CURRENT_LINES))
-        return regenerate_around_point(r);
-    if (!has_cursor(w))
-        return r.selected ? regenerate_around_point(r) : output::modeline;
-    return move_cursor_in_window(w, r.point, is_terminal_frame(r.f)) ? output::modeline
-                                                                     : regenerate_around_point(r);
+    place_marker(w->point_marks[CURRENT_LINES], box_int(r.point), w->shown_buffer, false);
+    bool follows = point_in_window_lines(w, r.point, CURRENT_LINES) &&
+                   (cursor < 0 || move_cursor_in_window(w, cursor));
+    return follows ? output::modeline : regenerate_around_point(r);
 }
 
 static bool must_recentre(const window_refresh& r)

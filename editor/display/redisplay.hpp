@@ -40,6 +40,7 @@ bool is_inactive_minibuffer(window* w);       // shows nothing: it is another fr
 bool minibuffers_are_synchronized(buffer* b); // inactive ones show their text too
 bool truncates_in_narrow_windows(Lisp_Object buffer);
 bool echo_area_shows_text();
+int cursor_position_in(window* w);  // in the text that it shows; -1: the text cursor is elsewhere
 int window_middle_pixel(window* w); // of its text area
 // The line there. Of MOTION_LINES: as if the window began at START; else START and POINT do not
 // matter.
@@ -71,14 +72,12 @@ int motion_modeline_height(window* w);
 
 void draw_window_desired_lines(window* w);
 void draw_modeline(window* w);
-// From the pixel column START up to END; with -1 from and to the window's edges, and only what
-// differs from CURRENT, which takes the line over. Without CURRENT all of the line.
-void redraw_display_line_range(window* w, screen_lines* current, screen_lines* desired, int line,
-                               int start, int end);
+void redraw_line_range(window* w, screen_line* line, int start, int end); // pixel columns
 // Clears what lies below LINES, in the rows from TOP to BOTTOM when these are not -1.
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
 // False: the window must be regenerated.
-bool move_cursor_in_window(window* w, int point, bool no_flush);
+bool move_cursor_in_window(window* w, int position);
+screen_line* line_with_cursor(window* w); // on the screen; null: none
 void redraw_frame_cursor(frame* f, bool flush);
 // Where it belongs on the screen as it is; false: nowhere.
 bool locate_frame_cursor(frame* f, int* x, int* baseline);

@@ -36,6 +36,9 @@ struct line_output {
     screen_line* wanted;
     const face_cache_element* changed_faces; // null: none has changed
     cursor_area cursor;
+    const screen_cell*
+        shown_under_cursor; // of the text cursor, which terminals have besides their text
+    const screen_cell* wanted_under_cursor;
 
     void draw(int block, int first, int end, int start_pixel) const
     {
@@ -69,8 +72,8 @@ static bool same_rune(const screen_cell& a, const screen_cell& b)
 static bool is_drawn_alike(const line_output& out, const screen_cell& shown,
                            const screen_cell& wanted)
 {
-    return same_rune(shown, wanted) &&
-           (shown.cursor == wanted.cursor || is_terminal_frame(out.f)) &&
+    bool has_cursor = &wanted == out.wanted_under_cursor;
+    return same_rune(shown, wanted) && (&shown == out.shown_under_cursor) == has_cursor &&
            !(out.changed_faces && out.changed_faces[wanted.face_index].changed());
 }
 
@@ -141,15 +144,12 @@ static int rune_reaching_pixel(const screen_block& block, int pixel)
 // may be narrower than the cursor.
 static cursor_area cursor_area_of(window* w, const screen_line& line)
 {
-    if (line.cursor_rune < 0 || line.is_modeline)
+    const screen_cell* cell = cell_with_cursor(line);
+    if (!cell)
         return {};
-    const Dynarr<screen_block>& blocks = *line.block_list;
-    lisp_assert(blocks.cur != 0 && blocks[0].type == block_kind::text);
-    lisp_assert(line.cursor_rune < blocks[0].runes->cur);
-    const screen_cell& cell = (*blocks[0].runes)[line.cursor_rune];
     int height, width;
     default_face_char_metrics(to_lisp(w), &height, &width);
-    return {cell.x_pixel, cell.kind == rune_kind::blank ? width : cell.pixel_width, height};
+    return {cell->x_pixel, cell->kind == rune_kind::blank ? width : cell->pixel_width, height};
 }
 
 // Draws the runes of the wanted block that differ from the shown one, from START up to END.
@@ -292,34 +292,53 @@ static void clear_borders(const line_output& out)
                                  top, border, height);
 }
 
-void redraw_display_line_range(window* w, screen_lines* current, screen_lines* desired, int index,
-                               int start, int end)
+static bool output_modeline(const line_output& out)
+{
+    const Dynarr<screen_block>* blocks = out.wanted->block_list;
+    if (!blocks || blocks->cur == 0)
+        return false;
+    int start = blocks->data[0].start_pixel;
+    if (out.shown && out.shown->block_list && out.shown->block_list->cur > 0 &&
+        !out.w->flags.redraw)
+        return diff_display_blocks(out, 0, 0, start, out.wanted->edges.right_out);
+    out.draw(0, 0, -1, start);
+    return true;
+}
+
+static void output_line(window* w, const screen_line* shown, screen_line* wanted, int start,
+                        int end, bool forced)
 {
     frame* f = frame_of(w);
-    screen_line* wanted = &(*desired)[index];
-    const screen_line* shown = current && index < current->cur ? &(*current)[index] : nullptr;
-    line_output out{
-        w, f, f->type_ops, shown, wanted, faces_if_any_changed(w), cursor_area_of(w, *wanted)};
-    bool forced = start >= 0 || end >= 0, drew = false;
-    if (wanted->is_modeline) {
-        bool has_text = wanted->block_list && wanted->block_list->cur > 0;
-        if (has_text &&
-            (!shown || !shown->block_list || shown->block_list->cur == 0 || w->flags.redraw)) {
-            out.draw(0, 0, -1, (*wanted->block_list)[0].start_pixel);
-            drew = true;
-        } else if (has_text) {
-            drew = diff_display_blocks(out, 0, 0, (*wanted->block_list)[0].start_pixel,
-                                       wanted->edges.right_out);
-        }
-    } else {
-        start = std::max(start, wanted->edges.left_out);
-        end = end < 0 ? wanted->edges.right_out : std::min(end, wanted->edges.right_out);
-        drew = output_text_line(out, start, end, forced);
-    }
+    bool has_cursor = !is_terminal_frame(f);
+    line_output out{.w = w,
+                    .f = f,
+                    .ops = f->type_ops,
+                    .shown = shown,
+                    .wanted = wanted,
+                    .changed_faces = faces_if_any_changed(w),
+                    .cursor = cursor_area_of(w, *wanted),
+                    .shown_under_cursor = shown && has_cursor ? cell_with_cursor(*shown) : nullptr,
+                    .wanted_under_cursor = has_cursor ? cell_with_cursor(*wanted) : nullptr};
+    bool drew = wanted->is_modeline
+                    ? output_modeline(out)
+                    : output_text_line(out, std::max(start, wanted->edges.left_out),
+                                       std::min(end, wanted->edges.right_out), forced);
     if (drew || has_changes(f, everything_looks_new) || f->clear)
         clear_borders(out);
-    if (current)
-        std::swap(*line_to_fill(current, index), *wanted); // which has room for what comes next
+}
+
+void redraw_line_range(window* w, screen_line* line, int start, int end)
+{
+    output_line(w, nullptr, line, start, end, true);
+}
+
+// What differs from the line that is shown, whose place it takes then.
+static void draw_desired_line(window* w, int index)
+{
+    screen_lines* current = window_lines_of_kind(w, CURRENT_LINES);
+    screen_line* wanted = &(*window_lines_of_kind(w, DESIRED_LINES))[index];
+    output_line(w, index < current->cur ? &(*current)[index] : nullptr, wanted, 0, INT_MAX, false);
+    std::swap(*line_to_fill(current, index), *wanted); // which has room for what comes next
 }
 
 // ---- Below the lines
@@ -413,8 +432,6 @@ static void make_desired_records_current(window* w)
     move_marker_to(w->start_marks[CURRENT_LINES], w->start_marks[DESIRED_LINES]);
     move_marker_to(w->point_marks[CURRENT_LINES], w->point_marks[DESIRED_LINES]);
     w->end_pos[CURRENT_LINES] = w->end_pos[DESIRED_LINES];
-    w->cursor_rune_index[CURRENT_LINES] = w->cursor_rune_index[DESIRED_LINES];
-    w->cursor_line_index[CURRENT_LINES] = w->cursor_line_index[DESIRED_LINES];
     w->flags.redraw = false;
     w->drawn_buffer = as<buffer>(w->shown_buffer);
     w->drawn_truncated = window_truncates_lines(w);
@@ -440,7 +457,7 @@ void draw_window_desired_lines(window* w)
     if (new_tree && f->border_px > 0 && window_touches_top_edge(w))
         clear_strip_above(w);
     for (int i = 0; i < desired->cur; ++i)
-        redraw_display_line_range(w, current, desired, i, -1, -1);
+        draw_desired_line(w, i);
     current->cur = std::exchange(desired->cur, 0);
     if (window_has_right_divider_p(w) &&
         (new_tree || f->clear || w->flags.redraw || faces_if_any_changed(w)))
@@ -456,168 +473,98 @@ void draw_modeline(window* w)
 {
     frame* f = frame_of(w);
     f->type_ops->output_begin_op(device_of(f));
-    screen_lines* desired = window_lines_of_kind(w, DESIRED_LINES);
-    redraw_display_line_range(w, window_lines_of_kind(w, CURRENT_LINES), desired, 0, -1, -1);
-    desired->clear();
+    draw_desired_line(w, 0);
+    window_lines_of_kind(w, DESIRED_LINES)->clear();
     device_of(f)->pixel_cache.valid = false;
     end_window_output(f);
 }
 
 // ---- The cursor
 
-// For the cursor, which terminals have besides their text.
-static void redraw_rune(window* w, screen_lines* lines, int line, const screen_cell& cell)
+screen_line* line_with_cursor(window* w)
 {
-    if (is_terminal_frame(frame_of(w)))
-        return;
-    redraw_display_line_range(w, nullptr, lines, line, cell.x_pixel,
-                              cell.x_pixel + cell.pixel_width);
+    for (screen_line& line : *window_lines_of_kind(w, CURRENT_LINES))
+        if (cell_with_cursor(line))
+            return &line;
+    return nullptr;
 }
 
-static Dynarr<screen_cell>& text_runes(screen_line& line)
+// Terminals have their cursor besides the text.
+static void redraw_cell(window* w, screen_line* line, int rune)
 {
-    return *display_block_of_kind(&line, block_kind::text)->runes;
+    const screen_cell& cell = (*(*line->block_list)[0].runes)[rune];
+    if (!is_terminal_frame(frame_of(w)))
+        redraw_line_range(w, line, cell.x_pixel, cell.x_pixel + cell.pixel_width);
 }
 
 static bool shows_position(const screen_cell& cell, int position)
 {
-    if (cell.text_pos <= 0)
+    int last = std::max(cell.text_pos, cell.end_text_pos);
+    return cell.text_pos > 0 && cell.text_pos <= position && position <= last;
+}
+
+static int rune_for_cursor(const screen_line& line, int position)
+{
+    const Dynarr<screen_cell>& runes = *(*line.block_list)[0].runes;
+    for (int i = 0; i < runes.cur; ++i)
+        if (runes[i].takes_cursor && shows_position(runes[i], position))
+            return i;
+    return -1;
+}
+
+bool move_cursor_in_window(window* w, int position)
+{
+    screen_line* from = line_with_cursor(w);
+    if (!from)
         return false;
-    int start = cell.text_pos;
-    return position == start || (start < position && position <= cell.end_text_pos);
-}
-
-static void record_cursor(window* w, screen_line& line, int line_index, int rune_index,
-                          int position)
-{
-    w->cursor_line_index[CURRENT_LINES] = line_index;
-    w->cursor_rune_index[CURRENT_LINES] = rune_index;
-    line.cursor_rune = rune_index;
-    place_marker(w->point_marks[CURRENT_LINES], box_int(position), w->shown_buffer, false);
-}
-
-static bool is_line_end_glyph(const screen_cell& cell)
-{
-    return cell.kind == rune_kind::glyph &&
-           (cell.glyph.glyph == built_in_glyphs[int(built_in_glyph::truncation)] ||
-            cell.glyph.glyph == built_in_glyphs[int(built_in_glyph::continuation)]);
-}
-
-static void remove_cursor(window* w, screen_lines* lines, int line_index, int rune_index)
-{
-    screen_line& line = (*lines)[line_index];
-    screen_cell& cell = text_runes(line)[rune_index];
-    cell.cursor = is_line_end_glyph(cell) ? cursor_kind::suppressed : cursor_kind::elsewhere;
-    line.cursor_rune = -1;
-    redraw_rune(w, lines, line_index, cell);
-    w->cursor_line_index[CURRENT_LINES] = w->cursor_rune_index[CURRENT_LINES] = -1;
-}
-
-static bool may_take_cursor(const screen_cell& cell, int position)
-{
-    return cell.cursor != cursor_kind::ignored && cell.cursor != cursor_kind::suppressed &&
-           shows_position(cell, position);
-}
-
-// Puts the cursor on the rune that shows POSITION; the lines are in the order of their text.
-static bool put_cursor(window* w, screen_lines* lines, int position)
-{
-    for (int i = 0; i < lines->cur; ++i) {
-        screen_line& line = (*lines)[i];
-        if (line.is_modeline || position < line.bufpos || position > line.end_bufpos)
+    if (shows_position(*cell_with_cursor(*from), position))
+        return true;
+    for (screen_line& to : *window_lines_of_kind(w, CURRENT_LINES)) {
+        if (to.is_modeline || position < to.bufpos || position > to.end_bufpos)
             continue;
-        if (scroll_on_clipped_lines && line.clipped_height > 0)
+        int rune = rune_for_cursor(to, position);
+        if (rune < 0 || (scroll_on_clipped_lines && to.clipped_height > 0))
             return false;
-        Dynarr<screen_cell>& runes = text_runes(line);
-        for (int rune = 0; rune < runes.cur; ++rune)
-            if (may_take_cursor(runes[rune], position)) {
-                runes[rune].cursor = cursor_kind::here;
-                record_cursor(w, line, i, rune, position);
-                redraw_rune(w, lines, i, runes[rune]);
-                return true;
-            }
+        int old_rune = std::exchange(from->cursor_rune, -1);
+        to.cursor_rune = rune;
+        redraw_cell(w, from, old_rune);
+        redraw_cell(w, &to, rune);
+        end_window_output(frame_of(w));
+        return true;
     }
     return false;
 }
 
-bool move_cursor_in_window(window* w, int point, bool no_flush)
+static window* window_with_cursor(frame* f)
 {
-    frame* f = frame_of(w);
-    screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
-    int line_index = w->cursor_line_index[CURRENT_LINES];
-    int rune_index = w->cursor_rune_index[CURRENT_LINES];
-    if (line_index < 0 || rune_index < 0 || line_index >= lines->cur)
-        return false;
-    screen_line& line = (*lines)[line_index];
-    Dynarr<screen_cell>& runes = text_runes(line);
-    if (rune_index >= runes.cur)
-        return false;
-    if (runes[rune_index].cursor == cursor_kind::here && shows_position(runes[rune_index], point)) {
-        record_cursor(w, line, line_index, rune_index, point);
-        return true;
-    }
-
-    f->type_ops->output_begin_op(device_of(f));
-    remove_cursor(w, lines, line_index, rune_index);
-    bool moved = true;
-    if (f->selected_win == to_lisp(w)) {
-        if (point == 0) {
-            runes[0].cursor = cursor_kind::here;
-            record_cursor(w, line, line_index, 0, 0);
-            redraw_rune(w, lines, line_index, runes[0]);
-        } else {
-            moved = put_cursor(w, lines, point);
-        }
-    }
-    device_of(f)->pixel_cache.valid = false;
-    if (!no_flush)
-        f->type_ops->output_end_op(device_of(f));
-    return moved;
-}
-
-static const screen_cell* cursor_rune(window* w)
-{
-    screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
-    int line_index = w->cursor_line_index[CURRENT_LINES];
-    int rune_index = w->cursor_rune_index[CURRENT_LINES];
-    if (line_index < 0 || rune_index < 0 || line_index >= lines->cur || is_inactive_minibuffer(w))
-        return nullptr;
-    const Dynarr<screen_cell>& runes = text_runes((*lines)[line_index]);
-    return rune_index < runes.cur && runes[rune_index].cursor == cursor_kind::here
-               ? &runes[rune_index]
-               : nullptr;
+    return as<window>(cursor_in_echo_area && f->has_minibuffer ? f->minibuf_win : f->selected_win);
 }
 
 void redraw_frame_cursor(frame* f, bool flush)
 {
-    window* w = as<window>(f->selected_win);
-    const screen_cell* cell = cursor_rune(w);
-    if (!cell)
+    window* w = window_with_cursor(f);
+    screen_line* line = line_with_cursor(w);
+    if (!line)
         return;
-    if (flush)
-        f->type_ops->output_begin_op(device_of(f));
-    redraw_rune(w, window_lines_of_kind(w, CURRENT_LINES), w->cursor_line_index[CURRENT_LINES],
-                *cell);
+    redraw_cell(w, line, line->cursor_rune);
     if (flush)
         f->type_ops->output_end_op(device_of(f));
 }
 
 bool locate_frame_cursor(frame* f, int* x, int* baseline)
 {
-    window* w = as<window>(f->selected_win);
-    const screen_cell* cell = cursor_rune(w);
-    int line = w->cursor_line_index[CURRENT_LINES];
-    // The message may have been shown before the cursor was wanted behind it, or be longer than its window.
-    if (f->has_minibuffer && (cursor_in_echo_area || (!cell && w->is_minibuffer()))) {
-        w = as<window>(f->minibuf_win);
-        line = window_lines_of_kind(w, CURRENT_LINES)->cur - 1;
-        const Dynarr<screen_cell>* runes =
-            line < 0 ? nullptr : &text_runes((*window_lines_of_kind(w, CURRENT_LINES))[line]);
-        cell = runes && runes->cur > 0 ? &(*runes)[runes->cur - 1] : nullptr;
+    window* w = window_with_cursor(f);
+    screen_lines& lines = *window_lines_of_kind(w, CURRENT_LINES);
+    const screen_line* line = line_with_cursor(w);
+    const screen_cell* cell = line ? cell_with_cursor(*line) : nullptr;
+    if (!cell && w->is_minibuffer() && lines.cur > 0) { // a message may be longer than its window
+        line = &lines[lines.cur - 1];
+        const Dynarr<screen_cell>& runes = *(*line->block_list)[0].runes;
+        cell = runes.cur > 0 ? &runes[runes.cur - 1] : nullptr;
     }
     if (!cell || w->cached[window_value::text_cursor_visible_p] == nil)
         return false;
     *x = cell->x_pixel;
-    *baseline = (*window_lines_of_kind(w, CURRENT_LINES))[line].baseline_y;
+    *baseline = line->baseline_y;
     return true;
 }

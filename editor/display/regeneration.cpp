@@ -135,20 +135,6 @@ static bool is_kept_when_clipped(window* w, const screen_line& line)
     return !is_terminal_frame(frame_of(w)) && visible >= pixel_vertical_clip_threshold;
 }
 
-static void note_cursor(window* w, screen_line* line, int index, line_kind kind)
-{
-    if (line->cursor_rune < 0)
-        return;
-    if (w->cursor_line_index[kind] < 0) {
-        w->cursor_line_index[kind] = index;
-        w->cursor_rune_index[kind] = line->cursor_rune;
-    } else {
-        (*display_block_of_kind(line, block_kind::text)->runes)[line->cursor_rune].cursor =
-            cursor_kind::suppressed;
-        line->cursor_rune = -1;
-    }
-}
-
 static void reset_empty_caches(window* w)
 {
     if (noninteractive)
@@ -164,7 +150,6 @@ static void generate_text_lines(window* w, screen_lines* lines, int start, line_
 {
     static constinit line_rest rest{};
     const buffer* b = as<buffer>(w->shown_buffer);
-    w->cursor_line_index[kind] = w->cursor_rune_index[kind] = -1;
     int y = w->top_px + window_top_edge_reserve_height(w);
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     line_edges edges = compute_window_margin_bounds(w, false);
@@ -172,6 +157,7 @@ static void generate_text_lines(window* w, screen_lines* lines, int start, line_
     add_prompt(w, start, &rest.items);
 
     int widest = 0;
+    bool has_cursor = false;
     while (y < bottom) {
         screen_line* line = line_to_fill(lines, lines->cur);
         line->edges = edges;
@@ -181,7 +167,9 @@ static void generate_text_lines(window* w, screen_lines* lines, int start, line_
         line->clipped_height = uint16_t(std::max(y - bottom, 0));
         if (y > bottom && !is_kept_when_clipped(w, *line))
             break;
-        note_cursor(w, line, lines->cur, kind);
+        if (has_cursor) // what did not fit there is at the same position
+            line->cursor_rune = -1;
+        has_cursor |= line->cursor_rune >= 0;
         widest = std::max(widest, line->char_count);
         ++lines->cur;
         start = next;

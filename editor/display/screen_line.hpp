@@ -9,13 +9,6 @@
 #include <cstring>
 #include <string_view>
 
-enum class cursor_kind : uint8_t {
-    here = 0, // CURSOR_HERE: the text cursor is drawn on this rune
-    elsewhere = 1,
-    suppressed = 2, // it was found on an earlier line, or this is a glyph at a line's end
-    next_rune = 3,  // only while lines are generated
-    ignored = 4,    // the rest of a tab that began on the line before
-};
 enum class rune_kind : uint8_t { blank, character, letter, glyph, horizontal_line };
 
 struct screen_cell {
@@ -24,7 +17,7 @@ struct screen_cell {
     // 0: no text of the buffer; in a modeline the index, from 1, in its text; -1: in a margin.
     int32_t text_pos;
     int32_t end_text_pos;
-    cursor_kind cursor;
+    bool takes_cursor; // not the later runes of a character, nor what tells that the text goes on
     rune_kind kind;
     union {
         struct {
@@ -88,13 +81,19 @@ struct screen_line {
     uint16_t clipped_height; // pixels below the text area
     int32_t bufpos, end_bufpos;
     int32_t char_count;
-    int32_t cursor_rune; // -1: none
+    int32_t cursor_rune = -1; // of its text, where the text cursor is; -1: not on this line
     line_edges edges;
     bool is_modeline;
     Dynarr<screen_block>* block_list;
     Dynarr<margin_glyph>* left_margin_glyphs;
     Dynarr<margin_glyph>* right_margin_glyphs;
 };
+
+// The rune with the text cursor, or null.
+inline const screen_cell* cell_with_cursor(const screen_line& line)
+{
+    return line.cursor_rune < 0 ? nullptr : &(*(*line.block_list)[0].runes)[line.cursor_rune];
+}
 
 using screen_lines = Dynarr<screen_line>;
 extern screen_lines motion_lines; // MOTION_LINES of every window

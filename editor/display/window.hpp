@@ -50,7 +50,6 @@ struct window : lcrecord_head {
     uint32_t line_cache_buffer; // number of the buffer's record
     int32_t line_cache_width;
     int32_t max_line_chars;
-    per_kind<int32_t> cursor_rune_index, cursor_line_index; // -1: none
     per_kind<int32_t> end_pos; // characters behind the last line shown; -1: not computed
     Lisp_Object dedicated_to;
     Lisp_Object end_trigger;

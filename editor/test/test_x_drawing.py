@@ -142,6 +142,17 @@ class Drawing(OnPlainFrame):
             self.eval(f"(setq cursor-in-echo-area {waits})")
             wait_until(lambda: (RED in self.screen.pixels(window, 0, 0, 1, 1)[0]) == (waits == "nil"), "cursor")
 
+    def test_the_cursor_goes_behind_a_message_that_is_already_there(self):
+        top = int(self.eval('(progn (message "Key? ") (sit-for 0) (frame-pixel-height))')) - self.height
+
+        def places():
+            return [column for column in range(10) if any(
+                RED in row for row in self.screen.pixels(self.window(), column * self.width, top, 1, self.height))]
+
+        for waits, wanted in ("t", [5]), ("nil", []):
+            self.eval(f"(progn (setq cursor-in-echo-area {waits}) (sit-for 0))")
+            wait_until(lambda: places() == wanted, "cursor")
+
     def test_more_colours_than_graphics_contexts_are_kept(self):
         self.eval(r"""(let ((i 0))
           (while (< i 155)

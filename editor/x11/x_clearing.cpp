@@ -145,7 +145,7 @@ static void x_repair_window(window* w, int left, int top, int right, int bottom)
         x_draw_vertical_divider(w, false);
     screen_lines* lines = window_lines_of_kind(w, CURRENT_LINES);
     for (int i = 0; i < lines->cur; ++i) {
-        const screen_line& line = (*lines)[i];
+        screen_line& line = (*lines)[i];
         // The modeline comes first, and its bevel lies around it.
         int bevel = line.is_modeline ? modeline_shadow_pixels(w) : 0;
         if (line.baseline_y + line.line_descent + bevel < top)
@@ -155,7 +155,7 @@ static void x_repair_window(window* w, int left, int top, int right, int bottom)
                 continue;
             break;
         }
-        redraw_display_line_range(w, nullptr, lines, i, left, right);
+        redraw_line_range(w, &line, left, right);
     }
     if (w->face_cache->high_water > 0)
         clear_window_below_lines(w, lines, top, bottom);

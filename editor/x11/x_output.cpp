@@ -120,6 +120,7 @@ struct line_painter {
     int top = line.baseline_y - line.line_ascent;
     int bottom = line.baseline_y + line.line_descent - line.clipped_height;
     bool shows_cursor = x_shows_text_cursor(w);
+    const screen_cell* under_cursor = cell_with_cursor(line);
 
     const face_cache_element& face(int index) const { return (*w->face_cache)[index]; }
     XRectangle area(int left, int right) const
@@ -358,7 +359,7 @@ void line_painter::draw_blank(const screen_cell& cell) const
     if (start >= end)
         return;
     x_fill_background(w, cell.face_index, start, top, end - start, bottom - top);
-    if (!shows_cursor || cell.cursor != cursor_kind::here)
+    if (!shows_cursor || &cell != under_cursor)
         return;
     Lisp_Object font = face(cell.face_index).font_inst;
     if (!is<font_instance>(font) || font == null_font_instance)
@@ -377,7 +378,7 @@ void line_painter::draw_line_end(const screen_cell& cell) const
         return;
     int height = bottom - top;
     x_fill_background(w, cell.face_index, start, top, end - start, height);
-    if (!shows_cursor || cell.cursor != cursor_kind::here)
+    if (!shows_cursor || &cell != under_cursor)
         return;
     int ascent, full_height;
     default_face_metrics(to_lisp(w), &ascent, nullptr, &full_height, nullptr, nullptr);
@@ -405,7 +406,7 @@ void line_painter::draw_glyph(const screen_cell& cell) const
              .width = cell.pixel_width,
              .face_index = cell.face_index,
              .offset = cell.glyph.offset,
-             .under_cursor = cell.cursor == cursor_kind::here});
+             .under_cursor = &cell == under_cursor});
     }
     case image_type::mono_pixmap:
     case image_type::color_pixmap:
@@ -482,7 +483,7 @@ void x_draw_display_block(window* w, screen_line* line, int block, int first, in
         const screen_cell& cell = runes[i];
         bool is_text = cell.kind == rune_kind::letter ||
                        (cell.kind == rune_kind::character && cell.character.code != '\n');
-        if (is_text && cell.cursor != cursor_kind::here) {
+        if (is_text && &cell != painter.under_cursor) {
             run.add(cell);
             continue;
         }

@@ -107,7 +107,7 @@ void x_draw_image_cell(window* w, const screen_line& line, const image_instance*
     const face_cache_element& face = (*w->face_cache)[cell.face_index];
     x_draw_image(frame_of(w), image, {source_x, first - image_top, width, end - first, left, first},
                  x_pixel_of_color(face.foreground()), x_pixel_of_color(face.background()));
-    if (cell.cursor == cursor_kind::here && x_shows_text_cursor(w))
+    if (&cell == cell_with_cursor(line) && x_shows_text_cursor(w))
         draw_cursor_on_image(w, cell.x_pixel, top,
                              std::min(cursor.width, cell.x_pixel + cell.pixel_width - cursor.start),
                              std::min(cursor.height, line_height));

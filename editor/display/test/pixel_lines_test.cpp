@@ -21,7 +21,7 @@ static void note_block(window*, screen_line* line, int block, int first, int end
     const Dynarr<screen_cell>& runes = *(*line->block_list)[block].runes;
     drawn += '[';
     for (int i = first; i < (end < 0 ? runes.cur : end); ++i) {
-        if (runes[i].cursor == cursor_kind::here)
+        if (&runes[i] == cell_with_cursor(*line))
             drawn += '_';
         if (runes[i].kind == rune_kind::character)
             drawn += runes[i].character.code == '\n' ? '/' : char(runes[i].character.code);
