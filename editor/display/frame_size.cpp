@@ -160,6 +160,15 @@ void make_room_for_line_ends()
     });
 }
 
+int space_right_of_windows(const frame* f)
+{
+    if (!is_window_system_frame(f))
+        return 0;
+    const window* root = as<window>(f->root_win);
+    int end = f->px_width - f->toolbar_px[int(toolbar_position::right)];
+    return std::max(end - root->left_px - root->width_px, 0);
+}
+
 void begin_frame_display()
 {
     frame_display_in_progress = 1;

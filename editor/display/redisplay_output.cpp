@@ -267,11 +267,11 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
     return drew;
 }
 
-// The strips of the frame's internal border beside the line.
+// The strips of the frame beside the line.
 static void clear_borders(const line_output& out)
 {
-    int border = out.f->border_px;
-    if (border == 0)
+    int before = out.f->border_px, behind = space_right_of_windows(out.f);
+    if (before == 0 && behind == 0)
         return;
     const screen_line& line = *out.wanted;
     int top = line.baseline_y - line.line_ascent;
@@ -281,15 +281,13 @@ static void clear_borders(const line_output& out)
         top -= shadow;
         height += 2 * shadow;
     }
-    const int32_t* toolbars = out.f->toolbar_px;
     Lisp_Object window = to_lisp(out.w);
     if (window_touches_left_edge(out.w))
-        out.ops->clear_region_op(window, default_face_index, toolbars[int(toolbar_position::left)],
-                                 top, border, height);
+        out.ops->clear_region_op(window, default_face_index, out.w->left_px - before, top, before,
+                                 height);
     if (window_touches_right_edge(out.w))
-        out.ops->clear_region_op(window, default_face_index,
-                                 out.f->px_width - border - toolbars[int(toolbar_position::right)],
-                                 top, border, height);
+        out.ops->clear_region_op(window, default_face_index, out.w->left_px + out.w->width_px, top,
+                                 behind, height);
 }
 
 static bool output_modeline(const line_output& out)
@@ -411,7 +409,7 @@ static void clear_strip_above(window* w)
         width += f->border_px;
     }
     if (window_touches_right_edge(w))
-        width += f->border_px;
+        width += space_right_of_windows(f);
     // Without a toolbar it begins above the frame's first row.
     int toolbar = f->toolbar_px[int(toolbar_position::top)];
     f->type_ops->clear_region_op(to_lisp(w), default_face_index, left, toolbar - 1, width,

@@ -218,6 +218,12 @@ class Drawing(OnPlainFrame):
         self.eval("(progn (delete-frame other) (select-frame frame) nil)")
         wait_until(lambda: self.screen.pixels(window, *area) == before, "picture as before")
 
+    def test_beside_narrower_windows_nothing_of_their_text_is_left(self):
+        self.insert("x" * 40)
+        self.eval("(draw)")
+        self.eval("(progn (set-frame-width nil 20 t) (sit-for 0))")
+        self.wait_for_colors({WHITE}, 21, 0, 18)
+
 
 def gif(rows, interlaced):
     """A GIF of four colours: every pixel a code of its own, and the table of codes emptied before it grows."""

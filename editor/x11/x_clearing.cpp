@@ -51,7 +51,7 @@ static int toolbar_size(const frame* f, toolbar_position side)
 static bool in_text_area(frame* f, int x, int y)
 {
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&
-           x < f->px_width - f->border_px - toolbar_size(f, toolbar_position::right) &&
+           x < f->px_width - space_right_of_windows(f) - toolbar_size(f, toolbar_position::right) &&
            y >= f->border_px + toolbar_size(f, toolbar_position::top) &&
            y < f->px_height - f->border_px - toolbar_size(f, toolbar_position::bottom);
 }
@@ -99,8 +99,8 @@ static void x_clear_window_tail(window* w, int top, int bottom)
         clear(face_cache_index_for_face(w, right_margin_face_object), edges.right_in,
               edges.right_out);
     if (window_touches_right_edge(w)) {
-        int right = f->px_width - toolbar_size(f, toolbar_position::right);
-        clear(default_face_index, right - f->border_px, right);
+        int right = w->left_px + w->width_px;
+        clear(default_face_index, right, right + space_right_of_windows(f));
     }
 }
 
