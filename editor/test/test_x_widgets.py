@@ -263,17 +263,19 @@ class Bars(Widgets):
         self.eval('(switch-to-buffer "*scratch*")')
         self.assertEqual(scrollbar(), thumb)
 
-    def test_a_window_goes_while_its_scrollbar_is_held(self):
+    def test_a_scrollbar_goes_while_it_is_held(self):
         self.start()
         self.eval("(setq current-menubar nil)")
         right = int(self.eval("(frame-pixel-width)")) - 4
-        for x in right - 8, right - 15:  # an arrow, and the rim beside it
+        arrow, rim = right - 8, right - 15
+        for x, form in ((arrow, "(delete-other-windows)"), (rim, "(delete-other-windows)"),
+                        (arrow, "(progn (make-frame-invisible nil t) (sit-for 0.1) (make-frame-visible))")):
             self.eval("(progn (split-window) (sit-for 0) nil)")
-            self.settle()
             self.screen.point(x, int(self.eval("(nth 3 (append (window-pixel-edges (next-window)) nil))")) - 26)
             self.screen.press(1)
             self.wait_until_idle()
-            self.eval("""(progn (delete-other-windows) (sit-for 0) (list-fonts "-") nil)""")
+            self.eval(f"""(progn {form} (sit-for 0) (list-fonts "-") nil)""")  # the server has done it, too
+            self.wait_for("(frame-visible-p)", "t")
             self.screen.point(100, 100)
             self.screen.press(1, 0)
             self.screen.focus(self.window())

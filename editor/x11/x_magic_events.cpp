@@ -10,6 +10,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_output.hpp"
+#include "x11/x_scrollbar.hpp"
 #include "x11/x_selection.hpp"
 #include "x11/x_selection_data.hpp"
 
@@ -51,6 +52,7 @@ static void note_visibility(frame* f, const XVisibilityEvent& e)
 static void note_unmapped(frame* f)
 {
     x_data(f)->fully_visible = false;
+    x_let_scrollbars_go(f);
     set_frame_visibility_state(f, 0);
     if (f->live())
         call_lisp(symbols.frame_iconified_p, to_lisp(f));

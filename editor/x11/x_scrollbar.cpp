@@ -259,14 +259,29 @@ static void x_create_scrollbar(window* w, bool vertical, window_scrollbar_record
     XtAddEventHandler(data->widget, ButtonPressMask, False, pass_wheel_to_text, nullptr);
 }
 
+// When it has gone, nobody tells it that the user does, and it would keep the keyboard.
+static void let_go(const x_scrollbar_data* data)
+{
+    xzw_scrollbar_let_go(data->widget);
+    if (data->id == dragged_id)
+        end_drag();
+}
+
+void x_let_scrollbars_go(frame* f)
+{
+    for_each_window(f, [](const window* w) {
+        for (const window_scrollbar_record* s : {w->vertical_scrollbar, w->horizontal_scrollbar})
+            if (s)
+                let_go(x_data(s));
+    });
+}
+
 static void x_release_scrollbar(window_scrollbar_record* s)
 {
     if (!XtIsManaged(x_data(s)->widget))
         return;
-    xzw_scrollbar_let_go(x_data(s)->widget); // it would keep the keyboard
+    let_go(x_data(s));
     XtUnmanageChild(x_data(s)->widget);
-    if (x_data(s)->id == dragged_id)
-        end_drag(); // nobody tells when the user lets go
 }
 
 static void x_free_scrollbar(window_scrollbar_record* s)
