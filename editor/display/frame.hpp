@@ -104,8 +104,10 @@ void frame_icon_glyph_changed(Lisp_Object glyph, Lisp_Object property, Lisp_Obje
 void request_frame_size(frame* f, int rows, int columns, bool delay);
 void request_frame_char_size(frame* f, int columns, int rows, bool pretend);
 void place_windows_beside_toolbars(frame* f);
-// The border, and what is left of a column where the user or the window manager has chosen the width.
+// The border, and what is left of a column or line where the user or the window manager has chosen the
+// size. Terminals have none.
 int space_right_of_windows(const frame* f);
+int space_below_windows(const frame* f);
 void make_room_for_line_ends(); // when the glyphs there have changed
 void begin_frame_display();
 void end_frame_display(frame* f);

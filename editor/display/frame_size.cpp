@@ -169,6 +169,15 @@ int space_right_of_windows(const frame* f)
     return std::max(end - root->left_px - root->width_px, 0);
 }
 
+int space_below_windows(const frame* f)
+{
+    if (!is_window_system_frame(f))
+        return 0;
+    const window* lowest = as<window>(f->has_minibuffer ? f->minibuf_win : f->root_win);
+    int end = f->px_height - f->toolbar_px[int(toolbar_position::bottom)];
+    return std::max(end - lowest->top_px - lowest->height_px, 0);
+}
+
 void begin_frame_display()
 {
     frame_display_in_progress = 1;

@@ -387,7 +387,7 @@ static void refresh_leaf(window* w)
     record_what_is_drawn(r);
     note_scrolling(w, last_buffer, last_start);
     mark_face_cache_clean(w);
-    w->flags.regenerate = false;
+    w->flags.regenerate = r.inactive; // a minibuffer that wakes up shows its text again
     unwind_to_depth(depth);
 }
 

@@ -347,7 +347,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
     int top = w->top_px + window_top_edge_reserve_height(w);
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
     if (w->is_minibuffer())
-        bottom += f->border_px;
+        bottom += space_below_windows(f);
     if (lines->cur > 0 && !(lines->cur == 1 && (*lines)[0].is_modeline)) {
         const screen_line& last = (*lines)[lines->cur - 1];
         top = last.baseline_y + last.line_descent - last.clipped_height;

@@ -142,6 +142,16 @@ class Drawing(OnPlainFrame):
             self.eval(f"(setq cursor-in-echo-area {waits})")
             wait_until(lambda: (RED in self.screen.pixels(window, 0, 0, 1, 1)[0]) == (waits == "nil"), "cursor")
 
+    def test_a_minibuffer_shows_its_text_while_its_frame_is_selected(self):
+        top = int(self.eval("(frame-pixel-height)")) - self.height
+        self.eval("""(progn (set-buffer (window-buffer (minibuffer-window))) (insert "HHH")
+                            (setq frame (selected-frame) other (make-frame '(left 400))) nil)""")
+        window = self.window("frame")
+        for selected, colors in ("other", {WHITE}), ("frame", {WHITE, BLACK}), ("other", {WHITE}):
+            self.eval(f"(progn (select-frame {selected}) (message nil) (sit-for 0))")
+            wait_until(lambda: {pixel for row in self.screen.pixels(window, 0, top, 9, self.height)
+                                for pixel in row} == colors, f"{selected} that is selected")
+
     def test_the_cursor_goes_behind_a_message_that_is_already_there(self):
         top = int(self.eval('(progn (message "Key? ") (sit-for 0) (frame-pixel-height))')) - self.height
 
@@ -218,11 +228,13 @@ class Drawing(OnPlainFrame):
         self.eval("(progn (delete-frame other) (select-frame frame) nil)")
         wait_until(lambda: self.screen.pixels(window, *area) == before, "picture as before")
 
-    def test_beside_narrower_windows_nothing_of_their_text_is_left(self):
+    def test_beside_and_below_smaller_windows_nothing_of_their_text_is_left(self):
         self.insert("x" * 40)
         self.eval("(draw)")
-        self.eval("(progn (set-frame-width nil 20 t) (sit-for 0))")
+        self.eval("(progn (set-frame-size nil 20 5 t) (sit-for 0))")
         self.wait_for_colors({WHITE}, 21, 0, 18)
+        for row in range(6, 10):  # the modeline was there
+            self.wait_for_colors({WHITE}, 0, row, 40)
 
 
 def gif(rows, interlaced):

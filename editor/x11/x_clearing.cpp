@@ -53,7 +53,7 @@ static bool in_text_area(frame* f, int x, int y)
     return x >= f->border_px + toolbar_size(f, toolbar_position::left) &&
            x < f->px_width - space_right_of_windows(f) - toolbar_size(f, toolbar_position::right) &&
            y >= f->border_px + toolbar_size(f, toolbar_position::top) &&
-           y < f->px_height - f->border_px - toolbar_size(f, toolbar_position::bottom);
+           y < f->px_height - space_below_windows(f) - toolbar_size(f, toolbar_position::bottom);
 }
 
 void x_clear_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y, int width,
@@ -76,10 +76,16 @@ void x_clear_rectangle(Lisp_Object window_or_frame, int face_index, int x, int y
 
 static void x_clear_window_tail(window* w, int top, int bottom)
 {
-    if (top >= bottom)
-        return;
     frame* f = frame_of(w);
     Lisp_Object window = to_lisp(w);
+    if (int end = w->top_px + w->height_px; bottom > end) {
+        int left = toolbar_size(f, toolbar_position::left), below = std::max(top, end);
+        int right = f->px_width - toolbar_size(f, toolbar_position::right);
+        x_clear_rectangle(window, default_face_index, left, below, right - left, bottom - below);
+        bottom = end;
+    }
+    if (top >= bottom)
+        return;
     int height = bottom - top;
     line_edges edges = compute_window_margin_bounds(w, false);
     line_edges all = compute_window_margin_bounds(w, !window_has_right_divider_p(w));
