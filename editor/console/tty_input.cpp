@@ -90,7 +90,7 @@ static ptrdiff_t read_bytes(tty_input* input, int descriptor, size_t count, int 
     return size;
 }
 
-// What else was read for this are keys.
+// There is a byte. What else is read for this are keys.
 static bool text_begins(tty_input* input, int descriptor)
 {
     while (input->bytes.cur < int(beginning_sign.size()) &&
@@ -254,10 +254,11 @@ bool quit_character_is_typed()
         return true;
     const console* c = as<console>(controlling_terminal_console);
     reading mark(input);
-    if (!input->is_pasting)
-        return !text_begins(input, console_input_descriptor(c));
+    int descriptor = console_input_descriptor(c);
     tty_forget_pasted_text(c);
-    return true;
+    // The signal may come a bit before what stands around it can be read.
+    return input->is_pasting || (!has_key(*input) && read_bytes(input, descriptor, 1, 2) <= 0) ||
+           !text_begins(input, descriptor);
 }
 
 // A signal handler calls this, too: it allocates nothing.
