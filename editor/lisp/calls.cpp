@@ -6,6 +6,7 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/quit.hpp"
+#include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
 #include "core/value_stack.hpp"
@@ -93,7 +94,10 @@ static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object cond
         return signal(errors.quit, cdr_of(condition));
     if (call.hook != nil)
         set(call.hook, nil);
-    queue_error_warning(call.warning_text, condition);
+    if (call.hook == nil && car_of(condition) == errors.quit)
+        echo_message("Quit"); // the user gave up a question
+    else
+        queue_error_warning(call.warning_text, condition);
     return unbound_marker;
 }
 
