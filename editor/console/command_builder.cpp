@@ -100,7 +100,7 @@ void reset_command_builder(console* c, bool clear_echo_area)
 
 bool keys_may_be_echoed()
 {
-    if (echo_keystrokes <= 0 || minibuffer_depth() != 0)
+    if (echo_keystrokes <= 0 || selected_frame_asks())
         return false;
     Lisp_Object label = echo_area_current_label(selected_frame());
     return label == nil || label == shared.command;

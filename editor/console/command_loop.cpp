@@ -111,7 +111,7 @@ static void handle_command_error(Lisp_Object condition)
 // A message over the minibuffer goes away by itself.
 static void let_message_pass()
 {
-    if (minibuffer_depth() == 0 || !echo_area_shows_text())
+    if (!selected_frame_asks() || !echo_area_shows_text())
         return;
     int depth = binding_depth();
     begin_no_quit_check();

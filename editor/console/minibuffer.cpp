@@ -42,7 +42,7 @@ question* question_in(Lisp_Object place)
     return q;
 }
 
-int minibuffer_depth()
+static int minibuffer_depth()
 {
     return last_question ? last_question->depth : 0;
 }
@@ -53,11 +53,26 @@ bool minibuffer_is_selected()
     return is_window(w) && as<window>(w)->is_minibuffer();
 }
 
+bool selected_frame_asks()
+{
+    Lisp_Object f = selected_frame();
+    return f != nil && question_in(as<frame>(f)->minibuf_win);
+}
+
+// The last one of WINDOW. Nobody is left there when there is none.
 static void show_question(Lisp_Object window)
 {
+    if (!is_window(window) || !as<::window>(window)->live())
+        return;
     const question* q = question_in(window);
-    if (is_window(window) && as<::window>(window)->live())
-        set_window_buffer(window, q ? q->buffer : minibuffer_buffer);
+    set_window_buffer(window, q ? q->buffer : minibuffer_buffer);
+    frame* f = frame_of(as<::window>(window));
+    if (q || f->selected_win != window)
+        return;
+    if (to_lisp(f) == selected_frame())
+        select_window(f->last_nonmini_win);
+    else
+        set_frame_selected_window_raw(f, f->last_nonmini_win);
 }
 
 void move_questions(Lisp_Object from, Lisp_Object frame)
@@ -77,10 +92,8 @@ static Lisp_Object leave_question(Lisp_Object)
     const question* q = last_question;
     last_question = q->outer;
     show_question(q->window);
-    if (as<frame>(q->frame)->live())
-        select_window(as<frame>(q->frame)->selected_win);
-    else if (minibuffer_is_selected())
-        select_window(next_window(nil, nil, nil, nil));
+    if (const frame* f = as<frame>(q->frame); f->live())
+        select_window(f->selected_win);
     return nil;
 }
 
@@ -123,15 +136,13 @@ Lisp_Object active_minibuffer_window()
     return last_question ? last_question->window : nil;
 }
 
-// (minibuffer-check-innermost)
-// Refuse to end the current buffer's question before what began later.
-// That may be another question, or a recursive edit.
-static Lisp_Object minibuffer_check_innermost()
+// (innermost-question)
+// Return the buffer of the question that has to be answered next.
+// It is nil while there is none, and in a recursive edit that began later.
+static Lisp_Object innermost_question()
 {
-    const question* q = question_in(current_buffer());
-    if (q && (q != last_question || q->level != command_loop_level))
-        signal_error_formatted("Another question was asked since; answer that first");
-    return nil;
+    return last_question && last_question->level == command_loop_level ? last_question->buffer
+                                                                       : nil;
 }
 
 // ---- Completion
@@ -299,7 +310,7 @@ constinit primitive minibuffer_primitives[] = {
     {"minibuffer-depth", minibuffer_depth_primitive},
     {"read-minibuffer-internal", read_minibuffer_internal},
     {"active-minibuffer-window", active_minibuffer_window},
-    {"minibuffer-check-innermost", minibuffer_check_innermost},
+    {"innermost-question", innermost_question},
     {"try-completion", try_completion, required(2)},
     {"all-completions", all_completions, required(2)},
 };

@@ -495,7 +495,7 @@ void collect_garbage()
     if (old_pointer != nil)
         show_mouse_pointer(frame, old_pointer);
     else if (show && echo_area_clear(selected_frame(), symbols.garbage_collecting, false) == nil &&
-             minibuffer_depth() == 0) // the question comes back as well
+             !selected_frame_asks()) // the question comes back as well
         show_collecting("... done");
     unwind_to_depth(depth);
     queue_memory_warning();

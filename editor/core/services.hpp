@@ -54,7 +54,6 @@ bool event_is_dead(Lisp_Object event);
 extern Lisp_Object minibuffer_buffer, echo_area_buffer;
 extern int command_loop_level;          // recursive edits in progress
 bool minibuffer_is_selected();          // the selected window is a minibuffer's
-int minibuffer_depth();                 // how many questions wait there for an answer
 Lisp_Object active_minibuffer_window(); // of the last one, or nil
 // The event number N, from 0, of those in the vector KEYS that have a place on the screen; or nil.
 Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n);
@@ -71,6 +70,7 @@ struct question {
 extern question* last_question;
 question* question_in(Lisp_Object place);                 // the last in a window or buffer, or null
 void move_questions(Lisp_Object from, Lisp_Object frame); // from a window to that of FRAME, or nil
+bool selected_frame_asks();                               // a message would hide a question
 
 // For signal handlers and what they ask for.
 extern volatile int event_source_reading;   // 1 while the program waits for an event

@@ -77,13 +77,12 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 {
     const ::window* w = resolve_window_or_selected(window);
     Lisp_Object start = to_lisp(w);
-    if (minibuffer == nil)
-        minibuffer = minibuffer_depth() > 0 ? active_minibuffer_window() : symbols.lambda;
-    else if (minibuffer != t)
-        minibuffer = symbols.lambda;
+    auto counts = [=](Lisp_Object x) {
+        return minibuffer == t || (minibuffer == nil && question_in(x));
+    };
 
     if (all_frames == nil) {
-        if (minibuffer != symbols.lambda)
+        if (counts(frame_of(w)->minibuf_win))
             all_frames = frame_of(w)->minibuf_win;
     } else if (is_frame(all_frames) && all_frames != w->owner_frame) {
         return frame_first_leaf(resolve_frame_arg(all_frames));
@@ -94,7 +93,7 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
     Lisp_Object first_refused = nil;
     for (Lisp_Object x = start;;) {
         x = neighbour_leaf(x, all_frames, device, d);
-        if (!as<::window>(x)->is_minibuffer() || minibuffer == t || x == minibuffer || x == start)
+        if (!as<::window>(x)->is_minibuffer() || counts(x) || x == start)
             return x;
         if (x == first_refused) // the other frames have only minibuffers
             return start;
@@ -105,7 +104,7 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
 
 // (next-window &optional WINDOW MINIBUF ALL-FRAMES DEVICE)
 // Return the window after WINDOW, by default the selected one, in the cyclic order.
-// MINIBUF t counts the minibuffer window, nil does while it is active,
+// MINIBUF t counts the minibuffer window, nil does while it asks something,
 // anything else does not. ALL-FRAMES nil means the frame of WINDOW, and with
 // it those that share its minibuffer; t all frames, `visible' the visible
 // ones, 0 those visible or iconified, a frame that one, anything else the
@@ -299,7 +298,7 @@ bool window_walk::visit_from(Lisp_Object first)
         }
         bool is_last = window == last;
         bool skipped =
-            as<::window>(window)->is_minibuffer() && !(minibuffers && minibuffer_depth() > 0);
+            as<::window>(window)->is_minibuffer() && !(minibuffers && question_in(window));
         if (!skipped && visit(window))
             return true;
         // Hooks may have deleted more than they should.

@@ -36,6 +36,10 @@
   "What `completing-read' got as its TABLE.")
 (defvar minibuffer-completion-predicate nil
   "What `completing-read' got as its PREDICATE.")
+;; Several questions may wait, and each has its own.
+(mapc 'make-variable-buffer-local
+      '(minibuffer-history-variable minibuffer-history-position minibuffer-typed-line
+        minibuffer-completion-table minibuffer-completion-predicate))
 (defvar enable-recursive-minibuffers nil
   "*Non-nil means that commands in the minibuffer may read there too.")
 
@@ -50,9 +54,9 @@
       (error "Command attempted to use minibuffer while in minibuffer"))
   (let* ((directory default-directory)
          (buffer (get-buffer-create (format " *Minibuf-%d*" (1+ (minibuffer-depth)))))
-         (minibuffer-history-variable (or history 'minibuffer-history))
-         (minibuffer-history-position 0)
-         (minibuffer-typed-line "")
+         (history (or history 'minibuffer-history))
+         (table minibuffer-completion-table)
+         (predicate minibuffer-completion-predicate)
          ;; Those of the command that reads.
          (current-prefix-arg current-prefix-arg)
          (last-command last-command)
@@ -64,6 +68,9 @@
       (setq buffer-read-only nil)       ; C-x C-q works here, too
       (without-change-hooks (erase-buffer)) ; an error in one would prevent every question
       (setq default-directory directory
+            minibuffer-history-variable history
+            minibuffer-completion-table table
+            minibuffer-completion-predicate predicate
             ;; Scrolled sideways, one line shows more than a long line's end.
             truncate-lines (= (window-height (minibuffer-window)) 1)
             prompt-columns (text-columns (visible-prompt prompt)))
@@ -75,7 +82,7 @@
       (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))
           (signal 'quit nil))
       (setq line (save-excursion (set-buffer buffer) (buffer-string))))
-    (minibuffer-remember line minibuffer-history-variable)
+    (minibuffer-remember line history)
     line))
 
 (defun minibuffer-remember (line history)
@@ -83,6 +90,11 @@
   (let ((lines (if (boundp history) (symbol-value history))))
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
+
+(defun minibuffer-check-innermost ()
+  "Refuse to end the question of the selected window before what began later."
+  (if (and (window-minibuffer-p (selected-window)) (not (eq (window-buffer) (innermost-question))))
+      (error "Another question was asked since; answer that first")))
 
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."
@@ -101,9 +113,9 @@
 (defun exit-recursive-edit ()
   "Go on with what was interrupted by the recursive edit."
   (interactive)
-  (if (> command-loop-level 0)
-      (throw 'exit nil)
-    (error "No recursive edit is in progress")))
+  (cond ((= command-loop-level 0) (error "No recursive edit is in progress"))
+        ((innermost-question) (error "A question waits in the minibuffer; answer that first")))
+  (throw 'exit nil))
 
 (defun top-level ()
   "Give up all recursive edits and reads."

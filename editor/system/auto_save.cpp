@@ -234,7 +234,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
     quit_check_if_signalled();
     push_unwind_handler(restore_quit_flag, quit_flag);
     quit_flag = nil;
-    bool quiet = no_message != nil || minibuffer_depth() > 0 || preparing_for_armageddon;
+    bool quiet = no_message != nil || selected_frame_asks() || preparing_for_armageddon;
     if (preparing_for_armageddon) // the text comes first
         run_hook_trapping_errors("Error in `auto-save-hook'", symbols.auto_save_hook);
     else

@@ -108,6 +108,26 @@ class Session(SessionTest):
         self.type('M-: (add-timeout 1 (lambda (ignored) (insert (read-string "Name: "))) nil) RET C-x', "Name:")
         self.type("Eve RET C-a <", "<Eve")
 
+    def test_programs_that_ask_can_be_refused(self):
+        self.start()
+        for call in '(add-timeout 0.1 f nil)', '(set-process-filter (start-process "echo" nil "echo" "1") f)':
+            self.type(f"""M-: (let ((f '(lambda (&rest ignored) (read-string "Name: ")))) {call}) RET""", "\nName:")
+            self.type("C-g", "\nQuit")
+            self.assertNotIn("Warnings", self.terminal.screen.text())
+
+    def test_the_quit_character_ends_a_question_whatever_comes_with_it(self):
+        self.start()
+        for rest in b"\x1b[B", b"\x18\x13", b"y":
+            self.type("M-: (list", "Eval: (list")
+            self.type(b"\a" + rest, "\nQuit")
+
+    def test_a_recursive_edit_ends_behind_its_questions(self):
+        self.start()
+        self.type("M-: (recursive-edit) RET", "[(Lisp Interaction)]")
+        self.type("M-: (insert 1 C-x o M-C-c", "A question waits in the minibuffer; answer that first")
+        self.type("C-]", "\nQuit")
+        self.type("M-C-c", " (Lisp Interaction)-")
+
     def test_cutting_undoing_searching(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
         self.type("C-k C-k M-> C-y", "two\nthree\none")

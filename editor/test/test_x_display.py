@@ -360,6 +360,40 @@ class Input(OnDisplay):
         self.screen.type("o\r")
         self.expect("1")
 
+    def test_each_question_completes_its_own_names(self):
+        self.write("letter", "")
+        self.start("-geometry", "60x10+0+0")
+        self.eval("(setq first (selected-frame) other (make-frame '(width 60 height 10 left 0 top 500)))")
+        self.go_to("first")
+        for key in "x", "f":
+            self.screen.key(key, "Control_L")
+        self.screen.type("let")
+        self.go_to("other")
+        self.screen.key("x", "Alt_L")
+        self.wait_for("(minibuffer-depth)", "2")
+        self.go_to("first")
+        for _ in range(2):  # to the text and back
+            self.screen.key("x", "Control_L")
+            self.screen.type("o")
+        self.screen.key("Tab")
+        self.wait_for("(file-name-nondirectory (buffer-string))", '"letter"')
+
+    def test_a_question_of_a_frame_without_a_minibuffer(self):
+        self.start("-geometry", "60x10+0+0")
+        self.eval("""(setq first (selected-frame)
+                           other (make-frame (list 'minibuffer (minibuffer-window) 'height 10 'left 0 'top 500)))""")
+        self.eval("(progn (select-frame first) (split-window) (other-window 1) (switch-to-buffer \"text\"))")
+        for closed in "nil", "(delete-frame other)":
+            self.go_to("other")
+            self.screen.key("colon", "Alt_L")
+            self.wait_for("(minibuffer-depth)", "1")
+            self.eval(closed)
+            self.screen.type("(note 1)\r")
+            self.expect("1")
+            self.go_to("first")
+            self.screen.type("x")
+        self.wait_for('(save-excursion (set-buffer "text") (buffer-string))', '"xx"')
+
     def test_no_command_goes_on_in_another_frame(self):
         self.start("-geometry", "60x10+0+0")
         self.eval("(defun command-error (data))")
