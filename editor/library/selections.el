@@ -72,7 +72,11 @@
 (defun text-from-other-programs ()
   "Return the text that another program has put into the clipboard since we did, or nil."
   (if (and (eq (console-type) 'x) (not (x-selection-owner-p 'CLIPBOARD)))
-      (let ((text (condition-case nil (get-selection 'CLIPBOARD) (error nil))))
+      (let ((text (condition-case problem
+                      (get-selection 'CLIPBOARD)
+                    ;; An older text must not come in place of one that is too long.
+                    (error (if (equal (nth 1 problem) "maximum buffer size exceeded")
+                               (signal (car problem) (cdr problem)))))))
         (if (not (equal text (car kill-ring))) text))))
 
 ;; Motif programs take the clipboard from its owner, but have a place of their own for what outlives him. Filling that

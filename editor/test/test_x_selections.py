@@ -183,6 +183,18 @@ class Selections(OnDisplay):
         self.screen.sync()
         self.expect("nil")
 
+    def test_a_program_that_sends_more_than_there_is_room_for(self):
+        steps = self.screen.announce_pieces(self.screen.make_window())
+        next(steps)
+        self.forms.write("(x-get-selection-internal 'PRIMARY 'ANY)\n")
+        requestor, name = next(steps)
+        piece = bytes(16000000)
+        for _ in range(2 ** 27 // len(piece) + 1):
+            self.screen.wait_for(lambda: not self.screen.has_property(requestor, "_QUILL_TMP_"), "room for a piece")
+            self.screen.XChangeProperty(self.screen.display, requestor, name, 31, 8, 0, piece, len(piece))
+            self.screen.sync()
+        self.expect('(error "maximum buffer size exceeded")')
+
     def test_cut_buffers(self):
         self.check("(x-get-cutbuffer-internal 'CUT_BUFFER2)", "nil")
         self.check("""(progn (x-store-cutbuffer-internal 'CUT_BUFFER2 (make-string 500000 ?x))

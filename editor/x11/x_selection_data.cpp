@@ -173,8 +173,16 @@ static Lisp_Object value_of_items(const x_property_data& data, Function value_of
     return vector;
 }
 
+// No string or buffer has room for it. Who sends without end is not listened to any longer.
+static bool is_too_long(const x_property_data& data)
+{
+    return data.items.size() > size_t(most_positive_integer);
+}
+
 Lisp_Object x_property_data_to_lisp(const device* d, const x_property_data& data)
 {
+    if (is_too_long(data))
+        signal_error_formatted("maximum buffer size exceeded");
     if (data.type == x_data(d)->selection.NULL_)
         return intern_zstring("NULL");
     if (data.format == 8)
@@ -223,12 +231,6 @@ static void append_received(x_property_data* data, const unsigned char* received
     const auto* longs = reinterpret_cast<const long*>(received);
     for (size_t i = 0; i < count; ++i)
         append_item(&data->items, uint32_t(longs[i]));
-}
-
-// No buffer has room for more. Whoever sends without end is not listened to any longer.
-static bool is_too_long(const x_property_data& data)
-{
-    return data.items.size() > size_t(most_positive_integer);
 }
 
 bool x_read_property(Display* display, Window window, Atom property, bool then_delete,
@@ -422,9 +424,9 @@ static void x_read_incr_transfer(const selection_partner& owner, Window window, 
             signal_not_converted(target);
         result->type = piece.type;
         result->format = piece.format;
+        result->items += piece.items;
         if (piece.items.empty() || is_too_long(*result))
             return;
-        result->items += piece.items;
     }
 }
 
