@@ -32,8 +32,7 @@
     mode))
 
 (defun mode-of-first-line ()
-  "Return the mode that the first line names, as in -*- MODE -*- or -*- mode: MODE; ... -*-, or nil.
-Modes with a non-nil property `not-for-files' do not count."
+  "Return the mode that the first line names, as in -*- MODE -*- or -*- mode: MODE; ... -*-, or nil."
   (save-excursion
     (goto-char (point-min))
     ;; The signs are looked for one by one: a pattern of the whole line would take hours for some lines.
@@ -47,12 +46,20 @@ Modes with a non-nil property `not-for-files' do not count."
           (if (looking-at "\\(.*[ \t;]mode:\\)?[ \t]*\\([-A-Za-z0-9+]+\\)[ \t]*\\(;.*\\)?\\'")
               (let* ((name (downcase (match-string 2)))
                      (mode (or (cdr (assoc name first-line-modes)) (intern (concat name "-mode")))))
-                (if (and (commandp mode) (not (get mode 'not-for-files))) mode))))))))
+                (if (mode-for-files-p mode) mode))))))))
+
+(defun mode-for-files-p (mode)
+  "Say whether a text may ask for MODE, a symbol: not if it has the property `not-for-files', or an argument.
+Minor modes have one. They are for the user: no text switches off its own auto-saving."
+  (and (commandp mode)
+       (not (get mode 'not-for-files))
+       (condition-case nil
+           (eq (function-max-args mode) 0)
+         (error t))))                   ; it cannot be loaded: who calls it tells that
 
 ;; Those that are no major modes, and the one in which C-j evaluates what stands in the text.
-(dolist (mode '(auto-save-mode column-number-mode describe-mode line-number-mode lisp-interaction-mode))
+(dolist (mode '(describe-mode indent-according-to-mode lisp-interaction-mode normal-mode))
   (put mode 'not-for-files t))
-(put 'normal-mode 'not-for-files t)
 
 ;; ---- Visiting
 

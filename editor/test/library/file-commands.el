@@ -195,8 +195,11 @@
 (defun failing-mode () (interactive) (error "No"))
 (setq text-mode-hook nil)
 
+;; An expression that looked at all of it at once would take hours.
+(setq long-line (mapconcat (lambda (part) (mapconcat 'identity (make-list 5000 part) "")) '("-*-!" " mode:a;" "x") ""))
+
 (check "the mode comes from the first line if that names one for files, else from the name"
-       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode text-mode) fundamental-mode text-mode)
+       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode text-mode text-mode) fundamental-mode text-mode)
        (let ((mode (lambda (name line)
                      (in-folder
                       (put-file name line)
@@ -205,7 +208,7 @@
          (list (mapcar (lambda (line) (funcall mode "f.h" line))
                        '("// -*- C++ -*-" "/* -*- Mode: C++; tab-width: 8 -*- */" "-*- unheard-of -*-" "; -*- lisp -*-"))
                (mapcar (lambda (line) (funcall mode "f.txt" line))
-                       '("" "-*- normal -*-" "-*- auto-save -*-" "-*- debugger -*-" "-*- lisp-interaction -*-"))
+                       (list "" "-*- normal -*-" "-*- auto-save -*-" "-*- debugger -*-" "-*- lisp-interaction -*-" long-line))
                (funcall mode "f.txt" "-*- failing -*-")
                ;; A mistake in the init file does not keep files shut.
                (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
