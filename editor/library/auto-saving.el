@@ -52,12 +52,19 @@ With ELSEWHERE, or if it cannot be beside FILE, it is in `auto-save-directory', 
       (setq names (cdr names)))
     (car names)))
 
+(defun auto-saved-by-owner-p (name file)
+  "Say whether NAME exists and holds what the user or the owner of FILE has auto-saved; FILE may be nil.
+Where others can write, they can make a file of that name."
+  (let ((owner (nth 2 (file-attributes name))))
+    (and owner
+         (or (= owner (user-uid))
+             (and file (eq owner (nth 2 (file-attributes (file-truename file)))))))))
+
 (defun newer-auto-save-file (file)
-  "Return the newest auto-save file of FILE if it is newer than FILE, else nil.
-Only the user and the owner of FILE can have saved its text: where others can write, they can make a file of that name."
-  (let ((owners (list (user-uid) (nth 2 (file-attributes (file-truename file))))) newest)
+  "Return the newest auto-save file of FILE if it is newer than FILE, else nil."
+  (let (newest)
     (dolist (name (all-auto-save-names file))
-      (if (and (file-newer-than-file-p name (or newest file)) (member (nth 2 (file-attributes name)) owners))
+      (if (and (file-newer-than-file-p name (or newest file)) (auto-saved-by-owner-p name file))
           (setq newest name)))
     newest))
 
@@ -172,7 +179,7 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
         (dolist (entry (read-auto-save-list list))
           (if (not (file-directory-p (file-name-directory (cdr entry))))
               (setq left t))            ; on a disk that is not mounted yet, perhaps
-          (when (file-exists-p (cdr entry))
+          (when (auto-saved-by-owner-p (cdr entry) (car entry))
             (setq count (1+ count))
             (if (yes-or-no-p (format (if (and (car entry) (file-newer-than-file-p (car entry) (cdr entry)))
                                          "%s was saved later.  Recover the older text? "

@@ -213,7 +213,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
   (interactive)
   (let* ((place (point))
          (saved (and (not ignore-auto-save) buffer-auto-save-file-name (recent-auto-save-p)
-                     (file-readable-p buffer-auto-save-file-name)
+                     (auto-saved-by-owner-p buffer-auto-save-file-name buffer-file-name)
                      (yes-or-no-p "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
          (file (if saved buffer-auto-save-file-name buffer-file-name)))
     (cond ((null file) (error "Buffer does not seem to be associated with any file"))

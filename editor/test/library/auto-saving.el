@@ -95,6 +95,31 @@
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
+(check "where others can write, no text of theirs is offered as the user's own"
+       '(nil nil)
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (let ((attributes (symbol-function 'file-attributes)) questions)
+          (fset 'file-attributes
+                (lambda (name)
+                  (let ((list (funcall attributes name)))
+                    (if (string-match "#f#" name) (setcar (nthcdr 2 list) (1+ (user-uid))))
+                    list)))
+          (unwind-protect (list (newer-auto-save-file (concat folder "f")) (progn (recover-session) questions))
+            (fset 'file-attributes attributes)))))
+
+(check "what was auto-saved goes with the save of the text, also in another major mode"
+       '("f")
+       (after-crash
+        (delete-file "#f#")
+        (find-file "f")
+        (insert "new ")
+        (do-auto-save t)
+        (lisp-mode)
+        (save-buffer)
+        (directory-files folder nil "f#?\\'")))
+
 (check "who is offered an older text than that of the file is told so, and asked again after a no"
        '(t t)
        (after-crash
