@@ -246,4 +246,4 @@ PREDICATE, a function of a symbol, may leave some out."
          (last (or (nth (1- number) command-history-lines) (error "There is no such command")))
          (form (read-from-minibuffer "Redo: " last nil t 'command-history-lines)))
     (or (equal form (car command-history)) (push form command-history))
-    (eval form)))
+    (let ((whole-letters t)) (eval form)))) ; typed texts mean letters again

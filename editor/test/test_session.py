@@ -143,6 +143,12 @@ class Session(SessionTest):
         self.type("M-< C-s M-p M-p RET +", "thr+*ee")  # an earlier one
         self.type("C-s 👍", "Failing I-search: 👍")  # its first byte is that of M-p
 
+    def test_searches_called_by_name_mean_letters(self):
+        self.start(self.write("text", "Он — «Ёж», Ёж, ёж\n"))
+        self.type("M-x word-search-forward RET он: “ёж” RET 1", "Он — «Ёж1», Ёж, ёж")
+        self.type("M-x search-forward RET ёж RET 2", "«Ёж1», Ёж2, ёж")
+        self.type("M-< C-x ESC ESC RET 3", "«Ёж31», Ёж2, ёж")
+
     def test_pasted_text(self):
         begin, end = b"\x1b[200~", b"\x1b[201~"
         self.start(self.write("text.c", "|"))

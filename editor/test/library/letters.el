@@ -44,13 +44,6 @@
                (debugger (lambda (&rest reason) (insert (make-string 5000000 ?-)) (delete-region 1 5000001))))
            (re-search-forward "[^a]б" nil (prog1 t (setq quit-flag 'critical))))))
 
-(defun called-by-name (command answer)
-  "Call COMMAND as M-x does, and give ANSWER when it asks for a text."
-  (let ((read-string (symbol-function 'read-string)))
-    (fset 'read-string (lambda (&rest question) answer))
-    (unwind-protect (call-interactively command)
-      (fset 'read-string read-string))))
-
 (defun type-keys (keys)
   (switch-to-buffer (current-buffer))
   (execute-kbd-macro keys))
@@ -66,8 +59,6 @@
        ("|a.Ж ab.ж" (typed-search "b.ж") "a.Ж ab.ж|")
        ("|РѠр" (typed-search "рр") "|РѠр")      ; no letter is made of halves of others
        ("|a foo Foo" (typed-search "Foo") "a foo Foo|")
-       ("|Он — «Привет»" (called-by-name 'search-forward "привет") "Он — «Привет|»")
-       ("|Он — «Привет»" (called-by-name 'word-search-forward "он: “привет”") "Он — «Привет|»")
        ("a|b Éc" (zap-to-char 1 "é") "a|c"))
 (check "in a regexp, capitals behind a backslash are none" '(nil t t nil t)
        (mapcar (lambda (row) (apply 'has-capitals-p row))
@@ -79,7 +70,9 @@
        ("ab ab|" (type-keys "\C-u\C-rab\r!") "ab !|ab")
        ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
        ("|abc" (let ((overwrite-mode t)) (type-keys "é́ж")) "é́ж|c")
-       ("|" (condition-case nil (type-keys "\M-xglobal-set-key\rä") (error (type-keys "ö"))) "ö|"))
+       ("|" (progn (global-set-key "\C-cg" 'global-set-key)
+                   (condition-case problem (type-keys "\C-cgä") (error (insert (cadr problem)))))
+        "Letters outside of ASCII cannot run commands|"))
 (check "letters are counted" '("Region has 1 line, 4 characters" 4)
        (in-text "ёл\303a"
          (list (count-lines-region 1 (point-max)) (count-letters 1 (point-max)))))
