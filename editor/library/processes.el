@@ -13,14 +13,16 @@ Return the exit status, or a string that describes the signal that ended the pro
 return nil."
   (apply 'call-process-internal program infile buffer display arguments))
 
+(defun temporary-directory ()
+  "Return the directory for files that are needed for a moment."
+  (let ((own (getenv "TMPDIR")))        ; with su, it may be that of somebody else
+    (if (and own (file-directory-p own) (file-writable-p own)) own "/tmp")))
+
 (defun call-process-region (start end program &optional delete buffer display &rest arguments)
   "Run PROGRAM with the text between START and END as its input, and wait for it to end.
 If START is a string, that is the input. With DELETE, the text is deleted when the program has ended. The
 other arguments and the value are those of `call-process'."
-  (let* ((own (getenv "TMPDIR"))        ; with su, it may be that of somebody else
-         (directory (make-temp-name (expand-file-name "tessel" (if (and own (file-directory-p own) (file-writable-p own))
-                                                               own
-                                                             "/tmp"))))
+  (let* ((directory (make-temp-name (expand-file-name "tessel" (temporary-directory))))
          (file (concat directory "/input")))
     (make-private-directory directory)
     (unwind-protect
@@ -75,19 +77,19 @@ one; in both it replaces what was there. With another OUTPUT that is not nil, in
 argument, it is inserted at point."
   (interactive (list (read-string "Shell command: " nil 'shell-command-history) current-prefix-arg))
   (if (string-match "[ \t\n]*&[ \t\n]*\\'" command)
-      (let* ((command (substring command 0 (match-beginning 0))) (default-directory (shell-command-directory)))
-        (start-shell-command command output))
+      (start-shell-command (substring command 0 (match-beginning 0)) output)
     (shell-command-on-region nil nil command output)))
 
 (defun shell-command-directory ()
-  "Return the directory for a shell command. If that of the buffer is gone, ask whether its parent will do.
+  "Return the directory for a shell command. If that of the buffer is gone, ask whether one above it will do.
 A command that deletes files or calls `make' must not work elsewhere unasked."
   (let ((directory default-directory))
     (while (not (file-accessible-directory-p directory))
       (setq directory (file-name-directory (directory-file-name directory))))
     (or (string= directory default-directory)
-        (yes-or-no-p (format "%s is gone.  Run the command in %s? " default-directory directory))
-        (error "No such directory: %s" default-directory))
+        (yes-or-no-p (format "%s %s.  Run the command in %s? " default-directory
+                             (if (file-exists-p default-directory) "cannot be entered" "is gone") directory))
+        (error "There is no directory %s for the command" default-directory))
     directory))
 
 (defun shell-command-on-region (start end command &optional output replace)
@@ -112,21 +114,23 @@ prefix argument, it takes the place of the text."
 (defun replace-region-by-output (start end command)
   "Run COMMAND with the text between START and END as its input, and put what it writes in place of the text.
 Return its exit status. Point goes behind the new text if it was in the old one."
-  (let ((point (if (or (< (point) (min start end)) (> (point) (max start end))) (point-marker)))
-        (last (copy-marker (max start end)))
-        (behind (- (point-max) (max start end)))
-        status)
+  (let* ((last (max start end))
+         (point (if (or (< (point) (min start end)) (> (point) last)) (point-marker)))
+         (output-start (copy-marker last))
+         (output-end (copy-marker last t))
+         status)
     (goto-char end)
     (unwind-protect
         (setq status (call-process-region start end shell-file-name t t nil "-c" command))
-      (unless status (delete-region last (- (point-max) behind))) ; a part of what it would have written
+      (unless status (delete-region output-start output-end)) ; it was given up, and the old text is there
       (if point (goto-char point)))
     (or (equal status 0) (message "(The command failed: %s)" status))
     status))
 
 (defun start-shell-command (command output)
   "Start COMMAND with the shell, and show the buffer for what it writes, which OUTPUT tells. Return the process."
-  (let* ((buffer (if (eq output t) (current-buffer) (shell-command-buffer output)))
+  (let* ((default-directory (shell-command-directory))
+         (buffer (if (eq output t) (current-buffer) (shell-command-buffer output)))
          (process (start-process "Shell" buffer shell-file-name "-c" command)))
     (display-buffer buffer)
     process))

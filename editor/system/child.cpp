@@ -82,7 +82,8 @@ static void reset_signal_handlers()
         if (int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC); terminal >= 0)
             ioctl(terminal, TIOCNOTTY);
     }
-    // Without its directory a program runs in the editor's own, so that one can make the directory.
+    // Without its directory a program runs in the editor's own, so that one can make the directory. Shell
+    // commands ask first: they may delete files.
     [[maybe_unused]] int result = chdir(start->directory);
     int moved[3];
     for (int i = 0; i < 3; ++i)

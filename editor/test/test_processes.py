@@ -49,6 +49,8 @@ class OnTerminal(FolderTest):
         self.type(keys("M-! echo on' 'e line RET"), "on e line")
         self.type(keys("M-! echo 1; echo tw'o' RET"), "1\ntwo\n")
         self.type(keys("M-! sleep 100 & RET"), "*Shell Command Output*")
+        self.type(keys("M-! echo next; sleep 100 & RET"), "A command is running.  Kill it?")
+        self.type(keys("yes RET"), "next\n")
         self.type(keys("C-x C-c"), "Active processes exist")
 
     def test_undoing_leaves_what_a_process_writes(self):

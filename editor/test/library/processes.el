@@ -24,3 +24,30 @@
           (in-text "text"
             (call-process-region 1 5 "ls" t t nil folder)
             (list mode (buffer-string))))))
+
+(defvar questions nil)
+(defvar answer nil)
+(defun yes-or-no-p (question) (push question questions) answer)
+
+(check "a command works in another directory only when the user agrees" '((error error error) "" "above\n")
+       (in-folder
+        (put-file "file" "")
+        (let ((folder default-directory) (default-directory (concat default-directory "gone/too/")))
+          (list (mapcar (lambda (form) (condition-case problem (eval form) (error (car problem))))
+                        '((shell-command "echo above > file") (shell-command "echo above > file &")
+                          (shell-command-on-region 1 1 "echo above > file")))
+                (file-text (concat folder "file"))
+                (let ((answer t))
+                  (shell-command "echo above > file")
+                  (file-text (concat folder "file")))))))
+
+(check "what a command has written is deleted when it is given up" "text"
+       (in-text "text"
+         (condition-case nil
+             (let ((after-change-functions (list (lambda (&rest ignored) (signal 'quit nil)))))
+               (shell-command-on-region 1 5 "cat" nil t))
+           (quit (buffer-string)))))
+
+(check "a temporary directory that is not there is not used" "b"
+       (let ((process-environment (cons "TMPDIR=/no/such" process-environment)))
+         (in-text "a" (shell-command-on-region 1 2 "tr a b" nil t) (buffer-string))))
