@@ -120,7 +120,7 @@ static void let_message_pass()
     unwind_to_depth(depth);
 }
 
-static void make_selected_buffer_current()
+void make_selected_buffer_current()
 {
     Lisp_Object w = selected_window_or_nil();
     if (is_window(w) && is<buffer>(as<window>(w)->shown_buffer))

@@ -8,6 +8,7 @@ struct command_builder;
 // Returns only by a throw. Errors are reported and the loop goes on, unless the caller wants them
 // itself.
 Lisp_Object run_command_loop(bool catch_errors);
+void make_selected_buffer_current(); // the one whose text commands are for
 
 // ---- Events that were read
 

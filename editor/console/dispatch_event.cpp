@@ -113,6 +113,9 @@ static void before_command()
     command_start_buffer = current_buffer();
     run_hook_disabling_on_error("Error in `pre-command-hook' (setting hook to nil)",
                                 symbols.pre_command_hook, true);
+    // A function may leave another buffer current, whose text the command is not for.
+    if (current_buffer() != command_start_buffer)
+        make_selected_buffer_current();
 }
 
 // The region stays highlighted after commands that ask for it, and while the minibuffer is used.

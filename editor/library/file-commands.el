@@ -183,13 +183,7 @@ holds now."
      (unless (run-hook-with-args-until-success 'find-file-not-found-hooks)
        (message (if (file-directory-p default-directory)
                     "(New file)"
-                  "(New file; its directory does not exist, M-x make-directory creates it)"))))
-    ;; A hook for changes that fails must not keep all files shut, the init file among them.
-    (error
-     (without-change-hooks
-      (erase-buffer)
-      (insert-file-contents buffer-file-name t))
-     (message "Error in a hook for changes: %s" (error-message-string problem)))))
+                  "(New file; its directory does not exist, M-x make-directory creates it)"))))))
 
 (defun after-find-file ()
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
@@ -198,9 +192,13 @@ holds now."
     (if saved
         (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))
   (normal-mode)
+  (run-hook-telling-errors 'find-file-hooks))
+
+(defun run-hook-telling-errors (hook)
+  "Call the functions of HOOK, a symbol. An error in one is told, and no reason to give up what was done before."
   (condition-case problem
-      (run-hooks 'find-file-hooks)
-    (error (message "Error in find-file-hooks: %s" (error-message-string problem)))))
+      (run-hooks hook)
+    (error (message "Error in %s: %s" hook (error-message-string problem)))))
 
 (defun insert-file (name)
   "Insert the text of the file NAME behind point, and set the mark behind it."
@@ -288,7 +286,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
       (save-buffer-to-file)))
   (delete-auto-save-file-if-necessary)
   (set-buffer-auto-saved)
-  (run-hooks 'after-save-hook))
+  (run-hook-telling-errors 'after-save-hook))
 
 (defun run-write-file-hooks ()
   "Return non-nil if a function of `write-file-hooks' has saved the buffer. One that fails need not keep it unsaved."

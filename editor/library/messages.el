@@ -4,6 +4,12 @@
 ;; nothing that the library itself defines. Without a frame to show them in, messages are lines on
 ;; standard error, and what `print' writes goes to standard output as it is.
 
+(defmacro without-change-hooks (&rest body)
+  "Evaluate BODY while changes of the text call no hooks, and return its last value."
+  (cons 'let (cons '(before-change-functions before-change-function after-change-functions after-change-function
+                     first-change-hook)
+                   body)))
+
 (defun display-warning (class message &optional level)
   "Show the warning MESSAGE of the kind CLASS, both symbols or strings.
 LEVEL tells how serious it is: `debug', `info', `notice', `warning' (the default), `error' and so on.
@@ -20,7 +26,7 @@ MESSAGE may also be an error: a list of its name and data."
     (save-excursion
       (set-buffer (get-buffer-create "*Warnings*"))
       (goto-char (point-max))
-      (insert message))
+      (without-change-hooks (insert message))) ; the warning may be about one of them
     (setq display-warning-tick (1+ display-warning-tick))))
 
 (defun display-warning-buffer ()
@@ -61,12 +67,6 @@ message is about to come."
             (no-restore (show-message-text "" t) nil)
             (t (show-message-text (if message-stack (cdr (car message-stack)) "") t)
                (cdr (car message-stack)))))))
-
-(defmacro without-change-hooks (&rest body)
-  "Evaluate BODY while changes of the text call no hooks, and return its last value."
-  (cons 'let (cons '(before-change-functions before-change-function after-change-functions after-change-function
-                     first-change-hook)
-                   body)))
 
 (defun without-change-hooks-here ()
   "Let changes of the current buffer's text call no function that was added for all texts."

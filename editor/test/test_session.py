@@ -323,6 +323,8 @@ class Session(SessionTest):
 
     def test_a_wrong_init_file_locks_nobody_out(self):
         def start(line):
+            if hasattr(self, "terminal"):
+                self.terminal.close()
             self.write(".tessel", line)
             self.start(self.write("text", "the text\n"))
         start("(setq a 5)\n\n; (\n(defun f ()\n  (car 5)\n\n(f)\n")
@@ -331,10 +333,12 @@ class Session(SessionTest):
         self.type("M-: (list name here) RET", "\n(Eve 5)")
         start("(progn (sit-for 0) (while t))")
         self.type("C-g", "Error in ~/.tessel, line 1: Quit", "the text")
-        for hook in "first-change-hook", "before-change-functions", "after-change-functions", "minibuffer-setup-hook":
+        for hook in "first-change-hook", "before-change-functions", "after-change-functions", "minibuffer-setup-hook", \
+                    "change-major-mode-hook":
             start("(add-hook '%s 'no-such-function)" % hook)
             self.expect("the text")
             self.type("C-x C-f ~/.tessel RET", "(add-hook '%s" % hook)
+            self.type("x", "x(add-hook '%s" % hook)
         start("(setq-default buffer-read-only t)")
         self.expect("the text")
         self.type("C-x C-f ~/.tessel RET", "(setq-default")

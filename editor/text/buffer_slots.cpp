@@ -249,8 +249,13 @@ void reset_buffer_local_slots(buffer* b, bool all)
 // `permanent-local' property stay. Every major mode begins with this.
 static Lisp_Object kill_all_local_variables()
 {
-    run_hook_symbol(symbols.change_major_mode_hook);
     buffer* b = current_buffer_record;
+    // Every file and every question begins here.
+    run_hook_disabling_on_error("Error in `change-major-mode-hook' (setting hook to nil)",
+                                symbols.change_major_mode_hook, true);
+    if (!b->live())
+        return nil;
+    make_buffer_current(b);
     reset_buffer_local_slots(b, false);
     invalidate_column_cache();
     kill_buffer_local_bindings(b);

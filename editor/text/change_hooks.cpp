@@ -86,9 +86,19 @@ void keep_change_hook_errors(Lisp_Object keeper)
     error_keeper = keeper;
 }
 
-template <class Body> static void run_hooks(Body body)
+// Other errors of functions that are called before a change forbid it on purpose.
+static bool is_mistake(Lisp_Object error)
 {
-    if (error_keeper == nil) {
+    Lisp_Object kind = car_of(error);
+    return kind == errors.void_function || kind == errors.invalid_function ||
+           kind == errors.wrong_number_of_arguments;
+}
+
+// With a mistake in HOOK, if that is not nil, no text could be changed any more, nor the file that
+// has the mistake: then the hook goes.
+template <class Body> static void run_hooks(Lisp_Object hook, Body body)
+{
+    if (error_keeper == nil && hook == nil) {
         body();
         return;
     }
@@ -99,8 +109,18 @@ template <class Body> static void run_hooks(Body body)
             return nil;
         },
         &failed);
-    if (failed && car_of(error_keeper) == nil)
-        setcar(error_keeper, error);
+    if (!failed)
+        return;
+    if (error_keeper != nil) {
+        if (car_of(error_keeper) == nil)
+            setcar(error_keeper, error);
+    } else if (is_mistake(error)) {
+        gc_protect guard(error);
+        set(hook, nil);
+        queue_error_warning("Error in a function before a change (setting its hook to nil)", error);
+    } else {
+        signal(car_of(error), cdr_of(error));
+    }
 }
 
 static Lisp_Object leave_change_hooks(Lisp_Object buffer)
@@ -121,7 +141,7 @@ static void run_first_change_hook(buffer* b)
     push_unwind_handler(leave_first_change_hook, current_buffer());
     make_buffer_current(b);
     in_first_change_hook = true;
-    run_hooks([] { run_hook_symbol(symbols.first_change_hook); });
+    run_hooks(symbols.first_change_hook, [] { run_hook_symbol(symbols.first_change_hook); });
     unwind_to_depth(depth);
 }
 
@@ -149,10 +169,9 @@ static void run_change_hooks(buffer* b, const change_hooks& hooks, Argument... a
     push_unwind_handler(leave_change_hooks, current_buffer());
     make_buffer_current(b);
     in_change_hooks = true;
-    run_hooks([&] {
-        run_hook_with_values(hooks.functions_symbol, box_int(argument)...);
-        run_hook_with_values(hooks.function_symbol, box_int(argument)...);
-    });
+    for (Lisp_Object hook : {hooks.functions_symbol.symbol, hooks.function_symbol.symbol})
+        run_hooks(&hooks == &before_hooks ? hook : nil,
+                  [&] { run_hook_with_values(hook, box_int(argument)...); });
     unwind_to_depth(depth);
 }
 
