@@ -157,8 +157,7 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
   "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on."
   (let ((buffer-read-only nil))
     (widen)
-    (erase-buffer)
-    (insert-file-contents saved))
+    (insert-file-contents saved nil nil nil t))
   (goto-char (point-min))
   (setq buffer-auto-save-file-name saved)
   (push saved own-auto-save-files)

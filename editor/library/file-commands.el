@@ -219,10 +219,8 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
     (when (or no-question (yes-or-no-p (format "Revert buffer from file %s? " file)))
       (let ((buffer-read-only nil))
         (widen)
-        (if saved
-            (progn (erase-buffer) (insert-file-contents file))
-          (insert-file-contents file t nil nil t)
-          (delete-auto-save-file-if-necessary)))
+        (insert-file-contents file (not saved) nil nil t)
+        (or saved (delete-auto-save-file-if-necessary)))
       (goto-char (min place (point-max)))
       t)))
 

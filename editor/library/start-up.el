@@ -39,8 +39,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defvar init-file-debug nil
   "Non-nil means enter the debugger for an error in the init file.")
 
-;; What is bound while files of the user are loaded has names that nobody else uses: a `(setq name ...)' there
-;; would be undone at the end.
+;; What is bound while Lisp code of the user runs has names that nobody else uses: a `(setq name ...)' there would be
+;; undone at the end. So the words of the command line become calls first, which are made when nothing is bound.
 
 (defun normal-top-level ()
   "Start the editor: carry out the command line. The variable `top-level' names this function."
@@ -62,26 +62,26 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   (let (start-up-problems)
     (while command-line-args-left
       (if (noninteractive)
-          (command-line-word (pop command-line-args-left))
+          (apply 'funcall (command-line-call (pop command-line-args-left)))
         (condition-case problem
-            (command-line-word (pop command-line-args-left))
+            (apply 'funcall (command-line-call (pop command-line-args-left)))
           (error (push (error-message-string problem) start-up-problems)))))
     (cond (start-up-problems (show-error (mapconcat 'identity (nreverse start-up-problems) "; ")))
           ((noninteractive))
           ((equal (buffer-name) "*scratch*") (command-line-greet)))))
 
-(defun command-line-word (start-up-word)
-  "Carry out WORD of the command line, with those of the words behind it that belong to it."
-  (cond ((string= start-up-word "--")
-         (setq command-line-files-only t))
+(defun command-line-call (word)
+  "Return what WORD of the command line wants, as (FUNCTION . ARGUMENTS). Take the words behind it that belong to it."
+  (cond ((string= word "--")
+         (setq command-line-files-only t)
+         '(ignore))
         (command-line-files-only
-         (command-line-file start-up-word))
-        ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" start-up-word))
-         (command-line-file (pop command-line-args-left))
-         (goto-line (string-to-number (substring start-up-word 1))))
-        ((and (> (length start-up-word) 1) (eq (aref start-up-word 0) ?-))
-         (command-line-option start-up-word))
-        (t (command-line-file start-up-word))))
+         (list 'command-line-file word))
+        ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
+         (list 'command-line-file (pop command-line-args-left) (string-to-number (substring word 1))))
+        ((and (> (length word) 1) (eq (aref word 0) ?-))
+         (command-line-option-call word))
+        (t (list 'command-line-file word))))
 
 (defun command-line-early-options (words)
   "Carry out those of WORDS that concern the init files, and return the others."
@@ -135,6 +135,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   "Return where in FILE the form of this NUMBER begins, as \", line 7\"; empty when that can't be told."
   (condition-case nil
       (save-excursion
+        (if (= number 0) (error "Nothing was read"))
         (set-buffer (get-buffer-create " *init file*"))
         (unwind-protect
             (progn
@@ -186,19 +187,16 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
       (if (null doc-directory) (setq doc-directory share))
       (if (null load-path) (setq load-path (list (concat share "lisp/")))))))
 
-(defun command-line-option (start-up-word)
-  "Carry out the option WORD with the words that belong to it."
-  (let* ((start-up-found (command-line-find-option start-up-word command-line-options))
-         (start-up-option (car start-up-found))
-         (start-up-value (cdr start-up-found))
-         start-up-arguments)
-    (if (null start-up-option) (error "Unknown option `%s'" start-up-word))
-    (cond (start-up-value (setq start-up-arguments (list start-up-value)))
-          ((= (car start-up-option) 1)
-           (if (null command-line-args-left)
-               (error "Option `%s' requires an argument" start-up-word))
-           (setq start-up-arguments (list (pop command-line-args-left)))))
-    (apply (cadr start-up-option) start-up-arguments)))
+(defun command-line-option-call (word)
+  "Return the call that carries out the option WORD with the words that belong to it."
+  (let* ((found (command-line-find-option word command-line-options))
+         (option (car found))
+         (value (cdr found)))
+    (cond ((null option) (error "Unknown option `%s'" word))
+          (value (list (cadr option) value))
+          ((= (car option) 0) (list (cadr option)))
+          ((null command-line-args-left) (error "Option `%s' requires an argument" word))
+          (t (list (cadr option) (pop command-line-args-left))))))
 
 (defun command-line-find-option (word options)
   "Find the element of OPTIONS that WORD means. Return (OPTION . VALUE), or nil.
@@ -223,23 +221,25 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
 
 ;; ---- The options
 
-(defun command-line-file (start-up-name)
-  "Visit the file NAME; in batch mode, load it."
-  ;; Programs that join a directory and a name may do so with two slashes. At a prompt, these would begin anew.
-  (while (string-match "//+" start-up-name)
-    (setq start-up-name (replace-match "/" t t start-up-name)))
-  (command-line-check-tilde start-up-name)
+(defun command-line-file (start-up-name &optional start-up-line)
+  "Visit the file NAME and go to LINE; in batch mode, load the file."
   (if (noninteractive)
-      (load (expand-file-name start-up-name command-line-directory) nil t)
-    (find-file (expand-file-name start-up-name command-line-directory))))
+      (load (command-line-file-name start-up-name) nil t)
+    (find-file (command-line-file-name start-up-name)))
+  (if start-up-line (goto-line start-up-line)))
 
-(defun command-line-check-tilde (name)
-  "Say so if NAME leads to a file that cannot be visited, since names begin anew at `/~'."
+(defun command-line-file-name (name)
+  "Return the absolute name of the file that the command line calls NAME.
+Say so if it cannot be visited, since names begin anew at `/~'."
+  ;; Programs that join a directory and a name may do so with two slashes. At a prompt, these would begin anew.
+  (while (string-match "//+" name)
+    (setq name (replace-match "/" t t name)))
   (let ((whole (if (eq (string-to-char name) ?/) name (concat command-line-directory name))))
     (if (string-match "/\\(~[^/]+\\)" whole)
         (let ((directory (substring whole 0 (match-beginning 1))) (short (match-string 1 whole)))
           (if (and (file-directory-p directory) (member short (directory-files directory)))
-              (error "%s cannot be visited: rename %s, as `/~' begins a new name" name short))))))
+              (error "%s cannot be visited: rename %s, as `/~' begins a new name" name short)))))
+  (expand-file-name name command-line-directory))
 
 (defun command-line-no-init-file ()
   "Load no init file."
@@ -263,19 +263,25 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
 
 (defun command-line-load (start-up-name)
   "Load the Lisp file NAME; one of the current directory comes before one of `load-path'."
-  (let ((start-up-here (expand-file-name start-up-name command-line-directory)))
-    (load (if (file-exists-p start-up-here) start-up-here start-up-name) nil t)))
+  (load (if (file-exists-p (expand-file-name start-up-name command-line-directory))
+            (expand-file-name start-up-name command-line-directory)
+          start-up-name)
+        nil t))
 
-(defun command-line-funcall (name)
+(defun command-line-funcall (start-up-name)
   "Call the function NAME without arguments."
-  (funcall (intern name)))
+  (funcall (intern start-up-name)))
 
 (defun command-line-eval (start-up-text)
   "Evaluate the Lisp form TEXT."
-  (let ((start-up-form (read-from-string start-up-text)))
-    (if (condition-case nil (read-from-string start-up-text (cdr start-up-form)) (end-of-file nil))
-        (error "There is more than one form in `%s'" start-up-text))
-    (eval (car start-up-form))))
+  (eval (command-line-form start-up-text)))
+
+(defun command-line-form (text)
+  "Return the only Lisp form of TEXT."
+  (let ((form (read-from-string text)))
+    (if (condition-case nil (read-from-string text (cdr form)) (end-of-file nil))
+        (error "There is more than one form in `%s'" text))
+    (car form)))
 
 (defun command-line-add-directory (name)
   "Put the directory NAME in front of `load-path'."

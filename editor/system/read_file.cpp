@@ -287,8 +287,9 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
     file_read file{b, filename, visit != nil, replace != nil, start, end};
     gc_protect guard(buffer, value, file.filename, hook_error);
     int depth = binding_depth();
-    // A wrong function for changes must not keep all files shut, the one that names it among them.
-    if (file.visit)
+    // A wrong function for changes must not keep all files shut, the one that names it among them, nor
+    // leave a text that is half replaced.
+    if (file.visit || file.replace)
         keep_change_hook_errors(hook_error);
     if (file.replace)
         push_unwind_handler(restore_point, copy_marker(b->point_marker, nil));

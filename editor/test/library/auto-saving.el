@@ -74,7 +74,8 @@
         (put-file "#f<2>#" "later\n")
         (put-file "#%notes#" "typed\n")
         (make-directory "own")
-        (put-file "own/list-99999999-abcdef"
+        ;; In a container, the earlier run may have had the same number.
+        (put-file (format "own/list-%d-abcdef" (quill-pid))
                   (concat folder "f\n" folder "#f#\n" folder "f\n" folder "#f<2>#\n"
                           "\n" folder "#%notes#\n" folder "gone\n" folder "#gone#\n"))
         (recover-session)
@@ -87,6 +88,16 @@
                 (fset 'message (lambda (format &rest arguments) (push format messages)))
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
+
+(check "a text on a disk that is not there yet is offered later" "typed\n"
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat "\n" folder "usb/#notes#\n"))
+        (recover-session)
+        (make-directory "usb")
+        (put-file "usb/#notes#" "typed\n")
+        (recover-session)
+        (buffer-string)))
 
 (check "the newest of a file's auto-save files is offered"
        "#f#"
