@@ -33,11 +33,12 @@ struct cache_use {
     {
         if (w->line_cache_users++ == 0 &&
             (w->line_cache_tick < b->text->modify_count || w->line_cache_buffer != b->uid ||
-             w->line_cache_width != w->width_px ||
+             w->line_cache_width != w->width_px || w->line_cache_hscroll != w->hscroll_cols ||
              frame_of(w)->changes & change_bits(change_kind::clip, change_kind::faces))) {
             lines.clear();
             w->line_cache_buffer = b->uid;
             w->line_cache_width = w->width_px;
+            w->line_cache_hscroll = w->hscroll_cols; // lines are truncated when there is any
         }
     }
     ~cache_use() { --w->line_cache_users; }

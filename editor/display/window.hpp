@@ -48,7 +48,7 @@ struct window : lcrecord_head {
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
     uint32_t line_cache_buffer; // number of the buffer's record
-    int32_t line_cache_width;
+    int32_t line_cache_width, line_cache_hscroll;
     int32_t max_line_chars;
     per_kind<int32_t> end_pos; // characters behind the last line shown; -1: not computed
     Lisp_Object dedicated_to;

@@ -48,6 +48,12 @@ TEXTS = {
         ["8", "9", "10", "11", "12"], (4, 2)),
     "below a line that has grown": (r'(insert "abc\ndef") (goto-char 2) (sit-for 0) (insert "x") (sit-for 0) (goto-char 7)',
                                     ["axbc", "def"], (1, 1)),
+    "a mark typed behind the last letter of a line that goes on": (
+        r'(insert (make-string 29 ?a) "bc") (goto-char 30) (sit-for 0) (insert "\314\210")',
+        ["a" * 29 + "\u0308\\", "bc"], (1, 0)),
+    "a glyph before a letter that new text moves to the next line": (
+        """(insert (make-string 40 ?a)) (sit-for 0) (set-extent-begin-glyph (make-extent 30 31) (make-glyph "<"))
+          (save-excursion (goto-char 2) (insert "b"))""", ["ab" + "a" * 27 + "\\", "a<" + "a" * 11], (1, 13)),
     "indented lines hidden": ('(setq selective-display 4) (insert "a\n    b\n    c\nd\n   e") (goto-char 7)',
                               ["a ...", "d", "   e"], (0, 1)),
     "lines hidden behind a long one": (r'(setq selective-display 2) (insert (make-string 27 ?a) "\n  b") (goto-char 28)',
@@ -112,6 +118,10 @@ TEXTS = {
         """(insert "abab") (set-extent-face (make-extent 3 5) (make-face 'tabled)) (sit-for 0)"""
         "(let ((table (make-vector 256 nil))) (aset table ?a \"[A]\") (set-face-display-table 'tabled table))",
         ["ab[A]b"], None),
+    "moving by lines after a window was scrolled sideways": (
+        """(insert (make-string 70 ?a)) (goto-char 3) (set-window-hscroll (selected-window) 5) (sit-for 0)
+          (set-window-buffer (selected-window) (current-buffer)) (vertical-motion 1)""",
+        ["a" * 29 + "\\"] * 2 + ["a" * 12], (1, 0)),
     "a narrowed buffer": ('(insert "one\ntwo\nthree") (narrow-to-region 5 7)', ["tw"], (0, 2)),
     "point below the window": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12")',
                                ["8", "9", "10", "11", "12"], (4, 2)),
@@ -239,7 +249,7 @@ class Redisplay(unittest.TestCase):
         self.assertEqual(screen.line(0), "({})".format(" ".join(map(str, cursors[:-1]))))
 
     def test_updates(self):
-        for seed in 2, 21, 241, 553, 605:
+        for seed in SEEDS:
             parts = self.draw(f"(setq seed {seed})" + CHANGES, 16, 60)
             self.assertEqual(len(parts), 1001)
             screen = Screen(16, 60)
@@ -252,6 +262,10 @@ class Redisplay(unittest.TestCase):
 
 # Changes of all kinds in an order that looks like chance. Each is drawn, and after four of them everything
 # is, so that updates build on one another.
+#
+# This is for faults that nobody knows yet. Any new change makes other walks of the same seeds, so what one
+# finds becomes a row of TEXTS. Who works on redisplay tries more: SEEDS="100 400" for those from 100 on.
+SEEDS = range(*map(int, os.environ.get("SEEDS", "1 6").split()))
 CHANGES = r"""
 (setq extent nil)
 (defun chance (n) (setq seed (% (+ (* seed 4621) 13) 24989)) (% (/ seed 3) n))
