@@ -281,18 +281,30 @@ Each element is (NAME DOC-STRING (PROPERTY (TAG-SET . VALUE)...)...).")
   "Colours of X displays that depend on the background of text: ((FACE PROPERTY ON-LIGHT ON-DARK) ...).")
 
 (defun fit-faces-to-background ()
-  "Choose colours for faces that can be read on the background of text. Those that the user has set stay."
+  "Choose colours for faces that can be read on the background of text, which may differ from frame to frame.
+Those that the user has set stay."
   (let ((device (if (fboundp 'default-x-device) (default-x-device))))
     (when device
-      (let* ((rgb (color-instance-rgb-components (face-background-instance 'default device)))
-             (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; as the eye sees them; white has 655350
-             (dark (< brightness 300000)))
-        (dolist (entry colors-by-background)
-          (let* ((face (car entry))
-                 (property (nth 1 entry))
-                 (old (cdr (face-property face property 'global '(x color) t))))
-            (if (member old (nthcdr 2 entry))
-                (set-face-property face property (nth (if dark 3 2) entry) 'global '(x color)))))))))
+      (fit-faces-in device 'global)
+      (dolist (frame (frame-list))
+        (if (device-on-window-system-p (frame-device frame))
+            (fit-faces-in frame frame))))))
+
+(defun fit-faces-in (domain locale)
+  "Choose the colours for LOCALE by the background of text in DOMAIN, a device or frame."
+  (let* ((rgb (color-instance-rgb-components (face-background-instance 'default domain)))
+         (brightness (+ (* 3 (nth 0 rgb)) (* 6 (nth 1 rgb)) (nth 2 rgb))) ; as the eye sees them; white has 655350
+         (dark (< brightness 300000)))
+    (dolist (entry colors-by-background)
+      (let* ((face (car entry))
+             (property (nth 1 entry))
+             (color (nth (if dark 3 2) entry))
+             (elsewhere (cdr (face-property face property 'global '(x color) t)))
+             (old (cdr (face-property face property locale '(x color) t))))
+        (cond ((not (member (or old elsewhere) (nthcdr 2 entry))))
+              ((or (eq locale 'global) (not (equal color elsewhere)))
+               (set-face-property face property color locale '(x color)))
+              (old (remove-face-property face property locale '(x color) t)))))))
 
 ;; Parts of modelines are drawn like the rest, but for what is told above.
 (dolist (face '(modeline-buffer-id modeline-mousable modeline-mousable-minor-mode))

@@ -73,6 +73,14 @@
                   (make-string (- column (current-column) -2) ?\ ))
         (concat (buffer-substring (point) text) (make-string (fill-item-mark) ?\ ))))))
 
+(defun fill-from-margin ()
+  "Let this line begin at `left-margin' or behind it. Comments, and what has other marks, stay where they are."
+  (unless fill-line-beginning
+    (save-excursion
+      (back-to-indentation)
+      (if (and (< (current-column) left-margin) (not (looking-at "[#>]")))
+          (indent-to left-margin)))))
+
 (defun fill-break-line (limit beginning)
   "Break this line at the last blank that lets it end within `fill-column', or else at the first one before LIMIT.
 The new line begins with BEGINNING. Return nil when there is nothing to break."
@@ -102,6 +110,7 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 (defun do-auto-fill ()
   "Break the line before point so that it ends within `fill-column'; in program modes only a comment's."
   (when (and (> (current-column) fill-column) (fill-line-p))
+    (fill-from-margin)
     (let ((here (copy-marker (point) t)) (beginning (fill-next-beginning)))
       (while (fill-break-line here beginning))
       (goto-char here)
@@ -118,10 +127,13 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 (defun fill-lines (end)
   "Fill the lines from this one to the marker END as one paragraph.
 Further lines begin as the second one does, or else as the first."
+  (fill-from-margin)
   (let ((beginning (save-excursion
                      (end-of-line)
                      (if (< (point) end)
-                         (progn (forward-line 1) (buffer-substring (point) (fill-text-start)))
+                         (progn (forward-line 1)
+                                (fill-from-margin)
+                                (buffer-substring (point) (fill-text-start)))
                        (fill-next-beginning)))))
     (while (< (progn (end-of-line) (point)) end)
       (delete-region (point) (save-excursion (forward-line 1) (fill-text-start)))

@@ -194,6 +194,10 @@ int g() {
                '("a b\nc|\n\nd\ne\n"
                  "  one two three four five|\nsix\n\nseven\neight\n"
                  "one\ntwo\n|")))
+(check "filled lines begin at the left margin, or where they are indented further" "   one two three|\n   four five\n"
+       (after-edit "one two three| four\nfive\n"
+                   '(progn (setq fill-column 20 left-margin 3 indent-tabs-mode nil) (fill-paragraph))
+                   'text-mode))
 (check "quotations and the items of lists stay what they are, and nothing of a text becomes one"
        '("one\n> one two three four|\n> five\n"
          "Points:\n1. one two three\n   four|\n2. five\n"
