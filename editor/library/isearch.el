@@ -37,7 +37,7 @@ With a prefix argument, search for a regular expression."
 
 (defun isearch (forward regexp)
   "Search while the user types."
-  (let* ((start (point))
+  (let* ((start (copy-marker (point) t)) ; programs may write above meanwhile
          (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
@@ -182,11 +182,11 @@ With a prefix argument, search for a regular expression."
                       (search-as-typed (isearch-function forward regexp) text)
                     (invalid-regexp nil)))
       (list text
-            (if found (point) (nth 1 state))
+            (if found (copy-marker (point) t) (nth 1 state))
             (not (null found))
             forward
             (or wrapped (nth 4 state))
-            (if found (if forward (match-beginning 0) (match-end 0)) (nth 5 state))))))
+            (if found (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (nth 5 state))))))
 
 (defun isearch-show (state regexp)
   "Show STATE in the echo area, and what it found in the buffer."

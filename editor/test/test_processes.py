@@ -70,6 +70,22 @@ class OnTerminal(FolderTest):
             self.type(keys("C-_ C-_"), "No further undo information")
             self.expect("one\ntwo\nthree\n\n")
 
+    def test_searches_and_replacements_keep_their_places_when_a_process_writes_above(self):
+        os.mkfifo(self.path("lines"))
+        self.start(self.write("text", "cat one\ncat two\n"))
+        self.expect("cat two")
+        self.evaluate(f"""(set-marker (process-mark (start-process "p" (current-buffer) "cat" "{self.path('lines')}")) 1)""")
+        with open(self.path("lines"), "w", buffering=1) as lines:
+            self.type(keys("M-% cat RET dog RET y"), "dog one\ncat two\n")
+            lines.write("1\n")
+            self.type(b"", "1\ndog one\n")
+            self.type(b"^", "1\ncat one\ncat two\n")
+            self.type(keys("q C-s two"), "I-search: two")
+            lines.write("2\n")
+            self.expect("1\n2\n")
+            self.type(keys("C-g"), "Quit")
+            self.type(b"!", "1\n2\ncat! one\n")
+
     def test_quitting_interrupts_the_program_and_then_kills_it(self):
         self.start()
         self.expect("*scratch*")

@@ -57,6 +57,12 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                 "abc" ((insert "X") 1) ("abc" nil))))
   (check-value (format "undoing where a program writes: %s" (car row)) (nth 3 row) (text-after (nth 1 row) (nth 2 row))))
 
+;; The mark, where the text was yanked, stays before what is written there.
+(check "M-y replaces only what was yanked" '("12new" t)
+       (text-after "" '((progn (kill-new "new") (kill-new "old") (yank))
+                        (program (progn (goto-char 1) (insert "12")))
+                        (let ((last-command 'yank)) (yank-pop 1)))))
+
 (defun change-at-random (letters)
   "Insert LETTERS somewhere, or delete up to three letters; return these."
   (let ((place (1+ (random (1+ (buffer-size))))))
