@@ -21,9 +21,17 @@ static void for_each_input(output_section_statement* os,
         os->children);
 }
 
+// Unwinders ask for the program headers to find the frames, in dynamic programs those of a library. What
+// runs without one, as a kernel does, has its addresses where an image without headers has them.
+static bool has_unwinder()
+{
+    return bfd_get_section_by_name(state.output_bfd, ".dynamic") ||
+           bfd_link_hash_lookup(link_info.hash, "dl_iterate_phdr", false, false, false);
+}
+
 void drop_unused_frames()
 {
-    if (!is_elf(state.output_bfd))
+    if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
     // The library looks for the inputs of a section in a list that later holds what to write.
     for (output_section_statement* os : output_sections)
@@ -165,7 +173,7 @@ void add_exception_table()
 {
     static constexpr char name[] = ".eh_frame_hdr";
     output_section_statement* frames = lang_output_section_find(".eh_frame");
-    if (!plans_headers() || !frames || !frames->bfd_section ||
+    if (!plans_headers() || !has_unwinder() || !frames || !frames->bfd_section ||
         !frames->bfd_section->linker_has_input ||
         (frames->bfd_section->flags & (SEC_LOAD | SEC_EXCLUDE)) != SEC_LOAD ||
         lang_output_section_find(name))

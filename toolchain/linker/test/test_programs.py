@@ -169,12 +169,13 @@ class Programs(Project):
                      damaged=".section .eh_frame,\"a\"\n .long 99")
         self.link("-r", "a.o", "b.o", "-o", "both.o")
         functions = 0x1000, 0x1005, 0x100c
+        unwinder = "-defsym", "dl_iterate_phdr=0"
         for inputs in ["a.o", "b.o"], ["--split-by-file", "a.o", "b.o"], ["both.o"]:
             with self.subTest(inputs):
-                self.link(*inputs, "-Ttext", "1000")
+                self.link(*inputs, "-Ttext", "1000", *unwinder)
                 self.assertEqual(self.frame_list("a.out"), [(function, function) for function in functions])
         # A wrong list would be worse than none.
-        self.assertEqual(self.tether("a.o", "b.o", "damaged.o")[0], 0)
+        self.assertEqual(self.tether("a.o", "b.o", "damaged.o", *unwinder)[0], 0)
         self.assertEqual(self.frame_list("a.out"), None)
 
     def test_libraries_that_libraries_need(self):

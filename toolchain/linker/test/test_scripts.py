@@ -165,6 +165,15 @@ class Layout(Project):
         self.assertIn("tether: section .data is loaded over section .more, at 0x101\n",
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
+    def test_images_have_the_addresses_of_their_programs(self):
+        # People debug a kernel with the symbols of the program. Nobody unwinds its frames.
+        function = ".globl %s\n%s: .cfi_startproc\n nop\n .cfi_endproc\n"
+        self.compile(a=function % ("_start", "_start"), b=function % ("f", "f") + ".data\n.ascii \"here\"\n.long .")
+        self.write("x.ld", "SECTIONS { .text 0x600000 : { *(.text) } .eh_frame : { *(.eh_frame) } .data : { *(.data) } }")
+        for output, form in ("image", "binary"), ("a.out", "elf32-i386"):
+            self.link("--oformat", form, "-T", "x.ld", "a.o", "b.o", "-o", output)
+        self.assertIn(self.read("image")[-8:], self.read("a.out"))
+
     def test_the_last_addresses(self):
         self.compile(a=".globl _start\n_start: .skip 16, 0x90")
         for address, messages in ("0xfffffff0", ""), ("0xfffffff1", "address 0x1 of a.out section .text is not within region m"):
