@@ -68,7 +68,7 @@ void remove_output_when_interrupted(const char* name)
         unlink(unfinished_output);
         raise(number); // ends the program once this returns
     };
-    for (int number : {SIGHUP, SIGINT, SIGPIPE, SIGTERM}) {
+    for (int number : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM, SIGXCPU, SIGXFSZ}) {
         struct sigaction old;
         if (sigaction(number, nullptr, &old) == 0 && old.sa_handler != SIG_IGN)
             sigaction(number, &action, nullptr);
