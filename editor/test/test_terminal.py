@@ -129,6 +129,10 @@ class Terminals(FolderTest):
         self.sent_for(keys("C-a C-k ."), ".\n")  # cleared with blanks
         self.assertEqual(self.terminal.screen.line(0), ".")
 
+    def test_slanted_standout_is_no_reverse_video(self):
+        self.start(TERM="screen")
+        self.assertEqual(self.cells(7)[0][1:], (7,))
+
     def test_terminals_that_are_refused(self):
         for terminal, message in [
                 ("nonsense", "Terminal type `nonsense' undefined (or can't access database?)"),

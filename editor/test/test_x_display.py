@@ -133,6 +133,9 @@ class Frames(OnDisplay):
             self.wait_for("(and (<= (frame-pixel-width) 1000) (<= (frame-pixel-height) 800))", "t")
             size = self.screen.attributes(self.screen.top_level(self.window()))
             self.assertTrue(950 < size.width <= 1000 and 750 < size.height <= 800, form)
+            self.eval("(setq sizes (cons (list (frame-width) (frame-height)) (and (boundp 'sizes) sizes)))")
+        self.eval("(progn (set-face-font 'default \"6x13\") (sit-for 0))")
+        self.wait_for("(equal (list (frame-width) (frame-height)) (nth 1 sizes))", "t")
 
     def test_sizes_that_a_window_manager_fits_meanwhile(self):
         self.start("-geometry", "60x20", "-fn", "6x13")
