@@ -61,7 +61,7 @@
            (cond ((eq (following-char) ?}) 0)
                  ((c-continued-list-column here code-place))
                  ((c-continued-value-column here code-place))
-                 (t (+ (if (looking-at ":\\([^:]\\|$\\)") c-basic-offset 0) ; initialisers, or what a class inherits
+                 (t (+ (if (looking-at c-list-line) c-basic-offset 0)
                        (c-outer-indentation code-start)))))
           ((c-outer-block-p open)
            (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
@@ -94,6 +94,9 @@
 
 ;; Constructor initialisers and declarators go on in further lines.
 
+(defconst c-list-line "[:,]\\([^:]\\|$\\)"
+  "How a line begins that has initialisers, or what a class inherits.")
+
 (defconst c-declaration
   "\\([A-Za-z_][A-Za-z0-9_:]*\\(<[^;=(){}]*>\\)?[ \t\n*&]+\\)+\\([A-Za-z_][A-Za-z0-9_]*\\)\\([ \t]*=\\)?"
   "Types, the name of the first declarator, and the sign before its value if it has one.")
@@ -120,12 +123,13 @@ Point is at the text of the line. Lines are lined up with those above; the secon
             (error nil))))))
 
 (defun c-enumeration-p (open)
-  "Say whether the brace at OPEN begins the names of an enumeration: what stands behind one is no declarator."
-  (save-excursion
-    (goto-char (max open (point-min)))
-    (skip-chars-backward " \t\n")
-    (beginning-of-line)
-    (looking-at "[ \t]*\\(typedef[ \t]+\\)?enum\\b")))
+  "Say whether the names of an enumeration begin at OPEN: what stands behind one is no declarator."
+  (and (eq (char-after open) ?{)
+       (save-excursion
+         (goto-char open)
+         (skip-chars-backward " \t\n")
+         (beginning-of-line)
+         (looking-at "[ \t]*\\(typedef[ \t]+\\)?enum\\b"))))
 
 (defun c-continued-value-column (here limit)
   "Return the column of the line at HERE, outside of blocks, if it goes on with a macro or a value; else nil.
@@ -217,26 +221,37 @@ Point is at the text of the line."
   "Return the column of the line that the block with the brace at OPEN belongs to."
   (goto-char open)
   (skip-chars-backward " \t")
-  (unless (bolp)
-    (if (eq (preceding-char) ?\)) (forward-sexp -1))  ; the head may have several lines
-    (c-back-over-list))
+  (unless (bolp)                        ; the head may have several lines
+    (c-back-over-parameters)
+    (or (memq (preceding-char) '(?= ?, ?\( ?{ ?\])) (c-back-over-list)))
   (current-indentation))
+
+(defun c-back-over-parameters ()
+  "If parameters end before point, or before words such as `const' and `noexcept', go to where they begin."
+  (let ((here (point)))
+    (skip-chars-backward "-A-Za-z0-9_:<>*& \t")
+    (if (eq (preceding-char) ?\)) (forward-sexp -1) (goto-char here))))
 
 (defun c-back-over-list ()
   "Go from constructor initialisers, or from what a class inherits, to the line that these belong to."
-  (let ((here (point)) before)
+  (let ((here (point)) before end)
     (if (save-excursion
           (back-to-indentation)
-          (or (looking-at "[:,]\\([^:]\\|$\\)")
+          (or (looking-at c-list-line)
               (progn (c-backward-to-code (point-min)) (eq (preceding-char) ?,))))
         (condition-case nil
             (progn
-              (while (memq (setq before (progn (forward-sexp -1) (c-list-start (point-min)))) '(nil ?,)))
+              (while (memq before '(nil ?,))
+                (setq end (point))
+                (forward-sexp -1)
+                (if (and (eq (following-char) ?{) (search-forward "\n" end t))
+                    (error "A table"))  ; it may have thousands of rows
+                (setq before (c-list-start (point-min))))
               (cond ((eq before ?:)
                      (c-backward-to-code (point-min))
                      (forward-char -1)
                      (c-backward-to-code (point-min))
-                     (if (eq (preceding-char) ?\)) (forward-sexp -1)))
+                     (c-back-over-parameters))
                     ((not (looking-at "\\(template\\|class\\|struct\\|enum\\)\\b")) (goto-char here))))
           (error (goto-char here))))))
 

@@ -16,7 +16,7 @@
 (defun begin-major-mode (mode name map table hook &rest variables)
   "Make MODE, shown as NAME, the major mode of the current buffer, with its keymap and syntax table.
 VARIABLES are names and values of what it sets there. HOOK comes last, so that users can change all of it."
-  (end-major-mode)
+  (kill-all-local-variables)
   (setq major-mode mode mode-name name local-abbrev-table (mode-abbrev-table mode))
   (use-local-map map)
   (set-syntax-table table)
@@ -26,14 +26,10 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   (if font-lock-keywords (font-lock-begin))
   (run-hooks hook))
 
-(defun end-major-mode ()
-  "Take from the current buffer what belongs to its major mode."
-  (kill-all-local-variables))
-
 (defun fundamental-mode ()
   "Major mode without anything special."
   (interactive)
-  (end-major-mode))
+  (kill-all-local-variables))
 
 (defun text-mode ()
   "Major mode for texts that people read.

@@ -22,7 +22,7 @@
       (progn (a)
              (b)))))
 "))
-(check "C code is indented" '(t t t t t)
+(check "C code is indented" '(t t t t t t)
        (list
         (indented 'c-mode "struct {
     int a;
@@ -128,6 +128,37 @@ struct g
     };
     int h,
         i;
+};
+")
+        (indented 'c-mode "enum color {
+    RED API_DEPRECATED = 1,
+    GREEN = 2
+};
+int a,
+    b;
+Shape::Shape(int a,
+             int b)
+    : Base(a),
+      width(b) {
+    init();
+}
+Shape::Shape()
+    : Base(1)
+    , width{2} {
+    init();
+}
+int Shape::area(int a,
+                int b) const {
+    return a;
+}
+template <class T>
+class Square
+    : public Shape,
+      private T {
+    Square()
+        : Shape(1) {
+        init();
+    }
 };
 ")
         (indented 'c-mode "namespace x {
@@ -247,7 +278,7 @@ int g() {
        (let ((c-mode-hook '(lambda () (setq indent-line-function 'mine) (font-lock-mode 1))) result)
          (after-edit "if (1)" '(progn (push indent-line-function result)
                                       (c-mode)
-                                      (text-mode)
+                                      (kill-all-local-variables) ; as every mode begins
                                       (push font-lock-mode result)
                                       (push (get-text-property 1 'face) result))
                      'c-mode)
