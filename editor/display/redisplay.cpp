@@ -204,7 +204,7 @@ static bool is_text_unchanged(const window_refresh& r)
 {
     window* w = r.w;
     // The cursor may be at either end of a message.
-    return r.w->drawn_buffer == r.b && w->shown_buffer != echo_area_buffer &&
+    return w->drawn_buffer == r.b->uid && w->shown_buffer != echo_area_buffer &&
            w->seen_modify_tick >= r.b->text->modify_count &&
            w->seen_face_tick >= r.b->extent_change_count && r.point >= r.start &&
            !(w->is_minibuffer() && r.frame_has(change_bits(change_kind::buffers))) &&
@@ -253,7 +253,7 @@ static output follow_text(window_refresh& r)
 static void start_at_line_on_screen(window_refresh& r)
 {
     int unchanged = r.b->unchanged_at_start;
-    bool may_have_moved = r.truncation_changed || r.w->drawn_buffer != r.b ||
+    bool may_have_moved = r.truncation_changed || r.w->drawn_buffer != r.b->uid ||
                           r.w->drawn_width != r.w->width_px ||
                           (unchanged >= 0 && unchanged < r.start);
     if (!may_have_moved || r.w->is_minibuffer() || pos_at_line_start(r.b, r.start))
@@ -276,7 +276,7 @@ static output bring_up_to_date(window_refresh& r)
 static void prepare_caches(const window_refresh& r, bool shows_echo_area)
 {
     window* w = r.w;
-    bool same_buffer = shows_echo_area || r.w->drawn_buffer == r.b;
+    bool same_buffer = shows_echo_area || w->drawn_buffer == r.b->uid;
     if (same_buffer && w->face_cache->cur > 0 && !r.frame_has(change_bits(change_kind::faces)))
         mark_face_cache_not_updated(w);
     else

@@ -431,7 +431,7 @@ static void make_desired_records_current(window* w)
     move_marker_to(w->point_marks[CURRENT_LINES], w->point_marks[DESIRED_LINES]);
     w->end_pos[CURRENT_LINES] = w->end_pos[DESIRED_LINES];
     w->flags.redraw = false;
-    w->drawn_buffer = as<buffer>(w->shown_buffer);
+    w->drawn_buffer = as<buffer>(w->shown_buffer)->uid;
     w->drawn_truncated = window_truncates_lines(w);
     device_of(frame_of(w))->pixel_cache.valid = false;
 }

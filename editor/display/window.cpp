@@ -94,7 +94,7 @@ void make_window_caches(window* w)
     w->start_line_cache = dynarr_create<line_start_cache_entry>();
     for (screen_lines*& lines : w->lines)
         lines = dynarr_create<screen_line>();
-    w->drawn_buffer = nullptr;
+    w->drawn_buffer = 0;
     w->vertical_scrollbar = w->horizontal_scrollbar = nullptr;
 }
 

@@ -43,7 +43,7 @@ struct window : lcrecord_head {
     ::face_cache* face_cache;
     ::glyph_cache* glyph_cache;
     screen_lines* lines[2]; // CURRENT_LINES and DESIRED_LINES
-    buffer* drawn_buffer;
+    uint32_t drawn_buffer; // number of its record; 0: none
     window_scrollbar_record *vertical_scrollbar, *horizontal_scrollbar;
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
