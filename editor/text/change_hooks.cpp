@@ -86,13 +86,9 @@ void keep_change_hook_errors(Lisp_Object keeper)
     error_keeper = keeper;
 }
 
-// Other errors of functions that are called before a change forbid it on purpose.
-static bool is_mistake(Lisp_Object error)
-{
-    Lisp_Object kind = car_of(error);
-    return kind == errors.void_function || kind == errors.invalid_function ||
-           kind == errors.wrong_number_of_arguments;
-}
+// The clauses for errors that are mistakes. Others of functions that are called before a change forbid
+// it on purpose.
+static Lisp_Object mistakes;
 
 // With a mistake in HOOK, if that is not nil, no text could be changed any more, nor the file that
 // has the mistake: then the hook goes.
@@ -102,24 +98,22 @@ template <class Body> static void run_hooks(Lisp_Object hook, Body body)
         body();
         return;
     }
-    bool failed;
-    Lisp_Object error = call_with_every_error_caught(
+    bool keeps = error_keeper != nil, failed;
+    Lisp_Object error = call_with_handlers(
+        keeps ? errors.error : mistakes,
         [=] {
             body();
             return nil;
         },
         &failed);
-    if (!failed)
-        return;
-    if (error_keeper != nil) {
+    if (failed && keeps) {
         if (car_of(error_keeper) == nil)
             setcar(error_keeper, error);
-    } else if (is_mistake(error)) {
+    } else if (failed) {
         gc_protect guard(error);
         set(hook, nil);
-        queue_error_warning("Error in a function before a change (setting its hook to nil)", error);
-    } else {
-        signal(car_of(error), cdr_of(error));
+        queue_error_warning("Error in a function before a change (setting its hook to nil)",
+                            car_of(error));
     }
 }
 
@@ -343,6 +337,9 @@ void register_variables_insdel()
 {
     in_change_hooks = in_first_change_hook = false;
     error_keeper = nil;
+    mistakes = list_of_one(list_of_one(list_of_three(errors.void_function, errors.invalid_function,
+                                                     errors.wrong_number_of_arguments)));
+    register_static_root(&mistakes);
     before_change_functions = after_change_functions = before_change_function =
         after_change_function = first_change_hook = inhibit_read_only = nil;
     define_forwarded_variables(change_variables);
