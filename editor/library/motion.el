@@ -28,27 +28,58 @@
                (dolist (element buffer-invisibility-spec hidden)
                  (if (memq (if (consp element) (car element) element) values) (setq hidden t))))))))
 
-(defun line-hidden-p ()
-  "Say whether this line is hidden, by `selective-display' or as the newline before it is."
-  (or (and (integerp selective-display) (> selective-display 0) (>= (current-indentation) selective-display))
-      (and (not (bobp)) (text-hidden-p (1- (point))))))
+(defun forward-over-hidden-text ()
+  "Go forward to where text is shown."
+  (while (and (not (eobp)) (text-hidden-p (point)))
+    (goto-char (min (next-extent-change (point)) (point-max)))))
+
+(defun beginning-of-shown-line ()
+  "Go back to where the line of the screen begins that holds point. Text in which lines end may be hidden in it."
+  (beginning-of-line)
+  (while (and (not (bobp)) (text-hidden-p (1- (point))))
+    (while (and (not (bobp)) (text-hidden-p (1- (point))))
+      (goto-char (max (previous-extent-change (point)) (point-min))))
+    (beginning-of-line)))
+
+(defun next-shown-line ()
+  "Go to the text of the next line whose beginning is shown. Return nil if there is none."
+  (end-of-line)
+  (while (and (not (eobp)) (text-hidden-p (point)))
+    (forward-over-hidden-text)
+    (end-of-line))
+  (unless (eobp)
+    (forward-char 1)
+    (forward-over-hidden-text)
+    t))
+
+(defun previous-shown-line ()
+  "Go to the text of the line before whose beginning is shown. Return nil if there is none."
+  (beginning-of-shown-line)
+  (unless (bobp)
+    (forward-char -1)
+    (beginning-of-shown-line)
+    (forward-over-hidden-text)
+    t))
 
 (defun forward-shown-line (count)
-  "Do what `forward-line' does, but pass lines that are hidden."
-  (let ((step (if (< count 0) -1 1)) (missing (abs count)) (here (point)) (left (forward-line count)) moved)
-    (if (not (or (and (integerp selective-display) (> selective-display 0))
+  "Do what `forward-line' does, but pass what `selective-display' or the property `invisible' hides."
+  (let* ((here (point))
+         (left (forward-line count))
+         (columns (if (and (integerp selective-display) (> selective-display 0)) selective-display))
+         (step (if (< count 0) 'previous-shown-line 'next-shown-line))
+         (missing (abs count)))
+    (if (not (or columns
                  (map-extents (lambda (extent argument) t) nil (max (1- (min here (point))) (point-min))
-                              (max here (point)) nil nil 'invisible)))
+                              (min (1+ (max here (point))) (point-max)) nil nil 'invisible)))
         left
       (goto-char here)
       (while (and (> missing 0)
-                  (progn (setq here (point)
-                               moved (= (forward-line step) 0))
-                         (while (and moved (line-hidden-p)) (setq moved (= (forward-line step) 0)))
-                         moved))
-        (setq missing (1- missing)))
-      (if (line-hidden-p) (goto-char here)) ; all that follows is hidden
-      (* step missing))))
+                  (let (moved)
+                    (while (and (setq moved (funcall step)) columns (>= (current-indentation) columns)))
+                    moved))
+        (setq here (point) missing (1- missing)))
+      (goto-char here)                  ; all that follows may be hidden
+      (if (< count 0) (- missing) missing))))
 
 (defun line-move (count)
   "Go down COUNT lines, up when it is negative, and keep to the column."

@@ -95,6 +95,13 @@
        ("|a\n    b\n\n" (let (indent-tabs-mode) (indent-rigidly 1 (point-max) 2)) "|  a\n      b\n\n")
        ("|a\n    b" (indent-rigidly 1 (point-max) -2) "|a\n  b")
        ("ab|" (let (indent-tabs-mode) (tab-to-tab-stop)) "ab      |"))
+(defun hide (start end) (set-extent-property (make-extent start end) 'invisible t))
+(edits "lines of which nothing is shown are passed, whether the newline before or behind them is hidden with them"
+       ("|a\nb\nc\nd" (progn (hide 2 6) (next-line 1)) "a\nb\nc\n|d")
+       ("|a\nb\nc\nd" (progn (hide 3 7) (next-line 1)) "a\nb\nc\n|d")
+       ("a\nb\nc\n|d" (progn (hide 2 6) (previous-line 1)) "|a\nb\nc\nd")
+       ("a\nb\nc\n|d" (progn (hide 3 7) (previous-line 1)) "|a\nb\nc\nd")
+       ("|a\nb\nc" (progn (hide 2 6) (condition-case nil (next-line 1) (end-of-buffer nil))) "|a\nb\nc"))
 (edits "motion"
        ("abc\nde|f\nghij" (progn (next-line 1) (let ((last-command 'next-line)) (previous-line 2))) "ab|c\ndef\nghij")
        ("abcdef\nx\nabcde|f" (progn (previous-line 1) (let ((last-command 'previous-line)) (previous-line 1)))

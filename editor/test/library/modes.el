@@ -284,6 +284,12 @@ int g() {
                      'c-mode)
          (nreverse result)))
 
+(check "earlier marks outlive the major mode" '(1)
+       (let (marks)
+         (after-edit "ab" '(progn (push-mark 1 t) (push-mark 2 t) (text-mode) (setq marks (mapcar 'marker-position mark-ring)))
+                     'fundamental-mode)
+         marks))
+
 (check "a minor mode can be a hook" 'do-auto-fill
        (let ((text-mode-hook 'auto-fill-mode) result)
          (after-edit "" '(setq result auto-fill-function) 'text-mode)
