@@ -71,7 +71,7 @@ Where others can write, they can make a file of that name."
 (defun auto-save-mode (&optional argument)
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
   (interactive "P")
-  (if (if argument (> (prefix-numeric-value argument) 0) (null buffer-auto-save-file-name))
+  (if (mode-after-toggle buffer-auto-save-file-name argument)
       (progn (rename-auto-save-file)
              ;; A buffer that had shrunk a lot is saved again, too.
              (setq buffer-saved-size (max buffer-saved-size 0)))

@@ -50,7 +50,7 @@
 (defun lisp-indentation ()
   "Return the column of the Lisp line that begins at point; nil inside a string."
   (let* ((here (point))
-         (state (code-state))
+         (state (car (code-state)))
          (open (nth 1 state)))
     (cond ((nth 3 state) nil)
           ((null open) 0)

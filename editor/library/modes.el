@@ -125,36 +125,44 @@ Some languages tell tabs from blanks, and people don't like both in one file."
           (eq (char-after (point-at-bol)) ?\t)
         indent-tabs-mode))))
 
-;; When a region is indented, a line is read from where the last one was, if nothing else has changed.
-(defvar code-tick nil "What `buffer-modified-tick' was when the last line of code had been indented.")
-(defvar code-line nil "Where that line begins.")
-(defvar code-start nil "Where the definitions around it begin.")
-(defvar code-place nil "A place before that line, between two of these definitions.")
-(mapc 'make-variable-buffer-local '(code-tick code-line code-start code-place))
+(defvar code-cache nil
+  "What `code-state' has found last: (TICK FROM LINE START PLACE).
+TICK is the `buffer-modified-tick' for which it holds, FROM the beginning of the accessible text, LINE where the line
+begins. When a region is indented, a line is read from where the last one was.")
+(make-variable-buffer-local 'code-cache)
 
 (defun indent-code-line (indentation)
   "Indent the line to the column that the function INDENTATION returns at its beginning, unless that is nil."
   (let ((column (save-excursion (beginning-of-line) (funcall indentation))))
     (if column (indent-line-to column))
-    (setq code-tick (buffer-modified-tick))))
+    (if code-cache (setcar code-cache (buffer-modified-tick))))) ; nothing before the line has changed
 
-(defun code-state ()
-  "Return what `parse-partial-sexp' tells of point, where a line of code begins."
-  (let ((here (point))
-        (known (and (eq code-tick (buffer-modified-tick)) (<= (point-min) code-place) (<= code-line (point)))))
+(defun code-state (&optional between-p)
+  "Return (STATE START PLACE) for point, where a line of code begins.
+STATE is what `parse-partial-sexp' tells of it. START is where the definitions around it begin, PLACE a place before it
+between two of these. The function BETWEEN-P says, given STATE, whether point is such a place itself."
+  (let* ((here (point))
+         (known (and (eq (nth 0 code-cache) (buffer-modified-tick))
+                     (eq (nth 1 code-cache) (point-min))
+                     (<= (nth 2 code-cache) here)))
+         (start (nth 3 code-cache))
+         (place (nth 4 code-cache))
+         state)
     (save-excursion
       (save-restriction
         ;; A definition may have begun with that line. What stands before one, over empty lines, has two lines at most.
         (when known
-          (goto-char code-line)
+          (goto-char (nth 2 code-cache))
           (skip-chars-backward " \t\n")
           (forward-line -1)
-          (narrow-to-region (max (point) code-place) (point-max))
+          (narrow-to-region (max (point) place) (point-max))
           (goto-char here))
         (if (or (beginning-of-defun) (not known))
-            (setq code-tick nil code-start (point) code-place (point)))
-        (setq code-line here))
-      (parse-partial-sexp code-place here))))
+            (setq start (point) place (point))))
+      (setq state (parse-partial-sexp place here)))
+    (if (and between-p (funcall between-p state)) (setq place here))
+    (setq code-cache (list (buffer-modified-tick) (point-min) here start place))
+    (list state start place)))
 
 (defun indent-like-line-above ()
   "Give an empty line the indentation of the text above; other lines have their own."
