@@ -8,6 +8,7 @@
 #include "core/allocate.hpp"
 #include "core/data.hpp"
 #include "core/lists.hpp"
+#include "core/quit.hpp"
 #include "core/symbols.hpp"
 
 #include "x11/x_device.hpp"
@@ -168,8 +169,10 @@ static Lisp_Object value_of_items(const x_property_data& data, Function value_of
         return value_of(0);
     Lisp_Object vector = new_vector_filled(int(count), nil);
     gc_protect guard(vector);
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < count; ++i) {
+        quit_check(); // the names of atoms come from the server, one by one
         as_vector(vector).contents[i] = value_of(i);
+    }
     return vector;
 }
 
