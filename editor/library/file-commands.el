@@ -26,9 +26,11 @@
 (defun mode-of-file ()
   "Return the major mode that the first line or the name of the visited file asks for, or nil."
   (let ((mode (mode-of-first-line)) (rules (if buffer-file-name auto-mode-alist)))
-    (while (and (null mode) rules)
-      (if (string-match (car (car rules)) buffer-file-name) (setq mode (cdr (car rules))))
-      (setq rules (cdr rules)))
+    (condition-case problem
+        (while (and (null mode) rules)
+          (if (string-match (car (car rules)) buffer-file-name) (setq mode (cdr (car rules))))
+          (setq rules (cdr rules)))
+      (error (message "Error in auto-mode-alist: %s" (error-message-string problem))))
     mode))
 
 (defun mode-of-first-line ()

@@ -339,6 +339,8 @@ class Session(SessionTest):
             self.expect("the text")
             self.type("C-x C-f ~/.tessel RET", "(add-hook '%s" % hook)
             self.type("x", "x(add-hook '%s" % hook)
+        start("""(setq auto-mode-alist '("text" . text-mode))""")
+        self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
         start("(setq-default buffer-read-only t)")
         self.expect("the text")
         self.type("C-x C-f ~/.tessel RET", "(setq-default")
