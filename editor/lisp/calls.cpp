@@ -9,6 +9,7 @@
 #include "core/services.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/start_up.hpp"
+#include "core/symbols.hpp"
 #include "core/value_stack.hpp"
 #include "core/variables.hpp"
 #include "lisp/bindings.hpp"
@@ -239,6 +240,24 @@ Lisp_Object run_hook_symbol(Lisp_Object hook_symbol)
     return nil;
 }
 
+static Lisp_Object mistakes; // the clauses for these errors
+
+Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode)
+{
+    Lisp_Object hook = args[0];
+    bool failed;
+    Lisp_Object value = call_with_handlers(
+        mistakes, [=] { return run_hook_args_with_mode(count, args, mode); }, &failed);
+    if (!failed)
+        return value;
+    gc_protect guard(value);
+    set(hook, nil);
+    std::string text =
+        std::string("Error in `") + symbol_name_of(hook).data + "' (setting hook to nil)";
+    queue_error_warning(text.c_str(), car_of(value));
+    return t;
+}
+
 // (run-hooks &rest HOOKS)
 // Run each hook in HOOKS: call the functions that its value names, without arguments.
 static Lisp_Object run_hooks(int count, Lisp_Object* hooks)
@@ -352,4 +371,7 @@ void define_call_variables()
     flushing_warnings = false;
     register_static_root(&queued_warnings);
     register_static_root(&queued_warnings_tail);
+    mistakes = list_of_one(list_of_one(list_of_three(errors.void_function, errors.invalid_function,
+                                                     errors.wrong_number_of_arguments)));
+    register_static_root(&mistakes);
 }

@@ -66,6 +66,9 @@ Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, 
 Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
                                     hook_mode mode);
 Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
+// For hooks that may forbid something by an error or their value. A mistake, such as a wrong name, would
+// forbid it for good: then the hook becomes nil, a warning tells so, and the value is t.
+Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode);
 template <class... Argument>
 Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
 {

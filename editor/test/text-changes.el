@@ -157,3 +157,14 @@
                  (progn (narrow-to-region 3 5)
                         (set-marker (point-marker t) 1)
                         (cons (point) errors))))))
+
+(check "a wrong name in a hook forbids nothing for good, an error does" '("xa" nil nil (error "no") "xa")
+       (in-text "a"
+         (let ((before-change-functions '(no-such-function)) (kill-buffer-hook 'no-such-function))
+           (goto-char 1)
+           (insert "x")
+           (kill-buffer (get-buffer-create "other"))
+           (list (buffer-string) before-change-functions (get-buffer "other")
+                 (progn (setq before-change-functions '((lambda (start end) (signal 'error '("no")))))
+                        (condition-case problem (insert "y") (error problem)))
+                 (progn (setq before-change-functions nil) (buffer-string))))))

@@ -86,34 +86,21 @@ void keep_change_hook_errors(Lisp_Object keeper)
     error_keeper = keeper;
 }
 
-// The clauses for errors that are mistakes. Others of functions that are called before a change forbid
-// it on purpose.
-static Lisp_Object mistakes;
-
-// With a mistake in HOOK, if that is not nil, no text could be changed any more, nor the file that
-// has the mistake: then the hook goes.
-template <class Body> static void run_hooks(Lisp_Object hook, Body body)
+template <class... Argument>
+static void run_change_hook(Lisp_Object hook, bool before, Argument... argument)
 {
-    if (error_keeper == nil && hook == nil) {
-        body();
-        return;
-    }
-    bool keeps = error_keeper != nil, failed;
-    Lisp_Object error = call_with_handlers(
-        keeps ? errors.error : mistakes,
-        [=] {
-            body();
-            return nil;
-        },
-        &failed);
-    if (failed && keeps) {
-        if (car_of(error_keeper) == nil)
+    constexpr int count = int(sizeof...(argument)) + 1;
+    Lisp_Object args[] = {hook, box_int(argument)...};
+    if (error_keeper != nil) {
+        bool failed;
+        Lisp_Object error = call_with_every_error_caught(
+            [&] { return run_hook_args_with_mode(count, args, hook_mode::all); }, &failed);
+        if (failed && car_of(error_keeper) == nil)
             setcar(error_keeper, error);
-    } else if (failed) {
-        gc_protect guard(error);
-        set(hook, nil);
-        queue_error_warning("Error in a function before a change (setting its hook to nil)",
-                            car_of(error));
+    } else if (before) {
+        run_hook_dropping_mistakes(count, args, hook_mode::all);
+    } else {
+        run_hook_args_with_mode(count, args, hook_mode::all);
     }
 }
 
@@ -135,7 +122,7 @@ static void run_first_change_hook(buffer* b)
     push_unwind_handler(leave_first_change_hook, current_buffer());
     make_buffer_current(b);
     in_first_change_hook = true;
-    run_hooks(symbols.first_change_hook, [] { run_hook_symbol(symbols.first_change_hook); });
+    run_change_hook(symbols.first_change_hook, true);
     unwind_to_depth(depth);
 }
 
@@ -164,8 +151,7 @@ static void run_change_hooks(buffer* b, const change_hooks& hooks, Argument... a
     make_buffer_current(b);
     in_change_hooks = true;
     for (Lisp_Object hook : {hooks.functions_symbol.symbol, hooks.function_symbol.symbol})
-        run_hooks(&hooks == &before_hooks ? hook : nil,
-                  [&] { run_hook_with_values(hook, box_int(argument)...); });
+        run_change_hook(hook, &hooks == &before_hooks, argument...);
     unwind_to_depth(depth);
 }
 
@@ -337,9 +323,6 @@ void register_variables_insdel()
 {
     in_change_hooks = in_first_change_hook = false;
     error_keeper = nil;
-    mistakes = list_of_one(list_of_one(list_of_three(errors.void_function, errors.invalid_function,
-                                                     errors.wrong_number_of_arguments)));
-    register_static_root(&mistakes);
     before_change_functions = after_change_functions = before_change_function =
         after_change_function = first_change_hook = inhibit_read_only = nil;
     define_forwarded_variables(change_variables);

@@ -55,10 +55,10 @@ static bool run_kill_hooks(Lisp_Object buffer)
     int depth = binding_depth();
     push_saved_excursion();
     set_buffer(buffer);
-    Lisp_Object queries = symbols.kill_buffer_query_functions;
-    bool agreed = run_hook_args_with_mode(1, &queries, hook_mode::until_failure) != nil;
+    Lisp_Object queries = symbols.kill_buffer_query_functions, hook = symbols.kill_buffer_hook;
+    bool agreed = run_hook_dropping_mistakes(1, &queries, hook_mode::until_failure) != nil;
     if (agreed) {
-        run_hook_symbol(symbols.kill_buffer_hook);
+        run_hook_dropping_mistakes(1, &hook, hook_mode::all);
         if (symbol_current_value(shared.window_system) == shared.x)
             call_lisp_0(symbols.xselect_kill_buffer_hook);
     }
