@@ -9,6 +9,10 @@ static uint32_t match(uint32_t given, uint32_t wanted)
 {
     constexpr uint32_t exact = ot_jump_absolute | ot_base_index | ot_mem8;
     uint32_t overlap = given & wanted;
+    // Without a *, a plain address is where to go, not where that is written.
+    constexpr uint32_t indirect = ot_jump_absolute | ot_base_index | ot_reg;
+    if (wanted & ot_jump_absolute && !(given & indirect))
+        return 0;
     return (given & exact) == (overlap & exact) ? overlap : 0;
 }
 

@@ -50,6 +50,7 @@ ERRORS = [
     ("inc (%eax)", "no opcode suffix given and no register operands; can't size instruction"),
     ("mov $foo,(%eax)", "no opcode suffix given and no register operands; can't size instruction"),
     ("cbwl", "extraneous opcode suffix given"),
+    ("callw f", "operands given don't match any known 386 instruction"),
     ("ljmp *%eax", "operands given don't match any known 386 instruction"),
     ("rep addl %eax,%ebx", "expecting string instruction after rep/repne"),
     ("rep rep movsb", "same prefix used twice; you don't really want this!"),
