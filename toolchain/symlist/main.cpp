@@ -612,6 +612,7 @@ bool display_file(const char* name)
         bfd_nonfatal(name);
         return false;
     }
+    file->flags |= BFD_DECOMPRESS; // or the library finds no lines in what is compressed
     bool listed = true;
     if (bfd_check_format(file, bfd_archive))
         display_archive(file);

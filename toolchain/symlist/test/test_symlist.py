@@ -121,8 +121,8 @@ class Symlist(unittest.TestCase):
 
     def test_line_numbers(self):
         path = os.path.join(os.path.realpath(self.folder), "lines.c")
-        for form, line_of_data in ("-g", f"\t{path}:1"), ("-gstabs", ""): # stabs tell those of code only
-            subprocess.run(["gcc", "-c", form, path], cwd=self.folder, stderr=subprocess.DEVNULL, check=True)
+        for form, line_of_data in ("-g", f"\t{path}:1"), ("-g -gz", f"\t{path}:1"), ("-gstabs", ""): # of code only
+            subprocess.run(["gcc", "-c", *form.split(), path], cwd=self.folder, stderr=subprocess.DEVNULL, check=True)
             self.assertEqual(self.symlist("-l", "lines.o"),
                              (0, f"00000000 T get\t{path}:3\n         U other\t{path}:3\n"
                                  f"00000000 B value{line_of_data}\n", ""))
