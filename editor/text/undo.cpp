@@ -23,7 +23,7 @@ int undo_in_progress;
 
 static Lisp_Object last_undo_buffer; // whose list got the last record
 static Lisp_Object program_mark;
-static bool changes_by_program;
+static bool changes_by_program, caller_waits;
 
 static constinit struct {
     symbol_global inhibit_read_only{"inhibit-read-only"}, detach_extent{"detach-extent"},
@@ -66,7 +66,20 @@ static Lisp_Object restore_changes_by_program(Lisp_Object saved)
 void bind_changes_by_program(bool by_program)
 {
     push_unwind_handler(restore_changes_by_program, box_bool(changes_by_program));
-    changes_by_program = by_program;
+    if (!by_program || !caller_waits)
+        changes_by_program = by_program;
+}
+
+static Lisp_Object restore_caller_waits(Lisp_Object saved)
+{
+    caller_waits = saved != nil;
+    return nil;
+}
+
+void bind_changes_by_waiting_caller()
+{
+    push_unwind_handler(restore_caller_waits, box_bool(caller_waits));
+    caller_waits = true;
 }
 
 static void push_boundary(buffer* b)
@@ -339,7 +352,7 @@ void register_variables_undo()
 {
     last_undo_buffer = nil;
     undo_in_progress = 0;
-    changes_by_program = false;
+    changes_by_program = caller_waits = false;
     register_static_root(&last_undo_buffer);
     program_mark = new_extent_record();
     as<extent>(program_mark)->object = t; // destroyed

@@ -17,6 +17,8 @@ extern int undo_in_progress;
 // Until the binding stack is unwound: whether a program changes the texts, such as a process that
 // writes, or the user by a command.
 void bind_changes_by_program(bool by_program);
+// Until then, programs change the texts for who waits for them now.
+void bind_changes_by_waiting_caller();
 
 // The text that a change of [START, END) is about to remove. Copying its properties may run Lisp
 // that changes or kills the buffer: START and END then tell what is left of the range.

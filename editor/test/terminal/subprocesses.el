@@ -34,6 +34,14 @@
              (set-process-buffer p nil)
              (delete-process p)))))
 
+(check "output is a program's change, or that of a command which waits for it" '(t nil)
+       (mapcar '(lambda (wait)
+                  (in-text ""
+                    (let ((p (start "p" (current-buffer) "echo 1")))
+                      (while (eq (process-status p) 'run) (funcall wait 0.05))
+                      (not (null (memq undo-program-mark buffer-undo-list))))))
+               '(sit-for (lambda (time) (accept-process-output nil 1)))))
+
 (check "output that cannot be inserted waits, and the process can end"
        '(t "abc" nil)
        (in-text "abc"
