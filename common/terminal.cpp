@@ -23,6 +23,7 @@ static bool is_utf8()
 static std::string visible(std::string_view text)
 {
     static const bool utf8 = is_utf8();
+    constexpr char page_end = '\f'; // of a listing: to terminals, a line
     std::string shown;
     int rest = 0; // bytes of a letter that are still to come
     for (size_t i = 0; i < text.size(); ++i) {
@@ -39,7 +40,7 @@ static std::string visible(std::string_view text)
         if (second_set) {
             shown += "^[";
             shown += char(c - 0x40);
-        } else if (c == 0x7f || (c < ' ' && c != '\n' && c != '\t')) {
+        } else if (c == 0x7f || (c < ' ' && c != '\n' && c != '\t' && c != page_end)) {
             shown += '^';
             shown += char(c ^ 0x40);
         } else {

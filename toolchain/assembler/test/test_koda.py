@@ -206,8 +206,8 @@ class Options(unittest.TestCase):
 
     def test_printed_texts_give_terminals_no_commands(self):
         terminal, output = pty.openpty()
-        subprocess.run([program("koda"), "-o", os.devnull], input=b'.print "a\x1b]2;x\\7"\n', stdout=output, check=True)
-        self.assertEqual(os.read(terminal, 1000), b"a^[]2;x^G\r\n")
+        subprocess.run([program("koda"), "-o", os.devnull], input=b'.print "a\f\x1b]2;x\\7"\n', stdout=output, check=True)
+        self.assertEqual(os.read(terminal, 1000), b"a\f^[]2;x^G\r\n")
         os.close(output)
         os.close(terminal)
 
