@@ -61,9 +61,8 @@ What is left of a sentence goes on in the next line."
 
 (defun read-key-to-describe (prompt)
   "Show PROMPT and return the keys that are typed. Of a letter outside of ASCII, the first one tells everything."
-  (let* ((keys (read-key-sequence prompt))
-         (character (event-to-character (aref keys (1- (length keys)))))) ; with Meta it is no part of a letter
-    (if character (typed-letter character)) ; its rest would go into the text
+  (let ((keys (read-key-sequence prompt)))
+    (letter-of-last-key keys)
     (clear-message)
     keys))
 

@@ -8,9 +8,8 @@
 
 (defun read-key-to-set (prompt)
   "Show PROMPT and return the keys that are typed. A letter outside of ASCII is several keys, and none of them its own."
-  (let* ((keys (read-key-sequence prompt))
-         (character (event-to-character (aref keys (1- (length keys))))))
-    (if (and character (> (length (typed-letter character)) 1))
+  (let ((keys (read-key-sequence prompt)))
+    (if (> (length (letter-of-last-key keys)) 1)
         (error "Letters outside of ASCII cannot run commands"))
     keys))
 

@@ -67,6 +67,13 @@ With a prefix argument they are killed."
     (if event (setq unread-command-events (cons event unread-command-events)))
     letter))
 
+(defun letter-of-last-key (keys)
+  "Return the letter that the last of KEYS begins, as a string; nil: it begins none.
+What belongs to it is read, as it would go into the text."
+  (let* ((event (aref keys (1- (length keys))))
+         (key (if (eq (event-type event) 'key-press) (event-key event))))
+    (if (integerp key) (typed-letter key))))
+
 (defun read-letter (prompt)
   "Show PROMPT and return the letter that is typed, as a string."
   (message "%s" prompt)

@@ -153,6 +153,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun command-error (condition)
   "Tell the user about the error CONDITION, which ended a command."
+  (if (eq (car condition) 'undefined-keystroke-sequence)
+      (letter-of-last-key (cadr condition)))
   (discard-input)
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))

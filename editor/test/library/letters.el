@@ -71,8 +71,13 @@
        ("|" (type-keys "Málaga; señor — \M-b!") "Málaga; !|señor — ")
        ("|abc" (let ((overwrite-mode t)) (type-keys "é́ж")) "é́ж|c")
        ("|" (progn (global-set-key "\C-cg" 'global-set-key)
-                   (condition-case problem (type-keys "\C-cgä") (error (insert (cadr problem)))))
+                   (condition-case problem (type-keys "\C-cg\eä") (error (insert (cadr problem)))))
         "Letters outside of ASCII cannot run commands|"))
+(check "the rest of a letter that is no command does not become text" ?x
+       (let* ((events (mapcar '(lambda (byte) (character-to-event (list byte))) "\320\270x"))
+              (unread-command-events (cdr events)))
+         (command-error (list 'undefined-keystroke-sequence (vector (car events))))
+         (event-key (next-command-event))))
 (check "letters are counted" '("Region has 1 line, 4 characters" 4)
        (in-text "ёл\303a"
          (list (count-lines-region 1 (point-max)) (count-letters 1 (point-max)))))
