@@ -554,7 +554,9 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     int depth = binding_depth();
     begin_no_quit_check();
     Lisp_Object minibuffer = f->has_minibuffer ? f->minibuf_win : nil;
-    bool was_answered = selected_window_or_nil() == active_minibuffer_window();
+    // Who works at another device goes on with that: his keys are no answer.
+    bool was_answered =
+        !from_device_deletion && selected_window_or_nil() == active_minibuffer_window();
     for (Lisp_Object* focus : {&d->focus_frame, &d->focus_selected_frame, &d->focus_given_frame})
         if (*focus == frame)
             *focus = nil;

@@ -2,9 +2,13 @@
 
 import contextlib
 import os
+import pty
 import resource
+import select
 import signal
 
+from collection import PATIENCE
+from screen import Screen
 from session import SessionTest, keys
 
 
@@ -120,6 +124,22 @@ class Session(SessionTest):
         for rest in b"\x1b[B", b"\x18\x13", b"y":
             self.type("M-: (list", "Eval: (list")
             self.type(b"\a" + rest, "\nQuit")
+
+    def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
+        other, slave = pty.openpty()
+        self.start()
+        self.type(f"""M-: (make-frame nil (make-device 'tty "{os.ttyname(slave)}" '(terminal-type "xterm"))) RET""",
+                  "#<tty-frame")
+        os.write(other, keys("M-: (insert ?1)"))
+        screen = Screen()
+        while "Eval: (insert ?1)" not in screen.text():
+            self.assertTrue(select.select([other], [], [], PATIENCE)[0], screen.text())
+            screen.write(os.read(other, 4096))
+        os.close(slave)
+        os.close(other)
+        self.expect("\nEval: (insert ?1)")
+        self.type("text RET", "text\n")
+        self.type("C-x o RET", "text\n1\n")
 
     def test_a_recursive_edit_ends_behind_its_questions(self):
         self.start()
