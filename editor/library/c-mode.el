@@ -183,7 +183,7 @@ Point is at the text of the line."
   (save-excursion
     (let ((keywords "\\(else\\|do\\)\\b") end)
       (when (eq (preceding-char) ?\))
-        (forward-sexp -1)
+        (c-back-over-parentheses)
         (skip-chars-backward " \t\n" limit)
         (setq keywords "\\(if\\|constexpr\\|for\\|while\\|switch\\)\\b"))
       (setq end (point))
@@ -234,7 +234,13 @@ Point is at the text of the line."
   "If parameters end before point, or before words such as `const' and `noexcept', go to where they begin."
   (let ((here (point)))
     (skip-chars-backward "-A-Za-z0-9_:<>*& \t")
-    (if (eq (preceding-char) ?\)) (forward-sexp -1) (goto-char here))))
+    (if (eq (preceding-char) ?\)) (c-back-over-parentheses) (goto-char here))))
+
+(defun c-back-over-parentheses ()
+  "Go back over the parentheses that end before point, if they have a beginning."
+  (condition-case nil
+      (forward-sexp -1)
+    (error nil)))
 
 (defun c-back-over-list ()
   "Go from constructor initialisers, or from what a class inherits, to the line that these belong to."

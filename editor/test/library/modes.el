@@ -180,6 +180,7 @@ int g() {
 (edits "code finds its place while it is typed"
        ("void f()\n{\n    if (a)|" (type-lines "{" "case 1:" "b();" "#endif" "c();")
         "void f()\n{\n    if (a)\n    {\n    case 1:\n        b();\n#endif\n        c();|" c-mode)
+       ("f(a)) {|" (type-lines "b();") "f(a)) {\n    b();|" c-mode)
        ("void f()\n{\n|a();" (progn (save-restriction (narrow-to-region (point) (point-max)) (c-indent-line)) (c-indent-line))
         "void f()\n{\n    |a();" c-mode)
        ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode)
