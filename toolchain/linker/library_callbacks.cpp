@@ -39,8 +39,16 @@ static void multiple_definition(bfd_link_info*, bfd_link_hash_entry* h, bfd* fil
         old_section = h->u.def.section;
         old_value = h->u.def.value;
     }
-    if (is_being_discarded(section) || (old_section && is_being_discarded(old_section)))
+    if (is_being_discarded(section))
         return;
+    if (old_section && is_being_discarded(old_section)) {
+        // Of a file that only lends its symbols, a program wants those that it lacks.
+        if (old_section->sec_info_type == SEC_INFO_TYPE_JUST_SYMS) {
+            h->u.def.section = section;
+            h->u.def.value = value;
+        }
+        return;
+    }
     einfo("%X%C: multiple definition of `%T'\n", file, section, value, h->root.string);
     if (old_section && old_section->owner)
         einfo("%D: first defined here\n", old_section->owner, old_section, old_value);

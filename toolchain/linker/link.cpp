@@ -76,11 +76,11 @@ static void lang_finish()
     if (h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak) &&
         h->u.def.section->output_section) {
         asection* section = h->u.def.section;
-        if (warn && !bfd_is_abs_section(section) && !(section->output_section->flags & SEC_ALLOC))
+        const asection* output = section->output_section;
+        if (warn && !bfd_is_abs_section(output) && !(output->flags & SEC_ALLOC))
             einfo("%P: warning: entry symbol %s is in section %s, which is not loaded\n", name,
-                  section->output_section->name);
-        set_start_address(
-            addressT(h->u.def.value + section->output_section->vma + section->output_offset));
+                  output->name);
+        set_start_address(addressT(h->u.def.value + output->vma + section->output_offset));
     } else if (asection* text = bfd_get_section_by_name(state.output_bfd, ".text")) {
         if (warn)
             einfo("%P: warning: cannot find entry symbol %s; defaulting to %V\n", name, text->vma);

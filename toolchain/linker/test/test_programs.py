@@ -267,10 +267,10 @@ class Options(Project):
             self.assertEqual(self.execute(), (5, ""))
 
     def test_just_symbols(self):
-        self.compile(rom=".globl word\n.data\nword: .long 5", a=".globl _start\n_start: movl $word, %ebx\n"
-                     " subl $0x9000000, %ebx" + EXIT)
-        self.link("-Tdata", "9000004", "-e", "0", "rom.o", "-o", "rom",
-                  messages="tether: warning: cannot find entry symbol 0; defaulting to 08048074\n")
+        # Both have an entry: the program starts at its own.
+        self.compile(rom=".globl _start, word\n_start: nop\n.data\nword: .long 5",
+                     a=".globl _start\n_start: movl $word, %ebx\n subl $0x9000000, %ebx" + EXIT)
+        self.link("-Ttext", "9100000", "-Tdata", "9000004", "rom.o", "-o", "rom")
         self.link("-R", "rom", "a.o")
         self.assertEqual(self.execute(), (4, ""))
 
