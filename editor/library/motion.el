@@ -62,7 +62,8 @@
     t))
 
 (defun forward-shown-line (count)
-  "Do what `forward-line' does, but pass what `selective-display' or the property `invisible' hides."
+  "Go down COUNT lines, up when it is negative, past what `selective-display' or the property `invisible' hides.
+Return how many lines are missing."
   (let* ((here (point))
          (left (forward-line count))
          (columns (if (and (integerp selective-display) (> selective-display 0)) selective-display))
@@ -71,7 +72,8 @@
     (if (not (or columns
                  (map-extents (lambda (extent argument) t) nil (max (1- (min here (point))) (point-min))
                               (min (1+ (max here (point))) (point-max)) nil nil 'invisible)))
-        left
+        ;; `forward-line' takes the end of a last line without newline for another line.
+        (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (1+ left) (abs left))
       (goto-char here)
       (while (and (> missing 0)
                   (let (moved)
@@ -79,22 +81,19 @@
                     moved))
         (setq here (point) missing (1- missing)))
       (goto-char here)                  ; all that follows may be hidden
-      (if (< count 0) (- missing) missing))))
+      missing)))
 
 (defun line-move (count)
   "Go down COUNT lines, up when it is negative, and keep to the column."
   (unless (memq last-command '(next-line previous-line))
     (setq temporary-goal-column (if (and (eolp) (not (bolp))) 99999 (current-column))))
-  (let* ((here (point)) (missing (forward-shown-line count)))
-    ;; `forward-line' takes the end of a last line without newline for another line.
-    (if (and (> count 0) (eobp) (not (bolp)) (/= (point) here)) (setq missing (1+ missing)))
-    (cond ((and (> count 0) (> missing 0))
-           (if next-line-add-newlines
-               (break-line missing)
-             (signal 'end-of-buffer nil)))
-          ((and (< count 0) (/= missing 0))
-           (signal 'beginning-of-buffer nil))))
-  (move-to-column (or goal-column temporary-goal-column)))
+  (let ((missing (forward-shown-line count)))
+    (cond ((= missing 0))
+          ((< count 0) (signal 'beginning-of-buffer nil))
+          (next-line-add-newlines (break-line missing))
+          (t (signal 'end-of-buffer nil))))
+  (move-to-column (or goal-column temporary-goal-column))
+  (if (or (bolp) (text-hidden-p (1- (point)))) (forward-over-hidden-text)))
 
 (defun beginning-of-buffer (&optional tenths)
   "Go to the beginning of the buffer and leave the mark where point was.

@@ -101,6 +101,7 @@
        ("|a\nb\nc\nd" (progn (hide 3 7) (next-line 1)) "a\nb\nc\n|d")
        ("a\nb\nc\n|d" (progn (hide 2 6) (previous-line 1)) "|a\nb\nc\nd")
        ("a\nb\nc\n|d" (progn (hide 3 7) (previous-line 1)) "|a\nb\nc\nd")
+       ("a\nbcd\ne|f" (progn (hide 3 6) (previous-line 1)) "a\nbcd|\nef")
        ("|a\nb\nc" (progn (hide 2 6) (condition-case nil (next-line 1) (end-of-buffer nil))) "|a\nb\nc"))
 (edits "motion"
        ("abc\nde|f\nghij" (progn (next-line 1) (let ((last-command 'next-line)) (previous-line 2))) "ab|c\ndef\nghij")
