@@ -21,8 +21,8 @@ static void for_each_input(output_section_statement* os,
         os->children);
 }
 
-// Unwinders ask for the program headers to find the frames, in dynamic programs those of a library. What
-// runs without one, as a kernel does, has its addresses where an image without headers has them.
+// Unwinders find the frames by this function; that of a dynamic program may be in a library. What nobody
+// unwinds, as a kernel, keeps its frames as they are: so it has the addresses of its image.
 static bool has_unwinder()
 {
     return bfd_get_section_by_name(state.output_bfd, ".dynamic") ||
