@@ -21,12 +21,18 @@ static void for_each_input(output_section_statement* os,
         os->children);
 }
 
-// Unwinders find the frames by this function; that of a dynamic program may be in a library. What nobody
+// That of a dynamic program may be in a library, also in one that a static program opens. What nobody
 // unwinds, as a kernel, keeps its frames as they are: so it has the addresses of its image.
 static bool has_unwinder()
 {
+    constexpr const char* signs[] = {
+        "_Unwind_RaiseException",            // every unwinder for exceptions has this,
+        "dl_iterate_phdr", "_dl_find_object" // and finds the frames by one of these
+    };
     return bfd_get_section_by_name(state.output_bfd, ".dynamic") ||
-           bfd_link_hash_lookup(link_info.hash, "dl_iterate_phdr", false, false, false);
+           std::any_of(std::begin(signs), std::end(signs), [](const char* name) {
+               return bfd_link_hash_lookup(link_info.hash, name, false, false, false);
+           });
 }
 
 void drop_unused_frames()

@@ -151,6 +151,7 @@ class Programs(Project):
             with self.subTest(static=static):
                 self.link_c("main", "main.o", static=static)
                 self.assertEqual(self.execute("main"), (3, ""))
+                self.assertTrue(self.frame_list("main"))
 
     def frame_list(self, name):
         """How the unwinder finds the frames: the function of each entry, and that of the record which it names."""
