@@ -54,6 +54,21 @@ const char* const x_fallback_resources[] = {
     "*XmText*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*XmList*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*Dialog*Font:\t\t\t-*-helvetica-bold-r-*-*-*-140-*-*-*-*-iso8859-*",
+    // The keys that dialogs use. Motif asks the server once for each line, and has 34 of its own.
+    "*defaultVirtualBindings:"
+    "osfActivate: <Key>KP_Enter\\n"
+    "osfBackSpace: <Key>BackSpace\\n"
+    "osfBeginLine: <Key>Home\\n"
+    "osfCancel: <Key>Escape\\n"
+    "osfCopy: Ctrl<Key>Insert\\n"
+    "osfCut: Shift<Key>Delete\\n"
+    "osfDelete: <Key>Delete\\n"
+    "osfDown: <Key>Down\\n"
+    "osfEndLine: <Key>End\\n"
+    "osfLeft: <Key>Left\\n"
+    "osfPaste: Shift<Key>Insert\\n"
+    "osfRight: <Key>Right\\n"
+    "osfUp: <Key>Up\\n",
     "*dialog*button1.accelerators:#override"
     "<KeyPress>Return: ArmAndActivate()\\n"
     "<KeyPress>KP_Enter: ArmAndActivate()\\n"
