@@ -18,9 +18,9 @@ constexpr start_up_step x_symbols[] = {
     register_symbols_x_menubar, register_symbols_x_selection, register_symbols_x_gui,
 };
 constexpr start_up_step x_console_type[] = {
-    x_console_type_create, x_device_set_methods,  x_frame_set_methods,     x_glyphs_set_methods,
-    x_menubar_set_methods, x_objects_set_methods, x_redisplay_set_methods, x_scrollbar_set_methods,
-    x_toolbar_set_methods, x_guard_operations,
+    x_console_type_create,   x_device_set_methods,    x_frame_set_methods,
+    x_glyphs_set_methods,    x_menubar_set_methods,   x_objects_set_methods,
+    x_redisplay_set_methods, x_scrollbar_set_methods, x_toolbar_set_methods,
 };
 constexpr start_up_step x_image_formats[] = {x_glyphs_create_image_formats};
 constexpr start_up_step x_variables[] = {

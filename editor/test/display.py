@@ -1,6 +1,9 @@
 """An X display for tests of the editor: it types, and does what window managers do."""
 
+import contextlib
 import ctypes
+import socket
+import threading
 from ctypes import POINTER, byref, c_char_p, c_int, c_long, c_short, c_uint, c_ulong, c_ushort, c_void_p
 
 from virtual_display import Color, VirtualDisplay, bind
@@ -26,6 +29,8 @@ class CursorImage(ctypes.Structure):
 
 FUNCTIONS = {
     "XFixesGetCursorImage": (POINTER(CursorImage), c_void_p),
+    "XGrabPointer": (c_int, c_void_p, c_ulong, c_int, c_uint, c_int, c_int, c_ulong, c_ulong, c_ulong),
+    "XUngrabPointer": (c_int, c_void_p, c_ulong),
     "XCreateSimpleWindow": (c_ulong, c_void_p, c_ulong, c_int, c_int, c_uint, c_uint, c_uint, c_ulong, c_ulong),
     "XDestroyWindow": (c_int, c_void_p, c_ulong),
     "XUnmapWindow": (c_int, c_void_p, c_ulong),
@@ -168,3 +173,40 @@ class Display(VirtualDisplay):
         self.XSendEvent(self.display, requestor, 0, 0, byref(answer))
         self.sync()
         yield requestor, event.property
+
+
+class Tunnel:
+    """A way to a display that breaks once LIMIT bytes of its answers have passed."""
+
+    def __init__(self, display):
+        self.server = f"/tmp/.X11-unix/X{display.name[1:]}"
+        self.listener = socket.create_server(("127.0.0.1", 0))
+        self.name = f"127.0.0.1:{self.listener.getsockname()[1] - 6000}"
+        self.open(2**40)
+        threading.Thread(target=self.accept, daemon=True).start()
+
+    def open(self, limit):
+        self.passed, self.limit = 0, limit
+
+    def accept(self):
+        while True:
+            client, server = self.listener.accept()[0], socket.socket(socket.AF_UNIX)
+            client.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
+            server.connect(self.server)
+            threading.Thread(target=self.relay, args=(client, server, False), daemon=True).start()
+            threading.Thread(target=self.relay, args=(server, client, True), daemon=True).start()
+
+    def relay(self, source, target, answers):
+        try:
+            while data := source.recv(256):
+                if answers:
+                    self.passed += len(data)
+                    if self.passed > self.limit:
+                        break
+                target.sendall(data)
+        except OSError:
+            pass
+        for end in source, target:
+            with contextlib.suppress(OSError):
+                end.shutdown(socket.SHUT_RDWR)
+        source.close()

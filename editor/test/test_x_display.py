@@ -2,12 +2,13 @@
 
 import os
 import select
+import socket
 import subprocess
 import time
 import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
-from display import ClientMessage, Display
+from display import ClientMessage, Display, Tunnel
 from virtual_display import FittingManager
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
@@ -338,6 +339,15 @@ class Input(OnDisplay):
             self.screen.type(f"(note {number})")
             self.wait_for("(minibuffer-depth)", str(number))
 
+    def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
+        self.start()
+        self.eval("""(progn (setq told nil)
+          (add-timeout 0.001 '(lambda (x)
+            (or told (setq told (note 'late)))
+            (let ((i 1000000)) (while (> (setq i (1- i)) 0)))) nil 0.001))""")
+        self.expect("late")
+        self.check("(+ 1 2)", "3")  # a process brings it
+
     def test_questions_in_two_frames(self):
         self.start("-geometry", "60x10+0+0")
         self.eval("(setq first (selected-frame) other (make-frame '(width 60 height 10 left 0 top 500)))")
@@ -515,6 +525,31 @@ class Displays(OnDisplay):
         other.kill()
         self.assertRegex(self.next_note(), "The connection to the display is lost")
         self.wait_for("(device-live-p device)", "nil")
+
+    def test_one_vanishes_while_it_is_opened(self):
+        self.start()
+        tunnel = Tunnel(self.display())
+        form = f"""(condition-case nil (progn (make-frame nil (setq device (make-device 'x "{tunnel.name}"))) 'made)
+                     (error 'lost))"""
+        form = " ".join(form.split())
+        self.check(form, "made")
+        self.eval("(delete-device device t)")
+        whole = tunnel.passed
+        for part in range(16):
+            tunnel.open(whole * part // 16)
+            self.check(form, "lost")
+        tunnel.open(whole * 2)
+        self.check(form, "made")
+        self.wait_for("(length (frame-list))", "2")
+
+    def test_one_never_answers(self):
+        self.start()
+        with socket.create_server(("127.0.0.1", 0)) as silent:
+            name = f"127.0.0.1:{silent.getsockname()[1] - 6000}"
+            self.forms.write(f"""(progn (note 'begun) (make-device 'x "{name}"))\n""")
+            self.expect("begun")
+            self.screen.key("g", "Control_L")
+            self.assertRegex(self.next_note(), "X server|quit")
 
     def test_the_last_one_vanishes(self):
         self.start("letter")

@@ -172,13 +172,12 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
     if (!f)
         return False;
     f->border_px = frame_part(w).internal_border_width; // sizes are computed with it
-    ++frame_resource_setting_depth;
+    x_nested setting(frame_resource_setting_depth);
     if (frame_part(current).iconic != frame_part(w).iconic && own_shell(f))
         x_shell_set_iconic(own_shell(f), frame_part(w).iconic);
     if (!frame_specifier_change_depth)
         call_with_errors_as_warnings(
             [=] { copy_sizes_to_specifiers(frame_part(current), frame_part(w)); });
-    --frame_resource_setting_depth;
     return False;
 }
 

@@ -10,7 +10,6 @@ void x_objects_set_methods();
 void x_redisplay_set_methods();
 void x_scrollbar_set_methods();
 void x_toolbar_set_methods();
-void x_guard_operations(); // behind those
 void x_glyphs_create_image_formats();
 
 void register_symbols_x_device();

@@ -9,6 +9,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_gc_cache.hpp"
 #include "x11/x_letters.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -240,18 +241,18 @@ void x_redisplay_set_methods()
 {
     define_x_output_symbols();
     console_type_ops& ops = x_console_ops;
-    ops.text_width_op = x_measure_text;
+    ops.text_width_op = unless_lost<x_measure_text>;
     ops.first_letter_op = first_letter_of_fonts;
-    ops.output_block_op = x_draw_display_block;
+    ops.output_block_op = unless_lost<x_draw_display_block>;
     ops.divider_width_op = [] { return x_divider_pixels; };
     ops.divider_height_op = [] { return 1; };
     ops.eol_cursor_width_op = [] { return x_eol_cursor_pixels; };
-    ops.output_vertical_divider_op = x_draw_vertical_divider;
-    ops.clear_to_window_end_op = x_clear_window_tail;
-    ops.clear_region_op = x_clear_rectangle;
-    ops.clear_frame_op = x_clear_whole_frame;
+    ops.output_vertical_divider_op = unless_lost<x_draw_vertical_divider>;
+    ops.clear_to_window_end_op = unless_lost<x_clear_window_tail>;
+    ops.clear_region_op = unless_lost<x_clear_rectangle>;
+    ops.clear_frame_op = unless_lost<x_clear_whole_frame>;
     ops.output_begin_op = [](device*) {};
     ops.output_end_op = [](device* d) { XFlush(x_display(d)); };
-    ops.flash_op = x_visible_bell;
-    ops.ring_bell_op = x_audible_bell;
+    ops.flash_op = unless_lost<x_visible_bell>;
+    ops.ring_bell_op = unless_lost<x_audible_bell>;
 }

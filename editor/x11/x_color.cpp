@@ -7,6 +7,7 @@
 
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <bit>
 #include <cstdio>
@@ -195,11 +196,11 @@ static bool x_color_name_valid_p(device* d, Lisp_Object name)
 void x_color_set_methods()
 {
     console_type_ops& ops = x_console_ops;
-    ops.color_init_op = x_color_init;
+    ops.color_init_op = unless_lost<x_color_init>;
     ops.color_print_op = x_color_print;
-    ops.color_finalize_op = x_color_finalize;
+    ops.color_finalize_op = even_if_lost<x_color_finalize>;
     ops.color_equal_op = x_color_equal;
     ops.color_hash_op = x_color_hash;
     ops.color_rgb_op = x_color_rgb_components;
-    ops.color_name_valid_op = x_color_name_valid_p;
+    ops.color_name_valid_op = unless_lost<x_color_name_valid_p>;
 }

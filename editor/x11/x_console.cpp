@@ -11,6 +11,7 @@
 #include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <cstring>
 #include <string>
@@ -166,6 +167,6 @@ void x_console_type_create()
     x_console_ops.console_conn_canon_op = converted_connection<canonical_console>;
     x_console_ops.device_conn_canon_op = converted_connection<canonical_device>;
     x_console_ops.device_conn_to_console_conn_op = x_device_conn_to_console_conn;
-    x_console_ops.image_finalize_op = x_finalize_image_instance;
+    x_console_ops.image_finalize_op = even_if_lost<x_finalize_image_instance>;
     register_console_type(&x_console_ops);
 }

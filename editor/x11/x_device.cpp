@@ -283,7 +283,7 @@ static void close_display(device* d)
         free_letter_fonts(data->letters);
         x_free_keyboard_mapping(d);
         x_close_input_method(d);
-        if (!data->lost) // the toolkit may have been left at any point: what it has there stays
+        if (!data->lost)
             XtCloseDisplay(data->display);
         data->display = nullptr;
     }
@@ -333,7 +333,6 @@ static void x_device_open(device* d, Lisp_Object)
     x_load_keyboard_mapping(d);
     x_init_letters(d);
     x_let_keys_close_menus(data->display);
-    x_guard_dispatching(data->display);
 
     d->input_descriptor = ConnectionNumber(data->display);
     device_init_baud_rate(d);
@@ -342,6 +341,7 @@ static void x_device_open(device* d, Lisp_Object)
     data->letters = new_letter_fonts(data->display);
     intern_window_manager_atoms(data);
     x_init_selection_atoms(d);
+    x_guard_dispatching(data->display);
     intern_xlfd_property_atoms(d);
     d->device_class = class_of_display(data->display);
     call_lisp(symbols.init_pre_x_win);
@@ -540,9 +540,9 @@ void register_symbols_x_device()
 void x_device_set_methods()
 {
     console_type_ops& ops = x_console_ops;
-    ops.device_open_op = x_device_open;
+    ops.device_open_op = error_if_lost<x_device_open>;
     ops.device_open_finish_op = x_device_open_finish;
-    ops.device_close_op = close_display;
+    ops.device_close_op = even_if_lost<close_display>;
     ops.device_mark_op = x_device_mark;
     ops.device_pixel_width_op = [](device* d) {
         return DisplayWidth(x_display(d), DefaultScreen(x_display(d)));

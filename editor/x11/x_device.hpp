@@ -13,6 +13,15 @@ extern Lisp_Object x_quill_application_class;
 // The frame widget copies its size resources into specifiers, and the toolbar and scrollbar code
 // copies specifiers into these resources. Each stops while the other is at it.
 extern int frame_resource_setting_depth, frame_specifier_change_depth;
+class x_nested {
+    int& depth;
+
+public:
+    explicit x_nested(int& depth) : depth(depth) { ++depth; }
+    ~x_nested() { --depth; }
+    x_nested(const x_nested&) = delete;
+    x_nested& operator=(const x_nested&) = delete;
+};
 
 device* x_device_from_display(Display* display); // ends the program for one that is not ours
 device* resolve_x_device(Lisp_Object device);    // nil: the selected one

@@ -154,26 +154,22 @@ static Lisp_Object popup_dialog_box(Lisp_Object description)
         description = symbol_value(description);
     wlib_tree tree = dialog_spec_to_items(description);
     int id = next_widget_id();
-    bool shown = x_attempt(loss_mode::ask, [&] {
-        wlib_create_widget(tree->name.c_str(), "dialog", id, tree.get(), x_data(f)->shell, true,
-                           nullptr, x_dialog_selection_callback, nullptr);
-        wlib_modify_values(id, tree.get(), true);
-        wlib_modify_values(id, tree->contents.get(), true);
-        protect_popup_callbacks(id);
-        if (zquill_regions)
-            zquill_region_stays = true;
-        ++popup_up_p;
-        wlib_pop_up_all(id);
-    });
-    if (!shown)
-        signal_error_formatted("The connection to the X server broke");
+    wlib_create_widget(tree->name.c_str(), "dialog", id, tree.get(), x_data(f)->shell, true,
+                       nullptr, x_dialog_selection_callback, nullptr);
+    wlib_modify_values(id, tree.get(), true);
+    wlib_modify_values(id, tree->contents.get(), true);
+    protect_popup_callbacks(id);
+    if (zquill_regions)
+        zquill_region_stays = true;
+    ++popup_up_p;
+    wlib_pop_up_all(id);
     return nil;
 }
 
 // ---- Start-up
 
 constinit primitive x_dialog_primitives[] = {
-    {"popup-dialog-box", popup_dialog_box},
+    {"popup-dialog-box", error_if_lost<popup_dialog_box>},
 };
 
 void register_symbols_x_dialog()

@@ -7,6 +7,7 @@
 #include "x11/start_up_steps.hpp"
 #include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <algorithm>
 #include <cstdio>
@@ -280,13 +281,13 @@ void x_objects_set_methods()
 {
     x_color_set_methods();
     console_type_ops& ops = x_console_ops;
-    ops.font_init_op = x_font_init;
+    ops.font_init_op = unless_lost<x_font_init>;
     ops.font_mark_op = x_font_mark;
     ops.font_print_op = x_font_print;
-    ops.font_finalize_op = x_font_finalize;
-    ops.font_truename_op = x_font_truename;
-    ops.font_properties_op = x_font_properties;
-    ops.font_list_op = x_font_list;
+    ops.font_finalize_op = even_if_lost<x_font_finalize>;
+    ops.font_truename_op = unless_lost<x_font_truename>;
+    ops.font_properties_op = unless_lost<x_font_properties>;
+    ops.font_list_op = unless_lost<x_font_list>;
 }
 
 constinit forwarded_variable x_font_variables[] = {

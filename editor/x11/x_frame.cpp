@@ -13,6 +13,7 @@
 #include "widgets/menu_widget.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_menu.hpp"
 #include "x11/x_scrollbar.hpp"
 #include "x11/x_selection.hpp"
@@ -525,22 +526,22 @@ void x_frame_set_methods()
 {
     x_window_manager_set_methods();
     console_type_ops& ops = x_console_ops;
-    ops.frame_create_early_op = x_frame_create_early;
-    ops.frame_create_middle_op = x_frame_create_middle;
-    ops.frame_create_late_op = x_frame_create_late;
-    ops.frame_destroy_op = x_frame_destroy;
-    ops.frame_get_pointer_pos_op = x_frame_get_pointer_pos;
-    ops.frame_set_pointer_pos_op = x_frame_set_pointer_pos;
-    ops.frame_get_property_op = x_frame_get_property;
+    ops.frame_create_early_op = error_if_lost<x_frame_create_early>;
+    ops.frame_create_middle_op = error_if_lost<x_frame_create_middle>;
+    ops.frame_create_late_op = error_if_lost<x_frame_create_late>;
+    ops.frame_destroy_op = even_if_lost<x_frame_destroy>;
+    ops.frame_get_pointer_pos_op = unless_lost<x_frame_get_pointer_pos>;
+    ops.frame_set_pointer_pos_op = unless_lost<x_frame_set_pointer_pos>;
+    ops.frame_get_property_op = unless_lost<x_frame_get_property>;
     ops.frame_internal_property_p_op = x_frame_internal_property_p;
     ops.frame_list_properties_op = x_frame_list_properties;
-    ops.frame_set_properties_op = x_frame_set_properties;
-    ops.frame_set_char_size_op = x_frame_set_char_size;
-    ops.frame_set_position_op = x_frame_set_position;
+    ops.frame_set_properties_op = unless_lost<x_frame_set_properties>;
+    ops.frame_set_char_size_op = unless_lost<x_frame_set_char_size>;
+    ops.frame_set_position_op = unless_lost<x_frame_set_position>;
     ops.frame_visible_p_op = [](frame* f) { return int(f->visibility); };
     ops.frame_fully_visible_p_op = [](frame* f) { return x_data(f)->fully_visible; };
-    ops.frame_set_pointer_op = x_frame_set_pointer;
-    ops.frame_set_icon_op = x_frame_set_icon;
+    ops.frame_set_pointer_op = unless_lost<x_frame_set_pointer>;
+    ops.frame_set_icon_op = unless_lost<x_frame_set_icon>;
     ops.frame_parent_op = x_frame_parent;
-    ops.frame_default_face_op = x_frame_default_face;
+    ops.frame_default_face_op = unless_lost<x_frame_default_face>;
 }

@@ -319,7 +319,7 @@ void x_glyphs_set_methods()
         return pixel_count(a) == pixel_count(b);
     };
     ops.image_hash_op = [](image_instance* i, int) { return uint32_t(pixel_count(i)); };
-    ops.image_colorize_op = x_colorize_image_instance;
+    ops.image_colorize_op = unless_lost<x_colorize_image_instance>;
 }
 
 void x_glyphs_create_image_formats()

@@ -8,6 +8,7 @@
 
 #include "x11/x_device.hpp"
 #include "x11/x_image.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <X11/Xmu/Drawing.h>
 #include <cstring>
@@ -351,11 +352,11 @@ constinit image_instantiator_format_methods xbm_format{
     .image_format_validate = instantiator_file_or_data,
     .image_format_normalize = xbm_canonicalize,
     .image_format_possible_dest_types = gives_bitmaps,
-    .image_format_instantiate = xbm_make_instance},
+    .image_format_instantiate = error_if_lost<xbm_make_instance>},
     xface_format{.image_format_symbol = "xface",
                  .image_format_keywords = xface_keywords,
                  .keyword_count = int(std::size(xface_keywords)),
                  .image_format_validate = instantiator_file_or_data,
                  .image_format_normalize = xface_canonicalize,
                  .image_format_possible_dest_types = gives_bitmaps,
-                 .image_format_instantiate = xface_make_instance};
+                 .image_format_instantiate = error_if_lost<xface_make_instance>};

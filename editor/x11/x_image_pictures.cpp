@@ -414,7 +414,7 @@ constinit image_instantiator_format_methods jpeg_format{
             return file_to_data_normalize(instantiator, jpeg_format.image_format_symbol);
         },
     .image_format_possible_dest_types = gives_color_pixmap,
-    .image_format_instantiate = jpeg_make_instance},
+    .image_format_instantiate = error_if_lost<jpeg_make_instance>},
     gif_format{.image_format_symbol = "gif",
                .image_format_keywords = gif_keywords,
                .keyword_count = int(std::size(gif_keywords)),
@@ -424,4 +424,4 @@ constinit image_instantiator_format_methods jpeg_format{
                        return file_to_data_normalize(instantiator, gif_format.image_format_symbol);
                    },
                .image_format_possible_dest_types = gives_color_pixmap,
-               .image_format_instantiate = gif_make_instance};
+               .image_format_instantiate = error_if_lost<gif_make_instance>};

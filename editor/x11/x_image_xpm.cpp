@@ -12,6 +12,7 @@
 #include "x11/x_color.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_image.hpp"
+#include "x11/x_lost_display.hpp"
 
 #include <X11/xpm.h>
 #include <algorithm>
@@ -407,4 +408,4 @@ constinit image_instantiator_format_methods xpm_format{
     .image_format_validate = instantiator_file_or_data,
     .image_format_normalize = xpm_canonicalize,
     .image_format_possible_dest_types = gives_pixmaps,
-    .image_format_instantiate = xpm_make_instance};
+    .image_format_instantiate = error_if_lost<xpm_make_instance>};

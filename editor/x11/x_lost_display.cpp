@@ -2,6 +2,7 @@
 // runs, so until then nothing may wait for it, and whatever is drawn there goes nowhere.
 
 #include "console/event_source.hpp"
+#include "core/quit.hpp"
 #include "core/start_up.hpp"
 #include "display/frame.hpp"
 #include "lisp/calls.hpp"
@@ -20,7 +21,6 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
-#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -67,27 +67,21 @@ static void tell_user(Display* display, device* lost, int error)
 // a new window.
 static void discard_requests(Display* display)
 {
-    auto discard = [](Display* display) {
+    XSetAfterFunction(display, [](Display* display) {
         display->bufptr = display->buffer;
         return 0;
-    };
-    // The function that sets it would wait for a lock that the caller of this holds.
-    (display->flags & XlibDisplayPrivSync ? display->savedsynchandler : display->synchandler) =
-        discard;
+    });
     display->resource_alloc = [](Display*) { return XID(1); };
     display->idlist_alloc = [](Display*, XID* ids, int count) { std::fill_n(ids, count, XID(1)); };
-    display->lock_fns = nullptr; // whoever holds the lock may be left
-    display->lock = nullptr;
 }
 
-// The end of a connection can be read for ever, and the toolkit would do nothing else.
+// The end of a connection can be read for ever, and the toolkit would do nothing else. All lost displays
+// share one descriptor, since they are never closed: the toolkit may have been left at any point.
 static void silence_connection(Display* display)
 {
-    int silent = eventfd(0, EFD_CLOEXEC);
-    if (silent < 0)
-        return;
-    dup3(silent, ConnectionNumber(display), O_CLOEXEC);
-    close(silent);
+    static int silent = eventfd(0, EFD_CLOEXEC);
+    close(ConnectionNumber(display));
+    display->fd = silent;
 }
 
 // ---- Attempts
@@ -111,45 +105,62 @@ static void set_mode(loss_mode mode)
     });
 }
 
-x_loss_scope::x_loss_scope(loss_mode mode)
-    : outer(current_mode), resource_setting_depth(frame_resource_setting_depth),
-      specifier_change_depth(frame_specifier_change_depth)
+x_loss_scope::x_loss_scope(loss_mode mode) : outer(current_mode)
 {
     set_mode(mode);
 }
+
 x_loss_scope::~x_loss_scope()
 {
     set_mode(outer);
-    frame_resource_setting_depth = resource_setting_depth;
-    frame_specifier_change_depth = specifier_change_depth;
 }
 
-int x_connection_lost_handler(Display* display)
+void signal_display_lost()
+{
+    signal_error_formatted("The connection to the X server broke");
+}
+
+// Its device can only be deleted when no command runs.
+static void delete_later(device* lost)
+{
+    for (Lisp_Object rest = lost->frame_list; is_cons(rest); rest = cdr_of(rest))
+        as<frame>(car_of(rest))->visibility = 0; // redisplay passes over them
+    queue_magic_eval_event([](Lisp_Object device) { device_io_error_delete(device); },
+                           to_lisp(lost));
+    poke_signal_event_pipe();
+}
+
+static int x_connection_lost_handler(Display* display)
 {
     int error = errno;
-    device* lost = device_of_display(display);
-    if (!lost || !x_data(lost)->lost) {
+    device* lost = device_of_display(display); // null: it is being opened, or Motif's own
+    if (!lost || !std::exchange(x_data(lost)->lost, true)) {
         discard_requests(display);
         silence_connection(display);
-        if (lost && x_data(lost)->opened) // else somebody gets an error
+        if (lost)
+            lost->input_descriptor = ConnectionNumber(display);
+        if (lost && x_data(lost)->opened) { // else somebody gets an error
             tell_user(display, lost, error);
-    }
-    if (lost && !std::exchange(x_data(lost)->lost, true) && x_data(lost)->opened) {
-        for (Lisp_Object rest = lost->frame_list; is_cons(rest); rest = cdr_of(rest))
-            as<frame>(car_of(rest))->visibility = 0; // redisplay passes over them
-        queue_magic_eval_event([](Lisp_Object device) { device_io_error_delete(device); },
-                               to_lisp(lost));
-        poke_signal_event_pipe();
+            delete_later(lost);
+        }
     }
     any_lost = true;
     if (current_mode != loss_mode::ignore) {
         set_mode(loss_mode::ignore); // for destructors and unwinding handlers
         throw_to(x_attempt_tag(), t);
     }
-    if (!lost) // Motif's own; the library would end the program
-        signal_error_with_object("The connection to the X server broke",
-                                 string_from_external_text(DisplayString(display)));
     return 0;
+}
+
+extern "C" int (*_XInitDisplayLock_fn)(Display* display);
+
+void x_watch_connections()
+{
+    // Only one thread uses the library. Whoever holds one of its locks may be left, and while it waits for
+    // one server, others are looked at.
+    _XInitDisplayLock_fn = nullptr;
+    _XLockMutex_fn = _XUnlockMutex_fn = nullptr;
+    XSetIOErrorHandler(x_connection_lost_handler);
 }
 
 void x_guard_dispatching(Display* display)
@@ -157,6 +168,9 @@ void x_guard_dispatching(Display* display)
     static XtEventDispatchProc inner[128];
     for (int type = KeyPress; type < 128; ++type)
         inner[type] = XtSetEventDispatcher(display, type, [](XEvent* event) -> Boolean {
+            const device* d = device_of_display(event->xany.display);
+            if (!d || x_data(d)->lost)
+                return False; // the library had it already
             Boolean dispatched = True;
             x_attempt(loss_mode::ask, [&] { dispatched = inner[event->type & 127](event); });
             set_mode(loss_mode::ignore); // next the toolkit frees destroyed widgets
@@ -166,117 +180,38 @@ void x_guard_dispatching(Display* display)
 
 // ---- Displays that do not answer
 
-// The X library waits for them without a limit, in this function. The display is given up after 15 seconds
-// when it is only being opened, and else after two when C-g was typed elsewhere.
-int answering_poll(pollfd* descriptors, nfds_t count, int timeout) asm("poll");
-int answering_poll(pollfd* descriptors, nfds_t count, int timeout)
+// Whether the user or the clock gives up DEVICE (null: it is being opened), which has been silent since SINCE.
+static bool is_given_up(const device* d, std::chrono::steady_clock::time_point since)
 {
-    using namespace std::chrono;
-    static int waited_for = -1;
-    static steady_clock::time_point since;
-    device* waiting = nullptr;
+    auto silence = std::chrono::steady_clock::now() - since;
+    if (silence < std::chrono::seconds(2))
+        return false;
+    x_poll_for_quit(d);
+    return quit_flag != nil || (silence > std::chrono::seconds(15) && (!d || !x_data(d)->opened));
+}
+
+// The X library waits for a server in this function, without a limit. It takes a connection that is
+// shut down for a lost one.
+int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout) asm("poll");
+int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
+{
+    const device* waiting = nullptr;
     if (count == 1 && timeout < 0)
-        for_each_x_device([&](device* d) {
+        for_each_x_device([&](const device* d) {
             if (x_data(d) && x_display(d) && ConnectionNumber(x_display(d)) == descriptors->fd)
                 waiting = d;
         });
-    bool is_x = waiting || (count == 1 && timeout < 0 && current_mode == loss_mode::ask);
-    if (is_x && std::exchange(waited_for, descriptors->fd) != descriptors->fd)
-        since = steady_clock::now();
+    if (!waiting && (count != 1 || timeout >= 0 || current_mode != loss_mode::ask)) {
+        timespec limit{timeout / 1000, timeout % 1000 * 1000000L};
+        return ppoll(descriptors, count, timeout < 0 ? nullptr : &limit, nullptr);
+    }
+    auto since = std::chrono::steady_clock::now();
+    constexpr timespec moment{0, 200'000'000};
     for (;;) {
-        int period = is_x ? 200 : timeout;
-        timespec limit{period / 1000, period % 1000 * 1000000L};
-        int result = ppoll(descriptors, count, period < 0 ? nullptr : &limit, nullptr);
-        if (!is_x || result > 0)
-            waited_for = -1;
-        if (!is_x || result != 0)
+        int result = ppoll(descriptors, count, &moment, nullptr);
+        if (result > 0 || (result < 0 && errno != EINTR))
             return result;
-        auto silence = steady_clock::now() - since;
-        if (silence > seconds(2) &&
-            (x_is_quit_typed(waiting) ||
-             (silence > seconds(15) && (!waiting || !x_data(waiting)->opened))))
-            shutdown(descriptors->fd, SHUT_RDWR); // the library takes it for lost
+        if (is_given_up(waiting, since))
+            shutdown(descriptors->fd, SHUT_RDWR);
     }
-}
-
-// ---- The operations of the console type
-
-template <auto* Operation, class Function = std::remove_pointer_t<decltype(Operation)>>
-struct guarded;
-template <auto* Operation, class Result, class... Arguments>
-struct guarded<Operation, Result (*)(Arguments...)> {
-    static inline Result (*original)(Arguments...);
-
-    static void replace(Result (*replacement)(Arguments...))
-    {
-        if (*Operation != replacement)
-            original = std::exchange(*Operation, replacement);
-    }
-    static Result attempt(Arguments... arguments)
-    {
-        if constexpr (std::is_void_v<Result>) {
-            x_attempt(loss_mode::ask, [&] { original(arguments...); });
-        } else {
-            Result result{};
-            if constexpr (std::is_same_v<Result, Lisp_Object>)
-                result = nil;
-            x_attempt(loss_mode::ask, [&] { result = original(arguments...); });
-            return result;
-        }
-    }
-    static Result create(Arguments... arguments)
-    {
-        if (!x_attempt(loss_mode::ask, [&] { original(arguments...); }))
-            signal_error_formatted("The connection to the X server broke");
-    }
-    static Result release(Arguments... arguments)
-    {
-        x_loss_scope scope(loss_mode::ignore);
-        return original(arguments...);
-    }
-};
-
-template <auto*... Operations> static void guard_attempts()
-{
-    (guarded<Operations>::replace(guarded<Operations>::attempt), ...);
-}
-template <auto*... Operations> static void guard_creation()
-{
-    (guarded<Operations>::replace(guarded<Operations>::create), ...);
-}
-template <auto*... Operations> static void guard_release()
-{
-    (guarded<Operations>::replace(guarded<Operations>::release), ...);
-}
-
-void x_guard_operations()
-{
-    constexpr console_type_ops& x = x_console_ops;
-    guard_creation<&x.device_open_op, &x.frame_create_early_op, &x.frame_create_middle_op,
-                   &x.frame_create_late_op, &xbm_format.image_format_instantiate,
-                   &cursor_font_format.image_format_instantiate,
-                   &font_format.image_format_instantiate, &jpeg_format.image_format_instantiate,
-                   &gif_format.image_format_instantiate, &xpm_format.image_format_instantiate,
-                   &xface_format.image_format_instantiate,
-                   &autodetect_format.image_format_instantiate>();
-    guard_release<&x.device_close_op, &x.frame_destroy_op, &x.color_finalize_op,
-                  &x.font_finalize_op, &x.image_finalize_op, &x.toolbar_free_frame_op,
-                  &x.scrollbar_free_op, &x.menubar_free_frame_op>();
-    guard_attempts<
-        &x.frame_focus_op, &x.frame_raise_op, &x.frame_lower_op, &x.frame_get_pointer_pos_op,
-        &x.frame_set_pointer_pos_op, &x.frame_show_op, &x.frame_hide_op, &x.frame_iconify_op,
-        &x.frame_get_property_op, &x.frame_set_properties_op, &x.frame_set_char_size_op,
-        &x.frame_set_position_op, &x.frame_iconified_p_op, &x.frame_set_title_op,
-        &x.frame_set_icon_name_op, &x.frame_set_pointer_op, &x.frame_set_icon_op,
-        &x.frame_popup_menu_op, &x.frame_default_face_op, &x.text_width_op, &x.output_block_op,
-        &x.output_vertical_divider_op, &x.clear_to_window_end_op, &x.clear_region_op,
-        &x.clear_frame_op, &x.output_begin_op, &x.output_end_op, &x.flash_op, &x.ring_bell_op,
-        &x.color_init_op, &x.color_name_valid_op, &x.font_init_op, &x.font_truename_op,
-        &x.font_properties_op, &x.font_list_op, &x.image_colorize_op, &x.toolbar_size_changed_op,
-        &x.toolbar_visible_changed_op, &x.toolbar_output_frame_op, &x.toolbar_init_frame_op,
-        &x.toolbar_output_button_op, &x.toolbar_redraw_frame_op, &x.toolbar_redraw_exposed_op,
-        &x.scrollbar_release_op, &x.scrollbar_create_op, &x.scrollbar_width_changed_op,
-        &x.scrollbar_height_changed_op, &x.scrollbar_update_values_op,
-        &x.scrollbar_update_status_op, &x.scrollbar_pointer_changed_op,
-        &x.menubar_update_frame_op>();
 }

@@ -22,6 +22,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_menu.hpp"
 
 #include <utility>
@@ -458,9 +459,9 @@ void register_symbols_x_menubar()
 void x_menubar_set_methods()
 {
     console_type_ops& ops = x_console_ops;
-    ops.menubar_update_frame_op = x_update_frame_menubar;
-    ops.menubar_free_frame_op = x_free_frame_menubars;
-    ops.frame_popup_menu_op = x_popup_menu;
+    ops.menubar_update_frame_op = unless_lost<x_update_frame_menubar>;
+    ops.menubar_free_frame_op = even_if_lost<x_free_frame_menubars>;
+    ops.frame_popup_menu_op = unless_lost<x_popup_menu>;
 }
 
 void register_variables_x_menubar()

@@ -17,6 +17,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_menu.hpp"
 
 #include <algorithm>
@@ -368,7 +369,7 @@ static void grow_container(frame* f, frame_value which, Lisp_Object old_value, c
     Lisp_Object new_value = f->cached[which];
     if (!x_data(f) || !is_integer(new_value) || !is_integer(old_value))
         return;
-    ++frame_specifier_change_depth;
+    x_nested change(frame_specifier_change_depth);
     if (!frame_resource_setting_depth)
         XtVaSetValues(x_data(f)->frame_widget, resource, unbox_int(new_value), nullptr);
     Widget container = x_data(f)->container;
@@ -382,7 +383,6 @@ static void grow_container(frame* f, frame_value which, Lisp_Object old_value, c
         manager_change_size(container, Dimension(preferred.width + (is_width ? growth : 0)),
                             Dimension(preferred.height + (is_width ? 0 : growth)));
     }
-    --frame_specifier_change_depth;
 }
 
 static void x_scrollbar_width_changed(Lisp_Object, frame* f, Lisp_Object old_value)
@@ -401,14 +401,14 @@ void x_scrollbar_set_methods()
 {
     console_type_ops& ops = x_console_ops;
     ops.scrollbar_keep_thumb_op = [] { return x_slider_size_frozen; };
-    ops.scrollbar_free_op = x_free_scrollbar;
-    ops.scrollbar_release_op = x_release_scrollbar;
-    ops.scrollbar_create_op = x_create_scrollbar;
-    ops.scrollbar_width_changed_op = x_scrollbar_width_changed;
-    ops.scrollbar_height_changed_op = x_scrollbar_height_changed;
-    ops.scrollbar_update_values_op = x_update_scrollbar_values;
-    ops.scrollbar_update_status_op = x_refresh_scrollbar_status;
-    ops.scrollbar_pointer_changed_op = x_scrollbar_pointer_changed;
+    ops.scrollbar_free_op = even_if_lost<x_free_scrollbar>;
+    ops.scrollbar_release_op = unless_lost<x_release_scrollbar>;
+    ops.scrollbar_create_op = unless_lost<x_create_scrollbar>;
+    ops.scrollbar_width_changed_op = unless_lost<x_scrollbar_width_changed>;
+    ops.scrollbar_height_changed_op = unless_lost<x_scrollbar_height_changed>;
+    ops.scrollbar_update_values_op = unless_lost<x_update_scrollbar_values>;
+    ops.scrollbar_update_status_op = unless_lost<x_refresh_scrollbar_status>;
+    ops.scrollbar_pointer_changed_op = unless_lost<x_scrollbar_pointer_changed>;
 }
 
 void register_variables_x_scrollbar()

@@ -10,6 +10,7 @@
 #include "widgets/shadows.hpp"
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_output.hpp"
 
 #include <algorithm>
@@ -341,13 +342,12 @@ static void x_toolbar_size_changed(frame* f, toolbar_position position, Lisp_Obj
     int old_size = data->toolbar_sizes[int(position)];
     if (new_size == old_size)
         return;
-    ++frame_specifier_change_depth;
+    x_nested change(frame_specifier_change_depth);
     if (!frame_resource_setting_depth)
         XtVaSetValues(data->frame_widget, resources[int(position)], new_size, nullptr);
     if (XtIsRealized(data->container))
         fit_container(f, position, old_size, new_size, old_visibility);
     data->toolbar_sizes[int(position)] = new_size;
-    --frame_specifier_change_depth;
 }
 
 // ---- Start-up
@@ -355,16 +355,17 @@ static void x_toolbar_size_changed(frame* f, toolbar_position position, Lisp_Obj
 void x_toolbar_set_methods()
 {
     console_type_ops& ops = x_console_ops;
-    ops.toolbar_size_changed_op = [](frame* f, int position, Lisp_Object) {
+    ops.toolbar_size_changed_op = unless_lost<[](frame* f, int position, Lisp_Object) {
         x_toolbar_size_changed(f, toolbar_position(position), unbound_marker);
-    };
-    ops.toolbar_visible_changed_op = [](frame* f, int position, Lisp_Object old_visibility) {
-        x_toolbar_size_changed(f, toolbar_position(position), old_visibility);
-    };
-    ops.toolbar_output_frame_op = x_draw_frame_toolbars;
-    ops.toolbar_init_frame_op = x_init_frame_toolbars;
-    ops.toolbar_free_frame_op = x_release_frame_toolbars;
-    ops.toolbar_output_button_op = x_draw_toolbar_button;
-    ops.toolbar_redraw_frame_op = x_redraw_all_toolbars;
-    ops.toolbar_redraw_exposed_op = x_repair_toolbars;
+    }>;
+    ops.toolbar_visible_changed_op =
+        unless_lost<[](frame* f, int position, Lisp_Object old_visibility) {
+            x_toolbar_size_changed(f, toolbar_position(position), old_visibility);
+        }>;
+    ops.toolbar_output_frame_op = unless_lost<x_draw_frame_toolbars>;
+    ops.toolbar_init_frame_op = unless_lost<x_init_frame_toolbars>;
+    ops.toolbar_free_frame_op = even_if_lost<x_release_frame_toolbars>;
+    ops.toolbar_output_button_op = unless_lost<x_draw_toolbar_button>;
+    ops.toolbar_redraw_frame_op = unless_lost<x_redraw_all_toolbars>;
+    ops.toolbar_redraw_exposed_op = unless_lost<x_repair_toolbars>;
 }

@@ -11,6 +11,7 @@
 #include "widgets/widget_library.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_selection_data.hpp"
 
 #include <algorithm>
@@ -261,17 +262,15 @@ static void x_frame_iconify(frame* f)
 void x_window_manager_set_methods()
 {
     console_type_ops& ops = x_console_ops;
-    ops.frame_focus_op = x_frame_focus;
-    ops.frame_raise_op = x_frame_raise;
-    ops.frame_lower_op = x_frame_lower;
-    ops.frame_show_op = x_frame_show;
-    ops.frame_hide_op = x_frame_hide;
-    ops.frame_iconify_op = x_frame_iconify;
-    ops.frame_iconified_p_op = x_frame_iconified_p;
-    ops.frame_set_title_op = [](frame* f, const char* title) {
-        set_shell_text(f, title_text, title);
-    };
-    ops.frame_set_icon_name_op = [](frame* f, const char* name) {
-        set_shell_text(f, icon_name_text, name);
-    };
+    ops.frame_focus_op = unless_lost<x_frame_focus>;
+    ops.frame_raise_op = unless_lost<x_frame_raise>;
+    ops.frame_lower_op = unless_lost<x_frame_lower>;
+    ops.frame_show_op = unless_lost<x_frame_show>;
+    ops.frame_hide_op = unless_lost<x_frame_hide>;
+    ops.frame_iconify_op = unless_lost<x_frame_iconify>;
+    ops.frame_iconified_p_op = unless_lost<x_frame_iconified_p>;
+    ops.frame_set_title_op =
+        unless_lost<[](frame* f, const char* title) { set_shell_text(f, title_text, title); }>;
+    ops.frame_set_icon_name_op =
+        unless_lost<[](frame* f, const char* name) { set_shell_text(f, icon_name_text, name); }>;
 }

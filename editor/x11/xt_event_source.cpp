@@ -395,11 +395,9 @@ static void look_for_quit_on_terminal(console* c)
     }
 }
 
-static const device* silent_device; // has no keys to look at
-
-static void x_poll_for_quit()
+void x_poll_for_quit(const device* silent)
 {
-    for_each_console([](console* c) {
+    for_each_console([=](console* c) {
         if (!c->input_watched)
             return;
         if (has_descriptor(c)) {
@@ -408,22 +406,10 @@ static void x_poll_for_quit()
             return;
         }
         for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
-            if (as<device>(car_of(d)) != silent_device)
+            if (as<device>(car_of(d)) != silent)
                 x_attempt(loss_mode::wait,
-                          [d] { look_for_quit_on_display(as<device>(car_of(d))); });
+                          [=] { look_for_quit_on_display(as<device>(car_of(d))); });
     });
-}
-
-bool x_is_quit_typed(const device* silent)
-{
-    Lisp_Object old = std::exchange(quit_flag, nil);
-    silent_device = silent;
-    x_poll_for_quit();
-    silent_device = nullptr;
-    bool typed = quit_flag != nil;
-    if (!typed)
-        quit_flag = old;
-    return typed;
 }
 
 // ---- Start-up
@@ -438,7 +424,7 @@ static constinit event_source_ops x_event_source{
     .es_unwatch_console_op = x_unwatch_console,
     .es_watch_process_op = x_watch_process,
     .es_unwatch_process_op = x_unwatch_process,
-    .es_poll_quit_op = x_poll_for_quit,
+    .es_poll_quit_op = [] { x_poll_for_quit(nullptr); },
 };
 
 void register_variables_x_event()
@@ -478,7 +464,7 @@ void x_event_init_toolkit()
     XtAppSetFallbackResources(x_application_context, const_cast<String*>(x_fallback_resources));
     x_selection_timeout = int(XtAppGetSelectionTimeout(x_application_context) / 1000);
     XSetErrorHandler(x_protocol_error_handler);
-    XSetIOErrorHandler(x_connection_lost_handler);
+    x_watch_connections();
     XtAppAddInput(x_application_context, signal_event_pipe_read_end(), read_condition(),
                   x_input_ready_callback, nullptr);
     register_pixel_converter();
