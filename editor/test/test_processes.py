@@ -53,6 +53,13 @@ class OnTerminal(FolderTest):
         self.type(keys("yes RET"), "next\n")
         self.type(keys("C-x C-c"), "Active processes exist")
 
+    def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
+        self.start()
+        self.expect("*scratch*")
+        self.evaluate("""(progn (add-timeout 0.001 '(lambda (x) (let ((i 1000000)) (while (> (setq i (1- i)) 0)))) nil 0.001)
+                                (start-process "p" (current-buffer) "sh" "-c" "sleep 0.1; echo hea''rd; read line"))""".replace("\n", ""))
+        self.expect("heard")
+
     def test_undoing_leaves_what_a_process_writes(self):
         os.mkfifo(self.path("lines"))
         self.start()

@@ -119,6 +119,37 @@ class Menus(Widgets):
         self.screen.click(1)
         self.expect("nothing")
 
+    def test_keys_work_behind_a_menu(self):
+        self.start()
+        screen = self.screen
+        self.eval("""(defun open-menu () (popup-menu '("Title" ["One" one t] ["Two" two t])) (sit-for 0) (popup-up-p))""")
+
+        def type_into(window):
+            screen.focus(window)
+            screen.key("a")
+            self.wait_for("(prog1 (buffer-string) (erase-buffer))", '"a"')
+
+        # The focus follows the pointer into the menu.
+        screen.point(200, 200)
+        self.check("(open-menu)", "t")
+        screen.point(210, 250)
+        screen.key("Escape")
+        self.wait_for("(popup-up-p)", "nil")
+        type_into(self.window())
+        # Another program has the pointer.
+        screen.XGrabPointer(screen.display, screen.root, 0, 0, 1, 1, 0, 0, 0)
+        self.check("(open-menu)", "t")
+        screen.focus(self.window())
+        screen.key("Escape")
+        self.wait_for("(popup-up-p)", "nil")
+        screen.XUngrabPointer(screen.display, 0)
+        type_into(self.window())
+        # A new frame comes up meanwhile.
+        self.check("(open-menu)", "t")
+        self.eval("(progn (setq other (make-frame '(left 600 width 30))) (sit-for 0))")
+        type_into(self.window("other"))
+        type_into(self.window())
+
     def test_clicks_that_mean_no_item(self):
         self.start("-xrm", "*multiClickTime: 100000")  # however long they take
         self.eval("""(define-key global-map 'button3 '(lambda (e) (interactive "e")
@@ -174,7 +205,7 @@ class Menus(Widgets):
         for enter in "Return", "KP_Enter":
             self.eval("""(popup-dialog-box '("Name?" ["" note :style text] ["Yes" (note 'yes) t]))""")
             self.wait_until_idle()
-            for name in "x", enter:
+            for name in "y", "x", "Home", "End", "Left", "BackSpace", enter:
                 self.screen.key(name)
             self.expect('"x"', "yes")
         self.check("(popup-up-p)", "nil")

@@ -132,6 +132,17 @@
                     (frame-tree))
                  '(28 41))))
 
+(check "a line that a window was given stays there when the frame grows and shrinks"
+       '((vertical 17 16) (vertical 16 17))
+       (on-frame 32
+         (split-window)
+         (set-frame-height nil 34)
+         (list (frame-tree)
+               (progn (shrink-window 1)
+                      (set-frame-height nil 35)
+                      (set-frame-height nil 34)
+                      (frame-tree)))))
+
 (check "windows that get too small are deleted"
        '(vertical 11 9)
        (on-frame 40
