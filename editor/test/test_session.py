@@ -119,6 +119,14 @@ class Session(SessionTest):
             self.type("C-g", "\nQuit")
             self.assertNotIn("Warnings", self.terminal.screen.text())
 
+    def test_a_question_that_was_hidden_is_asked_again(self):
+        self.start()
+        for form, answer, shown in (('(message "News")', "", "\nNews"), ('(read-string "Name: ")', "RET", "\nName:")):
+            self.type(f"""M-: (progn (add-timeout 0.1 '(lambda (ignored) {form}) nil) (y-or-n-p "Sure? ")) RET""", shown)
+            self.type(answer)
+            self.type("n", "\nPlease answer y or n.  Sure? (y or n)")
+            self.type("y", "\nt")
+
     def test_the_quit_character_ends_a_question_whatever_comes_with_it(self):
         self.start()
         for rest in b"\x1b[B", b"\x18\x13", b"y":
