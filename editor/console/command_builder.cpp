@@ -21,6 +21,9 @@
 #include "text/letters.hpp"
 #include "text/undo.hpp"
 
+#include <algorithm>
+#include <string>
+
 using event_type_code::button_press;
 using event_type_code::button_release;
 using event_type_code::key_press;
@@ -106,6 +109,14 @@ bool keys_may_be_echoed()
     return label == nil || label == shared.command;
 }
 
+bool set_echo_text(command_builder* builder, int position, std::string_view text)
+{
+    if (position + int(text.size()) >= builder->echo_buffer_size)
+        return false;
+    *std::copy(text.begin(), text.end(), builder->echo_buffer + position) = '\0';
+    return true;
+}
+
 void show_echo_text(command_builder* builder)
 {
     echo_area_show(selected_frame(), string_from_zstring(builder->echo_buffer), shared.command);
@@ -128,13 +139,9 @@ void echo_key(command_builder* builder, event* e)
     }
     char text[256];
     format_event_description(text, e, true);
-    int length = int(std::strlen(text));
-    if (builder->echo_position + length + 4 > builder->echo_buffer_size)
-        return;
-    char* end = builder->echo_buffer + builder->echo_position;
-    std::memcpy(end, text, size_t(length));
-    std::memcpy(end + length, " - ", 4);
-    builder->echo_position += length + 1;
+    std::string shown = std::string(text) + " - ";
+    if (set_echo_text(builder, builder->echo_position, shown))
+        builder->echo_position += int(shown.size()) - 2;
 }
 
 static void echo_current_keys_again(command_builder* builder)
@@ -348,12 +355,8 @@ static void show_prefix(command_builder* builder, Lisp_Object map)
         echo_keys_after_pause(builder);
         return;
     }
-    int length = as_string(prompt).size;
-    int position = std::max(builder->echo_position, 0);
-    if (position + length + 1 <= builder->echo_buffer_size) {
-        std::memcpy(builder->echo_buffer + position, as_string(prompt).data, size_t(length));
-        builder->echo_buffer[position + length] = '\0';
-    }
+    const lisp_string& text = as_string(prompt);
+    set_echo_text(builder, std::max(builder->echo_position, 0), {text.data, size_t(text.size)});
     if (keys_may_be_echoed())
         show_echo_text(builder);
 }
@@ -362,7 +365,7 @@ static void show_complete_sequence(command_builder* builder)
 {
     if (builder->echo_position < 1 || echo_area_current_label(selected_frame()) != shared.command)
         return;
-    builder->echo_buffer[builder->echo_position] = '\0';
+    set_echo_text(builder, builder->echo_position, {});
     if (keys_may_be_echoed())
         show_echo_text(builder);
     sit_for(box_int(0), t);

@@ -3,6 +3,8 @@
 
 #include "console/event.hpp"
 
+#include <string_view>
+
 struct console;
 
 struct command_builder : lcrecord_head {
@@ -31,6 +33,7 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 Lisp_Object lookup_builder_sequence(command_builder* builder, bool allow_misc_user);
 
 void echo_key(command_builder* builder, event* e);
+bool set_echo_text(command_builder* builder, int position, std::string_view text); // false: no room
 void show_echo_text(command_builder* builder);
 bool keys_may_be_echoed(); // nothing else is in the echo area
 void echo_keys_after_pause(command_builder* builder);

@@ -195,10 +195,8 @@ static void show_prompt(Lisp_Object prompt)
     check_string(prompt);
     console* c = selected_console_or_null();
     auto* builder = as<command_builder>(c->command_builder);
-    int length = std::min(as_string(prompt).size, builder->echo_buffer_size - 1);
-    std::memcpy(builder->echo_buffer, as_string(prompt).data, size_t(length));
-    builder->echo_buffer[length] = '\0';
-    builder->echo_position = length;
+    builder->echo_position = std::min(as_string(prompt).size, builder->echo_buffer_size - 1);
+    set_echo_text(builder, 0, {as_string(prompt).data, size_t(builder->echo_position)});
     if (is<device>(c->selected_device))
         echo_area_show(as<device>(c->selected_device)->selected_frame, prompt, shared.command);
 }

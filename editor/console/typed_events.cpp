@@ -191,8 +191,7 @@ static void show_help_form(command_builder* builder, Lisp_Object event)
     run_redisplay();
     if (event_matches_key(as_event(event), box_char(' ')))
         next_command_event(event, nil);
-    echo_text.copy(builder->echo_buffer, size_t(builder->echo_buffer_size));
-    builder->echo_buffer[echo_text.size()] = '\0';
+    set_echo_text(builder, 0, echo_text);
     builder->echo_position = position;
 }
 
