@@ -468,7 +468,6 @@ static Lisp_Object read_key_sequence(Lisp_Object prompt, Lisp_Object continue_ec
     }
     Lisp_Object keys = take_key_sequence(builder);
     builder->echo_position = -1;
-    quit_flag = nil;
     deallocate_event(event);
     return unwind_to_depth(depth, keys);
 }

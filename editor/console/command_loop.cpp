@@ -146,7 +146,6 @@ static Lisp_Object command_loop_1()
         quit_check();
         let_message_pass();
         next_event(event, nil);
-        quit_flag = nil;
         make_selected_buffer_current(); // a timeout may have selected another window meanwhile
         dispatch_event(event);
         if (!was_interactive)
