@@ -53,14 +53,17 @@ static bool serves_selected_frame(window* minibuffer)
     return !is_frame(selected) || as<frame>(selected)->minibuf_win == to_lisp(minibuffer);
 }
 
+// Messages are for who works now, also at another device: they hide only the questions of his frame.
 bool asks_for_other_frame(window* w)
 {
-    return question_in(to_lisp(w)) && !serves_selected_frame(w);
+    Lisp_Object selected = selected_frame();
+    return question_in(to_lisp(w)) &&
+           !(is_frame(selected) && as<frame>(selected)->minibuf_win == to_lisp(w));
 }
 
 bool is_inactive_minibuffer(window* w)
 {
-    return w->is_minibuffer() && !serves_selected_frame(w) && !asks_for_other_frame(w);
+    return w->is_minibuffer() && !serves_selected_frame(w) && !question_in(to_lisp(w));
 }
 
 bool minibuffers_are_synchronized(buffer* b)

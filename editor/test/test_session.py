@@ -4,15 +4,32 @@ import contextlib
 import os
 import pty
 import resource
-import select
 import signal
 
-from collection import PATIENCE
-from screen import Screen
+from screen import Screen, Terminal
 from session import SessionTest, keys
 
 
+class OpenedTerminal(Terminal):
+    """One that a program opens by its NAME."""
+
+    def __init__(self):
+        self.screen, self.output = Screen(), b""
+        self.descriptor, self.end = pty.openpty()
+        self.name = os.ttyname(self.end)
+
+    def close(self):
+        for descriptor in self.descriptor, self.end:
+            os.close(descriptor)
+
+
 class Session(SessionTest):
+    def open_terminal(self):
+        other = OpenedTerminal()
+        self.type(f"""M-: (make-frame nil (make-device 'tty "{other.name}" '(terminal-type "xterm"))) RET""",
+                  "#<tty-frame")
+        return other
+
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
         with contextlib.suppress(OSError):  # not every file system has them
@@ -133,18 +150,28 @@ class Session(SessionTest):
             self.type("M-: (list", "Eval: (list")
             self.type(b"\a" + rest, "\nQuit")
 
-    def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
-        other, slave = pty.openpty()
+    def test_each_terminal_shows_its_own_question(self):
         self.start()
-        self.type(f"""M-: (make-frame nil (make-device 'tty "{os.ttyname(slave)}" '(terminal-type "xterm"))) RET""",
-                  "#<tty-frame")
-        os.write(other, keys("M-: (insert ?1)"))
-        screen = Screen()
-        while "Eval: (insert ?1)" not in screen.text():
-            self.assertTrue(select.select([other], [], [], PATIENCE)[0], screen.text())
-            screen.write(os.read(other, 4096))
-        os.close(slave)
-        os.close(other)
+        other = self.open_terminal()
+        self.type("M-: (list 1", "\nEval: (list 1")
+        other.type(keys("M-: (list 2"))
+        other.expect("\nEval: (list 2")
+        self.terminal.resize(10, 60)
+        self.expect("\nEval: (list 1")
+        self.type("RET", "Another question was asked since; answer that first")
+        other.type(b")")
+        other.expect("\nEval: (list 2)")
+        other.type(b"\r")
+        other.expect("\n(2)")
+        self.expect("\nEval: (list 1")
+        other.close()
+
+    def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
+        self.start()
+        other = self.open_terminal()
+        other.type(keys("M-: (insert ?1)"))
+        other.expect("Eval: (insert ?1)")
+        other.close()
         self.expect("\nEval: (insert ?1)")
         self.type("text RET", "text\n")
         self.type("C-x o RET", "text\n1\n")
