@@ -72,6 +72,13 @@ class Recovery(SessionTest):
         self.type("M-x recover-session RET", "/text?")
         self.type("yes RET", "newer old")
 
+    def test_a_second_hang_up_does_not_stop_the_saving(self):  # a shell and its terminal send one each
+        self.start(self.text)
+        self.type("M-: (fset 'choose-auto-save-file '(lambda (failed) (signal-process (quill-pid) 1))) RET", "lambda")
+        self.type("new SPC", "new old")
+        self.hang_up()
+        self.assertIn("#text#", self.kept())
+
     def test_a_suspended_editor_can_be_ended(self):
         path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
