@@ -139,14 +139,16 @@ Point is at the text of the line. Lines are lined up with those above; the secon
   "Return the column of the line at HERE, outside of blocks, if it goes on with a macro or a value; else nil.
 Point is at the text of the line."
   (save-excursion
-    (let ((brace (eq (following-char) ?{)))
+    (let ((brace (eq (following-char) ?{)) (string (eq (following-char) ?\")))
       (goto-char here)
       (cond ((eq (char-after (- here 2)) ?\\) ; the line above belongs to the same macro
              (forward-line -1)
              (+ (current-indentation) (if (looking-at "[ \t]*#") c-basic-offset 0)))
             ((progn (c-backward-to-code limit) (or brace (<= (point) limit))) nil)
             ((eq (preceding-char) ?=) (+ (current-indentation) c-basic-offset))
-            ((and (eq (preceding-char) ?\") (> (current-indentation) 0)) (current-indentation))))))
+            ((not (memq (preceding-char) '(?\" ?+ ?- ?\|))) nil)
+            ((> (current-indentation) 0) (current-indentation))
+            ((or string (not (eq (preceding-char) ?\"))) c-basic-offset)))))
 
 (defun c-list-start (limit)
   "Go back over operators. If a list begins there, or one of its lines, return what stands before, a `;' at LIMIT."

@@ -8,8 +8,8 @@
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for what stands before the text of a comment's lines.")
 (make-variable-buffer-local 'fill-line-beginning)
-(defconst fill-item "\\([-*+]\\|[0-9]+[.)]\\|[A-Za-z])\\)\\([ \t]+\\|$\\)"
-  "The number or mark that an item of a list begins with. Program modes have no lists.")
+(defconst fill-item "\\([-*+]\\|\342\200\242\\|[0-9][0-9]?[0-9]?[.)]\\|[A-Za-z])\\)\\([ \t]+\\|$\\)"
+  "The number or mark that an item of a list begins with; years are none. Program modes have no lists.")
 
 ;; ---- Lines
 
@@ -38,18 +38,18 @@
             ((string-match ">[> \t]*" beginning) (concat (delq ?\t (delq ?\  (append beginning nil)))))
             (t "")))))
 
-(defun fill-item-mark ()
-  "Return the size of the number or mark that this line begins an item of a list with, or 0."
+(defun fill-item-columns ()
+  "Return how many columns the number or mark takes that this line begins an item of a list with, or 0."
   (save-excursion
     (fill-text-start)
-    (if (and (not fill-line-beginning) (looking-at fill-item))
-        (- (match-end 0) (match-beginning 0))
-      0)))
+    (let ((column (current-column)))
+      (if (and (not fill-line-beginning) (looking-at fill-item)) (goto-char (match-end 0)))
+      (- (current-column) column))))
 
 (defun fill-continues-p ()
   "Say whether this line belongs to the same paragraph as the one above."
   (and (fill-line-p)
-       (= (fill-item-mark) 0)
+       (= (fill-item-columns) 0)
        (save-excursion
          (let ((mark (fill-comment-mark)))
            (and mark
@@ -71,7 +71,7 @@
       (if (and fill-line-beginning (search-forward "/*" text t))
           (concat (buffer-substring (point-at-bol) (- (point) 2))
                   (make-string (- column (current-column) -2) ?\ ))
-        (concat (buffer-substring (point) text) (make-string (fill-item-mark) ?\ ))))))
+        (concat (buffer-substring (point) text) (make-string (fill-item-columns) ?\ ))))))
 
 (defun fill-from-margin ()
   "Let this line begin at `left-margin' or behind it. Comments, and what has other marks, stay where they are."

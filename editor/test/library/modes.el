@@ -87,6 +87,15 @@ void g() {
 ")
         (indented 'c-mode "int a, b,
     *c;
+#define D(x) \\
+    do { \\
+        x; \\
+    } while (0)
+const char *usage =
+    \"one\"
+    \"two\";
+int flags = D |
+    E;
 enum x {
     d = 1, // one, two
     e,
