@@ -94,7 +94,7 @@ void g() {
 const char *usage =
     \"one\"
     \"two\";
-int flags = D |
+int flags = D +
     E;
 enum x {
     d = 1, // one, two
@@ -244,11 +244,11 @@ int g() {
 (check "quotations and the items of lists stay what they are, and nothing of a text becomes one"
        '("one\n> one two three four|\n> five\n"
          "Points:\n1. one two three\n   four|\n2. five\n"
-         "He was born in\nMay 1990. He|\n")
+         "He was in cell\nno. 12. He|\n")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one\n> one two three four| five\n"
                  "Points:\n1. one two three four|\n2. five\n"
-                 "He was born in May 1990. He|\n")))
+                 "He was in cell no. 12. He|\n")))
 (check "words that are longer than a line have one of their own"
        (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
        (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
