@@ -93,7 +93,8 @@ A string that is written is no text of the buffer, and so not in its format."
 
 (defun own-directory-p (name)
   "Say whether the directory NAME belongs to the user whose rights the editor has."
-  (eq (nth 2 (file-attributes (file-truename name))) (user-uid)))
+  (and (file-directory-p name)          ; HOME may be /dev/null
+       (eq (nth 2 (file-attributes (file-truename name))) (user-uid))))
 
 (defun private-file-name (name)
   "Return the absolute name of NAME, where one's private files are: with `~/', in the home directory of one's own.

@@ -111,16 +111,17 @@ class Recovery(SessionTest):
         self.type("C-u 200x C-x C-s", "File too large")
         self.assertEqual(self.content(self.text), "old\n")
 
-    def test_private_files_are_not_made_in_the_home_of_somebody_else(self):
-        home = "/"
+    def test_private_files_are_only_made_in_a_home_of_ones_own(self):
+        other = "/"
         if os.getuid() == 0:
-            home = self.folder
-            os.chown(home, 12345, 12345)
+            other = self.folder
+            os.chown(other, 12345, 12345)
         form = "(progn (princ (own-auto-save-directory)) (princ lock-directory))"
-        output = subprocess.check_output([program("tessel-tty"), "-batch", "-eval", form], text=True,
-                                         env={"HOME": home})
         own = pwd.getpwuid(os.getuid()).pw_dir
-        self.assertEqual(output, f"{own}/.tessel-saves/{own}/.tessel-locks/\n")
+        for home in other, "/dev/null":  # as some accounts of services have it
+            output = subprocess.check_output([program("tessel-tty"), "-batch", "-eval", form], text=True,
+                                             env={"HOME": home})
+            self.assertEqual(output, f"{own}/.tessel-saves/{own}/.tessel-locks/\n")
 
     def test_an_editor_is_known_as_one_whatever_name_it_was_started_by(self):
         os.symlink(program("tessel-tty"), self.path("e"))
