@@ -204,6 +204,7 @@ void fatal_signal_handler(int signal_number)
     sigset_t set;
     sigemptyset(&set);
     sigaddset(&set, signal_number);
+    sigaddset(&set, SIGTERM); // the reminder, which may have led here
     sigprocmask(SIG_UNBLOCK, &set, nullptr);
     if (stack_t stack; sigaltstack(nullptr, &stack) == 0 && stack.ss_flags & SS_ONSTACK)
         begin_native_stack(fatal_signal_stack_size);

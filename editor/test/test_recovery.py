@@ -5,6 +5,7 @@ import pwd
 import resource
 import signal
 import subprocess
+import termios
 
 from collection import program
 from screen import Terminal
@@ -76,6 +77,15 @@ class Recovery(SessionTest):
         self.start(self.text)
         self.type("M-: (fset 'choose-auto-save-file '(lambda (failed) (signal-process (quill-pid) 1))) RET", "lambda")
         self.type("new SPC", "new old")
+        self.hang_up()
+        self.assertIn("#text#", self.kept())
+
+    def test_an_editor_ends_whose_terminal_takes_no_output(self):
+        self.start(self.text)
+        self.type("new SPC", "new old")
+        terminal = os.open(f"/proc/{self.terminal.pid}/fd/1", os.O_RDWR | os.O_NOCTTY)
+        termios.tcflow(terminal, termios.TCOOFF)
+        os.close(terminal)
         self.hang_up()
         self.assertIn("#text#", self.kept())
 
