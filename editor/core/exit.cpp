@@ -134,6 +134,7 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     max_specpdl_size = std::max(max_specpdl_size, binding_depth() + 1000);
     if (!has_saved)
         take_exit_step([] { do_auto_save(t, nil); });
+    give_up_output_files();
     if (signal_number != 0)
         remind_after(patience_seconds); // a terminal may take nothing any more
     std::fflush(stdout);

@@ -224,6 +224,7 @@ void take_file_lock(Lisp_Object truename);
 void release_file_lock(Lisp_Object truename);
 void unlock_buffer_if_modified(buffer* b);
 void release_locks_of_modified_buffers();
+void give_up_output_files(); // that are half written when the program ends
 
 Lisp_Object ding(Lisp_Object argument, Lisp_Object sound, Lisp_Object device);
 

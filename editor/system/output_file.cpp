@@ -3,6 +3,7 @@
 #include "system/output_file.hpp"
 
 #include "core/quit.hpp"
+#include "core/services.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -67,6 +68,27 @@ static void admit_readers(int from, int to)
     if (fstat(from, &old) == 0 && (take_owner(to, old) || fchown(to, uid_t(-1), old.st_gid) == 0) &&
         copy_attributes(from, to))
         fchmod(to, (old.st_mode & 0777) | 0600);
+}
+
+// ---- Those that are being written
+
+static constinit output_file* innermost = nullptr;
+
+output_file::output_file() : outer(innermost)
+{
+    innermost = this;
+}
+
+output_file::~output_file()
+{
+    give_up();
+    innermost = outer;
+}
+
+void give_up_output_files()
+{
+    for (output_file* file = innermost; file; file = file->outer)
+        file->give_up();
 }
 
 // ---- Opening

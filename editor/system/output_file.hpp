@@ -13,10 +13,11 @@ class output_file {
     std::string name, beside; // in the directory; empty: the text goes where it is to stay
     struct stat old = {}, state = {};
     bool in_place = false; // the old text is written over
+    output_file* outer;    // the one that was begun before it, and that ends after it
 
 public:
-    output_file() = default;
-    ~output_file() { give_up(); }
+    output_file();
+    ~output_file();
     output_file(const output_file&) = delete;
     output_file& operator=(const output_file&) = delete;
 
@@ -42,6 +43,8 @@ public:
     int to() const { return descriptor; }
     bool old_text_stands() const { return !beside.empty(); } // the new one is not complete
     const struct stat& written() const { return state; }     // what finish left
+
+    friend void give_up_output_files();
 
 private:
     bool write_beside(const char* path, bool is_true_name);

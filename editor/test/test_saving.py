@@ -8,7 +8,7 @@ import subprocess
 import time
 import unittest
 
-from collection import PATIENCE, FolderTest, program
+from collection import PATIENCE, FolderTest, program, wait_until
 
 
 class FailingWrite(FolderTest):
@@ -53,6 +53,20 @@ class Killed(FolderTest):
             with open(saved, "rb") as file:
                 self.assertEqual(file.read().strip(b"<>"), line * 2**18)
             os.unlink(saved)
+
+    def test_no_half_of_a_copy_stays(self):
+        self.write("text", "x" * 9999999)
+        script = self.write("copy.el", """(external-debugging-output "begun\n")
+            (while t (copy-file "text" "text~" t))""")
+        for _ in range(5):
+            process = subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
+                                       env=os.environ | {"HOME": self.folder}, stderr=subprocess.PIPE)
+            with process:
+                self.assertEqual(process.stderr.readline(), b"begun\n")
+                wait_until(lambda: any(".new-" in name for name in os.listdir(self.folder)), pause=0)
+                process.send_signal(signal.SIGTERM)
+                self.assertEqual(process.wait(PATIENCE), -signal.SIGTERM)
+            self.assertEqual([name for name in os.listdir(self.folder) if ".new-" in name], [])
 
 
 if __name__ == "__main__":
