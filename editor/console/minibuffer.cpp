@@ -32,7 +32,7 @@ static constinit struct {
 
 // ---- Questions
 
-question* last_question;
+static question* last_question;
 
 question* question_in(Lisp_Object place)
 {

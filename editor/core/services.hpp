@@ -67,7 +67,6 @@ struct question {
     int depth, level;  // of questions, and of recursive edits
     question* outer;   // the one that was asked before it, or null
 };
-extern question* last_question;
 question* question_in(Lisp_Object place);                 // the last in a window or buffer, or null
 void move_questions(Lisp_Object from, Lisp_Object frame); // from a window to that of FRAME, or nil
 bool selected_frame_asks();                               // a message would hide a question

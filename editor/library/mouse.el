@@ -107,11 +107,10 @@
 
 (defun mouse-set-point (event)
   "Select the window that EVENT happened in, and go to its place. Return it, or nil if there is no text.
-A minibuffer can be selected only while it waits for an answer."
+A minibuffer that asks nothing is no window for the mouse."
   (interactive "e")
   (let ((window (event-window event)) (position (event-closest-point event)))
-    (when (and window
-               (or (not (window-minibuffer-p window)) (eq window (active-minibuffer-window))))
+    (when window
       (select-window window)
       (if (and position (event-over-text-area-p event)) (goto-char position)))))
 

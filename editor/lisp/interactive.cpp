@@ -38,10 +38,8 @@ static constinit struct {
         lambda{"lambda"}, autoload{"autoload"}, interactive{"interactive"}, minus{"-"},
         commandp{"commandp"}, eventp{"eventp"}, event_live_p{"event-live-p"},
         event_window{"event-window"}, select_window{"select-window"},
-        window_minibuffer_p{"window-minibuffer-p"},
-        active_minibuffer_window{"active-minibuffer-window"},
-        current_mouse_event{"current-mouse-event"}, cursor_in_echo_area{"cursor-in-echo-area"},
-        prefix_arg{"prefix-arg"}, disabled{"disabled"},
+        window_minibuffer_p{"window-minibuffer-p"}, current_mouse_event{"current-mouse-event"},
+        cursor_in_echo_area{"cursor-in-echo-area"}, prefix_arg{"prefix-arg"}, disabled{"disabled"},
         disabled_command_hook{"disabled-command-hook"}, execute_kbd_macro{"execute-kbd-macro"};
 } symbols;
 
@@ -367,8 +365,7 @@ static void select_window_under_mouse(Lisp_Object keys)
     if (window == nil)
         return;
     gc_protect guard(window);
-    if (call_lisp_1(symbols.window_minibuffer_p, window) != nil &&
-        call_lisp_0(symbols.active_minibuffer_window) != window)
+    if (call_lisp_1(symbols.window_minibuffer_p, window) != nil && !question_in(window))
         signal_error_formatted("Attempt to select inactive minibuffer window");
     call_lisp_1(symbols.select_window, window);
 }

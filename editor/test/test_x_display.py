@@ -385,9 +385,13 @@ class Input(OnDisplay):
         self.screen.key("x", "Alt_L")
         self.wait_for("(minibuffer-depth)", "2")
         self.go_to("first")
-        for _ in range(2):  # to the text and back
+        for _ in range(3):  # to the text, back, and to the text
             self.screen.key("x", "Control_L")
             self.screen.type("o")
+        self.wait_for("(eq (selected-window) (minibuffer-window))", "nil")
+        self.eval("(set-mouse-pixel-position (minibuffer-window) 9 9)")
+        self.screen.click(1)
+        self.screen.key("e", "Control_L")
         self.screen.key("Tab")
         self.wait_for("(file-name-nondirectory (buffer-string))", '"letter"')
 
