@@ -28,11 +28,15 @@ After any other command, what was undone is itself a change that can be taken ba
           undo-pieces nil))
   (setq undo-buffer nil)                ; after an error, the next undo command begins anew
   (undo-boundary)
-  (let ((left (or count 1)) undone)
+  (let* ((left (or count 1))
+         (process (get-buffer-process (current-buffer)))
+         (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
+         undone)
     (while (and (> left 0) pending-undo-list)
       (when (undo-group)
         (setq undone t
               left (1- left))))
+    (if behind (undo-process-mark (process-mark process) behind))
     (if undone
         (message "Undo!")
       (ding)
@@ -42,6 +46,14 @@ After any other command, what was undone is itself a change that can be taken ba
         undo-row-end buffer-undo-list
         ;; Not even the end ends the row of undo commands: the next one would bring back what this row has undone.
         this-command 'undo))
+
+(defun undo-process-mark (mark behind)
+  "Choose where a process goes on to write when text came back between its MARK and BEHIND: at the beginning of a line."
+  (if (and (< mark behind)
+           (eq (char-before behind) ?\n)
+           (or (= behind (point-max)) (not (eq (char-before mark) ?\n))))
+      (set-marker mark behind))
+  (set-marker behind nil))
 
 (defun undo-account-for-new-changes ()
   "Put into `undo-pieces' what others have changed since the last undo command."

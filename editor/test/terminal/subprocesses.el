@@ -42,6 +42,21 @@
                       (not (null (memq undo-program-mark buffer-undo-list))))))
                '(sit-for (lambda (time) (accept-process-output nil 1)))))
 
+(check "a process goes on in a new line when its last one is whole again by an undo" "a\nb\n"
+       (in-text ""
+         (let ((p (start "p" (current-buffer) "exec cat")))
+           (process-send-string p "a\n")
+           (wait-while (= (buffer-size) 0))
+           (undo-boundary)
+           (delete-region 2 3)
+           (undo-boundary)
+           (undo 1)
+           (process-send-string p "b\n")
+           (wait-while (< (buffer-size) 4))
+           (set-process-buffer p nil)
+           (delete-process p)
+           (buffer-substring))))
+
 (check "output that cannot be inserted waits, and the process can end"
        '(t "abc" nil)
        (in-text "abc"
