@@ -278,6 +278,7 @@ class Session(SessionTest):
         self.type("C-x 2", "shown twice\n\n")
         self.assertEqual(self.terminal.screen.text().count("shown twice"), 2)
         self.type("C-x 1 C-h k C-k", "C-k runs the command kill-line", "Kill the rest of the line")
+        self.type("C-h c M-q", "M-q runs the command fill-paragraph")
         self.type("C-h w save-buffer RET", "save-buffer is on C-x C-s")
         self.type("C-h f delete-by-key RET", "key sends\nthis; those")
         self.type("M-#", "M-# is undefined")

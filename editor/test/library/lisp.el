@@ -55,3 +55,10 @@
                  '(((describe-function 'lost-text) "(lost-text ARGUMENT)\n+Cannot open")
                    ((apropos "^lost-text$") "Function: Cannot open")
                    ((let ((major-mode 'lost-text)) (describe-mode)) "Mode:\nCannot open")))))
+
+(check "a sentence that is too long for the screen goes on in the next line of a help text"
+       "one two three four five\nsix seven eight.\nNine"
+       (in-text "one two three four five six\nseven eight.\nNine"
+         (let ((standard-output (current-buffer)))
+           (break-long-help-lines)
+           (buffer-string))))
