@@ -27,12 +27,6 @@ static std::string_view number_text(int number)
     return {scratch, size_t(std::to_chars(scratch, std::end(scratch), number).ptr - scratch)};
 }
 
-static int point_of(window* w)
-{
-    const buffer* b = as<buffer>(w->shown_buffer);
-    return is_selected_on_device(w) ? b->point_char : window_point_position(w);
-}
-
 // ---- Line numbers
 
 // The start of a line whose number is known. It saves counting the lines of a long text again after
@@ -168,7 +162,7 @@ std::string_view decode_modeline_construct(window* w, char construct, line_kind 
     case 'm':
         return text_of(b->mode_name);
     case 'c': {
-        int column = b == current_buffer_record && is_selected_on_device(w)
+        int column = b == current_buffer_record && is_selected_window(w)
                          ? buffer_current_column(b)
                          : column_at_position(b, point_of(w), false);
         return number_text(column + column_number_start_at_one);

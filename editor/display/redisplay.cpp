@@ -41,12 +41,6 @@ static constinit struct {
 
 // ---- What windows ask about themselves
 
-bool is_selected_on_device(window* w)
-{
-    // On other displays, windows that show the same buffer have points of their own.
-    return to_lisp(w) == selected_window_or_nil();
-}
-
 static bool serves_selected_frame(window* minibuffer)
 {
     Lisp_Object selected = device_of(frame_of(minibuffer))->selected_frame;
@@ -93,7 +87,7 @@ int cursor_position_in(window* w)
     if (frame_of(w)->selected_win != to_lisp(w) ||
         (is_inactive_minibuffer(w) && !minibuffers_are_synchronized(b)))
         return -1;
-    if (is_selected_on_device(w))
+    if (is_selected_window(w))
         return b->point_char;
     const marker* point = as<marker>(w->point_marks[DESIRED_LINES]);
     return point->owner == b ? marker_char_pos(point) : -1;
@@ -367,12 +361,12 @@ static void refresh_leaf(window* w)
                      .b = b,
                      .start = b->begv_char,
                      .point = b->begv_char,
-                     .selected = is_selected_on_device(w),
+                     .selected = is_selected_window(w),
                      .inactive = is_inactive_minibuffer(w),
                      .truncation_changed = window_truncates_lines(w) != w->drawn_truncated};
     if (!shows_echo_area) {
         r.start = marker_position_in(w->start_marks[CURRENT_LINES], b, b->begv_char);
-        r.point = r.selected ? b->point_char : window_point_position(w);
+        r.point = point_of(w);
     }
     const marker* drawn = as<marker>(w->start_marks[DESIRED_LINES]);
     const buffer* last_buffer = w->is_minibuffer() ? nullptr : drawn->owner;

@@ -33,7 +33,6 @@ Lisp_Object redisplay_frame(Lisp_Object frame, Lisp_Object no_preempt);
 Lisp_Object redraw_device(Lisp_Object device, Lisp_Object no_preempt);
 Lisp_Object redisplay_device(Lisp_Object device, Lisp_Object no_preempt);
 
-bool is_selected_on_device(window* w); // of the selected frame of its device
 // The minibuffer keeps its question while another frame is selected, whose own has the messages.
 bool asks_for_other_frame(window* w);
 bool is_inactive_minibuffer(window* w);       // shows nothing: it is another frame's

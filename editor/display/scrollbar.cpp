@@ -245,7 +245,7 @@ static window* live_window(Lisp_Object x)
 
 static void set_point(window* w, int position)
 {
-    if (is_selected_on_device(w))
+    if (is_selected_window(w))
         goto_char(box_int(position), w->shown_buffer);
     else
         set_window_point(to_lisp(w), box_int(position));

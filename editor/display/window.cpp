@@ -332,6 +332,12 @@ Lisp_Object select_window(Lisp_Object window)
 
 // ---- Showing a buffer
 
+int point_of(window* w)
+{
+    return is_selected_window(w) ? as<buffer>(w->shown_buffer)->point_char
+                                 : window_point_position(w);
+}
+
 int window_point_position(window* w)
 {
     const buffer* b = as<buffer>(w->shown_buffer);

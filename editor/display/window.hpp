@@ -43,7 +43,7 @@ struct window : lcrecord_head {
     ::face_cache* face_cache;
     ::glyph_cache* glyph_cache;
     screen_lines* lines[2]; // CURRENT_LINES and DESIRED_LINES
-    uint32_t drawn_buffer; // number of its record; 0: none
+    uint32_t drawn_buffer;  // number of its record; 0: none
     window_scrollbar_record *vertical_scrollbar, *horizontal_scrollbar;
     Dynarr<line_start_cache_entry>* start_line_cache;
     int32_t line_cache_tick, line_cache_users;
@@ -101,6 +101,7 @@ void make_window_caches(window* w);
 void bury_window(window* w); // one that is in no tree any more
 void free_window_caches(window* w);
 void release_window_buffer(window* w);     // before it shows another one
+int point_of(window* w);                   // of the selected one, that of its buffer
 int window_point_position(window* w);      // by its marker, within the accessible region
 void mark_window_tree_deleted(window* w);  // with its later siblings and all their descendants
 void forget_deleted_last_window(frame* f); // toolbars and menus need one that is there

@@ -41,12 +41,6 @@ static bool is_accessible(const buffer* b, int position)
     return b->begv_char <= position && position <= b->zv_char;
 }
 
-// Point of a selected window is that of its buffer.
-static int point_of(window* w)
-{
-    return is_selected_window(w) ? buffer_of(w)->point_char : window_point_position(w);
-}
-
 static void move_point(window* w, int position)
 {
     buffer* b = buffer_of(w);

@@ -89,6 +89,11 @@ class Recovery(SessionTest):
         self.hang_up()
         self.assertIn("#text#", self.kept())
 
+    def test_a_batch_program_leaves_only_what_it_saves(self):
+        subprocess.check_call([program("tessel-tty"), "-batch", "-eval", f'(progn (find-file "{self.text}") (insert "x"))'],
+                              env=os.environ | self.environment)
+        self.assertEqual(self.kept(), ["text"])
+
     def test_a_suspended_editor_can_be_ended(self):
         path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],

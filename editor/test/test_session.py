@@ -6,6 +6,7 @@ import pty
 import resource
 import signal
 
+from collection import program
 from screen import Screen, Terminal
 from session import SessionTest, keys
 
@@ -166,6 +167,16 @@ class Session(SessionTest):
         self.expect("\nEval: (list 1")
         other.close()
 
+    def test_each_terminal_has_its_own_place_in_a_text(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        other = self.open_terminal()
+        other.expect("one\ntwo")
+        self.type("C-e ab", "oneab")
+        other.type(keys("C-n X"))
+        other.expect("oneab\nXtwo")
+        self.type("cd", "oneabcd\nXtwo")
+        other.close()
+
     def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
         self.start()
         other = self.open_terminal()
@@ -217,6 +228,22 @@ class Session(SessionTest):
         self.type(begin + b"y" + end + b"n", "\nnil")
         self.type("C-r", "I-search backward:")
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
+
+    def test_saving_while_one_writes(self):
+        path = self.path("text")
+        self.start(path)
+        self.type("energy C-x C-s", "\nWrote ")
+        self.type(" is neither C-x C-s", "is neither\n", "\nWrote ")
+        self.assertEqual(self.content(path), "energy is neither\n")
+        os.unlink(path)
+        self.type("x C-x C-s", "anew: the file was gone")
+
+    def test_a_backspace_key_that_sends_c_h(self):
+        self.terminal = Terminal(["/bin/sh", "-c", f"stty erase ^H; exec '{program('tessel-tty')}'"], rows=12,
+                                 environment=self.environment)
+        self.addCleanup(self.terminal.close)
+        self.expect("--")
+        self.type("ab C-h c", "ac\n")
 
     def test_what_keeps_the_region(self):
         self.start(self.write("text", "one\ntwo\nthree"))

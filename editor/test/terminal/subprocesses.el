@@ -24,6 +24,13 @@
            (list (buffer-substring) (point) (process-status p) (process-exit-status p) (process-command p)
                  (append early (list (memq p (process-list))))))))
 
+(check "no process has the editor's terminal: what asks there would be stopped" "none\n"
+       (in-text ""
+         (let ((p (start "p" (current-buffer) "(: </dev/tty) 2>/dev/null && echo one || echo none")))
+           (wait-for-end p)
+           (accept-process-output)
+           (buffer-substring 1 6))))
+
 (check "point at the process's mark moves with the output, also in a narrowed buffer"
        '("ab12\n" 6 "xab12\n")
        (in-text "xab"
