@@ -110,15 +110,19 @@ static bool text_begins(tty_input* input, int descriptor)
 }
 
 // The text may hold the sign of its end, too. It has ended when nothing follows that.
-static bool text_has_ended(tty_input* input, int descriptor)
+static bool text_has_ended(const console* c, int descriptor)
 {
+    tty_input* input = &tty_data(c)->input;
     for (;;) {
         bool has_sign =
             bytes_of(*input).find(end_sign, size_t(input->searched)) != string_view::npos;
         if (!has_sign)
             input->searched =
                 std::max(input->searched, input->bytes.cur - int(end_sign.size()) + 1);
-        if (input->bytes.cur > most_positive_integer) { // no buffer can hold it
+        if (input->bytes.cur > most_positive_integer) {
+            if (!input->is_unwanted)
+                queue_misc_user_event(to_lisp(c), intern_zstring("error"),
+                                      string_from_zstring("maximum buffer size exceeded"));
             input->is_unwanted = true;
             input->bytes.cur = input->searched = int(beginning_sign.size());
         }
@@ -205,7 +209,7 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
         }
     }
     if (input->is_pasting || text_begins(input, descriptor))
-        return text_has_ended(input, descriptor) && take_text(e, c);
+        return text_has_ended(c, descriptor) && take_text(e, c);
     take_key(e, c);
     return true;
 }
