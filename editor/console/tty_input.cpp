@@ -297,7 +297,8 @@ void forget_typed_keys()
     input->bytes.clear();
     if (is_pasting)
         append(input, beginning_sign);
-    append(input, sign().substr(0, matched));
+    if (is_pasting || matched > 1) // ESC alone is a key
+        append(input, sign().substr(0, matched));
     input->searched = int(beginning_sign.size());
     input->is_pasting = input->is_unwanted = is_pasting;
     input->last_read = seconds_now();
