@@ -421,7 +421,7 @@ static void check_end_trigger(window* w)
 {
     int end = w->last_line_end;
     w->last_line_end = 0;
-    if (!is<buffer>(w->shown_buffer) || w->end_trigger == nil || end <= 0)
+    if (!w->live() || !is<buffer>(w->shown_buffer) || w->end_trigger == nil || end <= 0)
         return;
     Lisp_Object trigger = w->end_trigger;
     if (is_marker(trigger) && as<marker>(trigger)->owner)
@@ -438,10 +438,11 @@ static void check_end_trigger(window* w)
     run_hook_args_in_buffer(as<buffer>(w->shown_buffer), 3, arguments, hook_mode::all);
 }
 
-// The functions that want to know may change the windows and the text; that is drawn the next time.
+// The functions that want to know may delete the windows that come next, and change the text; that is drawn
+// the next time.
 static void tell_of_scrolling(window* w)
 {
-    if (!w->flags.scrolled)
+    if (!w->flags.scrolled || !w->live())
         return;
     w->flags.scrolled = false;
     run_hook_with_values(symbols.window_scroll_functions, to_lisp(w),

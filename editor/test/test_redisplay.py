@@ -265,6 +265,7 @@ class Redisplay(unittest.TestCase):
 #
 # This is for faults that nobody knows yet. Any new change makes other walks of the same seeds, so what one
 # finds becomes a row of TEXTS. Who works on redisplay tries more: SEEDS="100 400" for those from 100 on.
+# 5609 is the one seed that never changes.
 SEEDS = range(*map(int, os.environ.get("SEEDS", "1 6").split()))
 CHANGES = r"""
 (setq extent nil)
