@@ -94,6 +94,17 @@ class Recovery(SessionTest):
                               env=os.environ | self.environment)
         self.assertEqual(self.kept(), ["text"])
 
+    def test_what_was_written_after_a_long_piece_had_gone_is_kept_beside_it(self):
+        self.start(self.text)
+        self.type("M-: (insert-char ?x 9000) RET", "C9001")
+        self.type("M-x do-auto-save RET", "Auto-saving...done")
+        self.type("C-_ new", "newold\n")
+        self.type("M-x do-auto-save RET", "has shrunk a lot")
+        self.type("er SPC", "newer old")
+        self.hang_up()
+        self.assertEqual([self.content(self.path(f"work/#text{number}#")) for number in ("", "<2>")],
+                         ["x" * 9000 + "old\n", "newer old\n"])
+
     def test_a_suspended_editor_can_be_ended(self):
         path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
