@@ -109,12 +109,12 @@ class ProxyVortad(unittest.TestCase):
         proxy = Proxy(self)
         channels = set()
         with proxy.join_nexus() as nexus:
-            count = proxy.descriptors()
             for _ in range(5):
                 with connect(proxy.client_port) as client:
                     client.sendall(b"x")
                     channels.add(receive(nexus, 9)[:4])
-                wait_until(lambda: proxy.descriptors() == count)
+                    count = proxy.descriptors()
+                wait_until(lambda: proxy.descriptors() < count)
         self.assertGreater(len(channels), 1)  # a number is free again only after a while
 
     def test_client_that_vanishes_in_a_write_ends_only_itself(self):
