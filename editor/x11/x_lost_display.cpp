@@ -7,10 +7,8 @@
 #include "display/frame.hpp"
 #include "lisp/calls.hpp"
 
-#include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
-#include "x11/x_image.hpp"
 #include "x11/x_lost_display.hpp"
 
 #include <X11/Xlibint.h> // behind the others
@@ -63,8 +61,8 @@ static void tell_user(Display* display, device* lost, int error)
     }
 }
 
-// The library no longer empties its buffer, and fails when that is full, and when it has no number for
-// a new window.
+// The library no longer empties its buffer, and fails when that is full, and when it has no number
+// for a new window.
 static void discard_requests(Display* display)
 {
     XSetAfterFunction(display, [](Display* display) {
@@ -75,8 +73,8 @@ static void discard_requests(Display* display)
     display->idlist_alloc = [](Display*, XID* ids, int count) { std::fill_n(ids, count, XID(1)); };
 }
 
-// The end of a connection can be read for ever, and the toolkit would do nothing else. All lost displays
-// share one descriptor, since they are never closed: the toolkit may have been left at any point.
+// The end of a connection can be read for ever, and the toolkit would do nothing else. All lost
+// displays share one descriptor, since they are never closed: the toolkit may have been left anywhere.
 static void silence_connection(Display* display)
 {
     static int silent = eventfd(0, EFD_CLOEXEC);
@@ -156,8 +154,8 @@ extern "C" int (*_XInitDisplayLock_fn)(Display* display);
 
 void x_watch_connections()
 {
-    // Only one thread uses the library. Whoever holds one of its locks may be left, and while it waits for
-    // one server, others are looked at.
+    // Only one thread uses the library. Whoever holds one of its locks may be left, and while it
+    // waits for one server, others are looked at.
     _XInitDisplayLock_fn = nullptr;
     _XLockMutex_fn = _XUnlockMutex_fn = nullptr;
     XSetIOErrorHandler(x_connection_lost_handler);
@@ -180,7 +178,7 @@ void x_guard_dispatching(Display* display)
 
 // ---- Displays that do not answer
 
-// Whether the user or the clock gives up DEVICE (null: it is being opened), which has been silent since SINCE.
+// Whether the user gives up a display, or the clock one that is being opened. D may still be null then.
 static bool is_given_up(const device* d, std::chrono::steady_clock::time_point since)
 {
     auto silence = std::chrono::steady_clock::now() - since;
