@@ -69,10 +69,12 @@
           ((and (looking-at "else\\b") (c-matching-if)))
           (t (c-statement-indentation here open)))))
 
-(defun c-between-definitions-p (state)
-  "Say whether a definition ends before point, whose STATE is that of `parse-partial-sexp'."
+(defun c-between-definitions-p (state place)
+  "Say whether a definition ends before point, whose STATE is that of `parse-partial-sexp', or none has begun since PLACE."
   (not (or (nth 1 state) (nth 3 state) (nth 4 state)
-           (save-excursion (skip-chars-backward " \t\n") (not (memq (preceding-char) '(?\; ?})))))))
+           (save-excursion
+             (c-backward-to-code place)
+             (not (or (= (point) place) (memq (preceding-char) '(?\; ?}))))))))
 
 (defun c-list-indentation (open)
   "Return the column of lines in the parentheses or the list that begin at OPEN; nil if a block begins there."
@@ -176,7 +178,7 @@ Point is at the text of the line."
     (c-backward-to-code (1+ open))
     (setq head (c-head-indentation (1+ open)))
     (cond ((and head (not closing)) (if brace head (+ head c-basic-offset)))
-          (t (+ (save-excursion (c-block-indentation open))
+          (t (+ (code-block-column open 'c-block-indentation)
                 (if (or closing label) 0 c-basic-offset)
                 (if (or brace (c-after-statement-p (1+ open))) 0 c-basic-offset))))))
 
@@ -209,10 +211,15 @@ Point is at the text of the line."
             (t (current-column))))))
 
 (defun c-outer-indentation (start)
-  "Return the column of definitions, the first of which begins at START."
-  (goto-char start)
+  "Return the column of definitions, the first of which begins at START, or at point if a block ends above."
+  (beginning-of-line)
   (skip-chars-backward " \t\n")
-  (if (eq (preceding-char) ?{) (progn (goto-char start) (current-indentation)) 0))
+  (beginning-of-line)
+  (if (eq (following-char) ?})
+      0
+    (goto-char start)
+    (skip-chars-backward " \t\n")
+    (if (eq (preceding-char) ?{) (progn (goto-char start) (current-indentation)) 0)))
 
 (defun c-outer-block-p (open)
   "Say whether the brace at OPEN begins a block of definitions. People indent these, or don't: the first one decides."
@@ -246,11 +253,11 @@ Point is at the text of the line."
 
 (defun c-back-over-list ()
   "Go from constructor initialisers, or from what a class inherits, to the line that these belong to."
-  (let ((here (point)) before end)
+  (let ((here (point)) (limit (or (c-directive-start) (point-min))) before end)
     (if (save-excursion
           (back-to-indentation)
           (or (looking-at c-list-line)
-              (progn (c-backward-to-code (point-min)) (eq (preceding-char) ?,))))
+              (progn (c-backward-to-code limit) (eq (preceding-char) ?,))))
         (condition-case nil
             (progn
               (while (memq before '(nil ?,))
@@ -258,11 +265,11 @@ Point is at the text of the line."
                 (forward-sexp -1)
                 (if (and (eq (following-char) ?{) (search-forward "\n" end t))
                     (error "A table"))  ; it may have thousands of rows
-                (setq before (c-list-start (point-min))))
+                (setq before (c-list-start limit)))
               (cond ((eq before ?:)
-                     (c-backward-to-code (point-min))
+                     (c-backward-to-code limit)
                      (forward-char -1)
-                     (c-backward-to-code (point-min))
+                     (c-backward-to-code limit)
                      (c-back-over-parameters))
                     ((not (looking-at "\\(template\\|class\\|struct\\|enum\\)\\b")) (goto-char here))))
           (error (goto-char here))))))

@@ -126,9 +126,10 @@ Some languages tell tabs from blanks, and people don't like both in one file."
         indent-tabs-mode))))
 
 (defvar code-cache nil
-  "What `code-state' has found last: (TICK FROM LINE START PLACE).
+  "What `code-state' has found last: (TICK FROM LINE START PLACE (OPEN . COLUMN)...).
 TICK is the `buffer-modified-tick' for which it holds, FROM the beginning of the accessible text, LINE where the line
-begins. When a region is indented, a line is read from where the last one was.")
+begins. When a region is indented, a line is read from where the last one was, and of each block around it is known
+that it begins at OPEN and belongs to COLUMN.")
 (make-variable-buffer-local 'code-cache)
 
 (defun indent-code-line (indentation)
@@ -140,13 +141,14 @@ begins. When a region is indented, a line is read from where the last one was.")
 (defun code-state (&optional between-p)
   "Return (STATE START PLACE) for point, where a line of code begins.
 STATE is what `parse-partial-sexp' tells of it. START is where the definitions around it begin, PLACE a place before it
-between two of these. The function BETWEEN-P says, given STATE, whether point is such a place itself."
+between two of these. The function BETWEEN-P says, given STATE and PLACE, whether point is such a place itself."
   (let* ((here (point))
          (known (and (eq (nth 0 code-cache) (buffer-modified-tick))
                      (eq (nth 1 code-cache) (point-min))
                      (<= (nth 2 code-cache) here)))
          (start (nth 3 code-cache))
          (place (nth 4 code-cache))
+         (blocks (if known (nthcdr 5 code-cache)))
          state)
     (save-excursion
       (save-restriction
@@ -155,14 +157,24 @@ between two of these. The function BETWEEN-P says, given STATE, whether point is
           (goto-char (nth 2 code-cache))
           (skip-chars-backward " \t\n")
           (forward-line -1)
-          (narrow-to-region (max (point) place) (point-max))
+          (narrow-to-region (point) (point-max))
           (goto-char here))
         (if (or (beginning-of-defun) (not known))
-            (setq start (point) place (point))))
+            (setq start (point) place (if known (max place start) start))))
       (setq state (parse-partial-sexp place here)))
-    (if (and between-p (funcall between-p state)) (setq place here))
-    (setq code-cache (list (buffer-modified-tick) (point-min) here start place))
+    (if (and between-p (funcall between-p state place)) (setq place here))
+    (setq code-cache (append (list (buffer-modified-tick) (point-min) here start place) blocks))
     (list state start place)))
+
+(defun code-block-column (open find)
+  "Return the column that the block around the line of `code-state' belongs to: what FIND returns for its beginning, OPEN."
+  (let ((blocks (nthcdr 5 code-cache)))
+    (while (and blocks (> (car (car blocks)) open)) ; these have ended
+      (setq blocks (cdr blocks)))
+    (unless (eq (car (car blocks)) open)
+      (push (cons open (save-excursion (funcall find open))) blocks))
+    (setcdr (nthcdr 4 code-cache) blocks)
+    (cdr (car blocks))))
 
 (defun indent-like-line-above ()
   "Give an empty line the indentation of the text above; other lines have their own."
