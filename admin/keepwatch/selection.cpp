@@ -150,10 +150,10 @@ bool is_match(const sfile& named, int vnode_type)
         return HaveCloneMaj && kernel::major_of(named.device) == CloneMaj && Lf->device_known &&
                kernel::major_of(Lf->device) == kernel::minor_of(named.device);
     // The same part may be mounted elsewhere, too, by others who do not keep this directory busy.
-    if (named.part && Lf->mount_part && named.part->root == Lf->mount_part &&
-        named.part->device == Lf->file_system && Lf->mount_directory &&
-        named.part->directory == Lf->mount_directory)
-        return true;
+    if (named.part && Lf->mount_directory)
+        return Lf->mount_part && named.part->root == Lf->mount_part &&
+               named.part->device == Lf->file_system &&
+               named.part->directory == Lf->mount_directory;
     const bool is_same_device = Lf->device_known && Lf->device == named.device;
     if (named.is_plain)
         return is_same_device && Lf->inode_kind == inode_number && Lf->inode == named.inode;

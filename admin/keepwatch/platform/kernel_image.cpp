@@ -160,14 +160,19 @@ static void complete_command(int process, std::string& command)
         command = name;
 }
 
-// A process goes on when its first thread has ended; only the others tell what it holds.
-static bool has_ended(std::string_view text)
+// The command stands in parentheses and may hold some itself.
+static std::string_view behind_command(std::string_view text)
 {
-    const std::size_t end = text.rfind(')');
-    return end != text.npos &&
-           (text.substr(end).starts_with(") Z") || text.substr(end).starts_with(") X"));
+    return text.substr(text.rfind(')') + 1);
 }
 
+static bool has_ended(std::string_view text)
+{
+    const std::string_view rest = behind_command(text);
+    return rest.starts_with(" Z") || rest.starts_with(" X");
+}
+
+// A process goes on when its first thread has ended; only the others tell what it holds.
 static int open_living_thread(int process, std::string& text)
 {
     const int directory = openat(process, "task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -191,8 +196,15 @@ void picture::add_process(int id)
     descriptor_closer process{open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)};
     if (process.number < 0 || !read_beginning(process.number, "stat", text))
         return;
+
+    const std::size_t begin = text.find('(') + 1;
+    const std::size_t end = text.rfind(')');
+    if (begin == 0 || end == std::string::npos || end < begin)
+        return;
+    std::string command = text.substr(begin, end - begin);
+
     if (has_ended(text)) {
-        std::string other;
+        std::string other; // whose name is not that of the process
         if (const int thread = open_living_thread(process.number, other); thread >= 0) {
             close(process.number);
             process.number = thread;
@@ -200,14 +212,7 @@ void picture::add_process(int id)
         }
     }
 
-    // The command stands in parentheses and may hold some itself.
-    const std::size_t begin = text.find('(') + 1;
-    const std::size_t end = text.rfind(')');
-    if (begin == 0 || end == std::string::npos || end < begin)
-        return;
-    std::string command = text.substr(begin, end - begin);
-
-    std::string_view rest = std::string_view(text).substr(end + 1);
+    std::string_view rest = behind_command(text);
     std::string_view fields[21];
     for (std::string_view& field : fields)
         field = next_part(rest, ' ');
@@ -427,6 +432,14 @@ void picture::put_in_front(kernel::vnode& file, std::uint64_t number)
         file.data = memory.put(kernel::fifonode{number, memory.put(file), 0, 0, 0});
 }
 
+// The kernel marks a name that is no longer there, but a file can also be called so, to hide.
+static bool is_deleted(const std::string& path, const struct statx& file)
+{
+    struct statx found {};
+    return path.ends_with(" (deleted)") &&
+           !(path_status_at_hand(path.c_str(), found) && found.stx_ino == file.stx_ino);
+}
+
 address picture::make_vnode(const std::string& path, const struct statx& status, int process,
                             const std::string& descriptor, std::uint32_t mode)
 {
@@ -466,7 +479,8 @@ address picture::make_vnode(const std::string& path, const struct statx& status,
     }
     const address place = memory.put(vnode);
     nodes[key] = place;
-    paths.add_path(mount, path, place);
+    if (!is_deleted(path, status))
+        paths.add_path(mount, path, place);
     return place;
 }
 
@@ -481,7 +495,7 @@ address picture::process_entry(const mounted& mount, const std::string& path)
     std::string stat;
     if (!read_file(AT_FDCWD, (path + "/stat").c_str(), stat))
         return 0;
-    std::string_view rest = std::string_view(stat).substr(stat.rfind(')') + 1);
+    std::string_view rest = behind_command(stat);
     for (int skipped = 0; skipped < 20; skipped++)
         next_part(rest, ' ');
     kernel::proc process{};

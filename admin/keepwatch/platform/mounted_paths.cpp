@@ -76,7 +76,7 @@ void mounted_paths::enter_mounts(int process)
 
 void mounted_paths::add_path(const mounted& mount, const std::string& path, address vnode)
 {
-    if (path[0] != '/' || path.ends_with(" (deleted)"))
+    if (path[0] != '/')
         return;
     if (path == mount.facts.directory) {
         memory.at<kernel::vnode>(vnode).flags |= kernel::root_of_file_system;

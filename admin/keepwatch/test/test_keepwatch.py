@@ -202,11 +202,15 @@ class Selection(Case):
         code = """
 import ctypes, sys, threading
 file = open("held", "w")
-threading.Thread(target=sys.stdin.read).start()
+def work():
+    open("/proc/thread-self/comm", "w").write("worker")
+    sys.stdin.read()
+threading.Thread(target=work).start()
 ctypes.CDLL(None).syscall(60, 0)  # ends only the thread that calls it"""
         with subprocess.Popen([sys.executable, "-c", code], cwd=self.folder, stdin=subprocess.PIPE) as holder:
             wait_until(lambda: not os.listdir(f"/proc/{holder.pid}/fd"))
-            self.assertEqual(keepwatch("-t", self.path("held"))[0], [str(holder.pid)])
+            lines = keepwatch("-Fc", self.path("held"))[0]
+            self.assertEqual(lines, [f"p{holder.pid}", f"c{os.path.basename(sys.executable)}"])
 
     def test_a_file_that_nobody_holds(self):
         open(self.path("free"), "w").close()
@@ -261,14 +265,14 @@ class Output(Case):
         self.assertEqual([repeated.stdout.readline() for _ in range(6)], 2 * one_pass)
 
     def test_names_cannot_forge_lines(self):
-        name = "x\np1\nf3\n\x1b[7m \x9b\u00e4"
+        name = "x\np1\nf3\n\x1b[7m \x9b\u00e4 (deleted)"
         pid = self.hold(f"""
 open("/proc/self/comm", "w").write("odd\\np2")
 f = open({name!r}, "w")""")
         name = name.encode()
         selection = ("-a", "-p", str(pid), "-d", "3")
         _, fields = keepwatch("-Fpcfn", *selection)
-        self.assertEqual(fields.stdout, b"p%d\ncodd^Jp2\nf3\nn%s/x^Jp1^Jf3^J^[[7m M-BM-^[\xc3\xa4\n" %
+        self.assertEqual(fields.stdout, b"p%d\ncodd^Jp2\nf3\nn%s/x^Jp1^Jf3^J^[[7m M-BM-^[\xc3\xa4 (deleted)\n" %
                          (pid, self.folder.encode()))
         _, listing = keepwatch(*selection)
         self.assertEqual((listing.stdout.count(b"\n"), listing.stdout.count(b"\x1b")), (2, 0))
@@ -454,7 +458,7 @@ mkdir data mount other; : >device; : >file
 mount -t tmpfs "$PWD/device" data; mkdir -p data/project/deep data/other; : >data/project/deep/file
 mount --bind data/project mount; mount --bind data/project other
 mount --bind data/project/deep/file file
-exec 3<mount/deep/file 4<data/project/deep/file 5<mount 6<data/other 7<other/deep 8<file
+exec 3<mount/deep/file 4<data/project/deep/file 5<mount 6<data/project 7<other 8<file
 "$0" -D i -a -p $$ -Ffn mount
 "$0" -D i -a -p $$ -d 8 -Fn
 exec 4<&- 6<&-; umount data
