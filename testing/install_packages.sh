@@ -7,6 +7,8 @@ lock_build() {
         exit 1
     }
     trap release_build EXIT
+    # By itself dash would end without the other trap, and bash go on when a builder has caught the signal.
+    trap 'exit 130' HUP INT TERM
     exec 9>build/lock
     flock -n 9 || {
         echo "Waiting for another build ..." >&2
