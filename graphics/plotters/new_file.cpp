@@ -15,8 +15,9 @@ static std::string without_links(const std::string& name)
 
 new_file::new_file(const std::string& given) : name(without_links(given)), written(name)
 {
+    // A link that is still one leads to a file that has yet to be made, or to a pipe.
     struct stat old;
-    const bool exists = !stat(name.c_str(), &old);
+    const bool exists = !lstat(name.c_str(), &old);
     if (!exists || (S_ISREG(old.st_mode) && !access(name.c_str(), W_OK))) {
         written += ".new-" + std::to_string(getpid());
         file = std::fopen(written.c_str(), "wx");

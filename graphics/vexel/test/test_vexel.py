@@ -216,7 +216,9 @@ class OnDisplay(FolderTest):
             self.screen.key_in(window, key)
         process.wait(PATIENCE)
         os.remove(self.path("picture"))
+        os.symlink("elsewhere", self.path("picture"))
         self.assertEqual(self.picture("-i", "vexel.sav")[1], whole)  # nothing is left to compute
+        self.assertTrue(os.path.exists(self.path("elsewhere")))
 
     def test_window_managers_leave_the_size_to_the_user(self):
         self.display()
