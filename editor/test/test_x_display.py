@@ -546,6 +546,22 @@ class Displays(OnDisplay):
         self.check(form, "made")
         self.wait_for("(length (frame-list))", "2")
 
+    def test_one_is_closed_and_opened_again(self):
+        self.start()
+        other = self.display()
+        self.eval(f"""(progn (setq frame (selected-frame))
+                             (select-frame (make-frame nil (make-device 'x "{other.name}")))
+                             (delete-frame frame t))""")
+        for _ in range(2):
+            self.check(f"""(let* ((device (make-device 'x "{self.screen.name}"))
+                                  (frames (list (make-frame nil device) (make-frame nil device))))
+              (dolist (frame frames)
+                (select-frame frame)
+                (popup-dialog-box '("Well?" ["Yes" ignore t]))
+                (sit-for 0))
+              (dolist (frame frames) (delete-frame frame t)))""", "nil")
+        self.check("(sit-for 0.1)", "t")  # the server had no complaints
+
     def test_one_never_answers(self):
         self.start()
         with socket.create_server(("127.0.0.1", 0)) as silent:
