@@ -531,6 +531,17 @@ static void abort_action(Widget w, XEvent* event, String*, Cardinal*)
     report(w, xzw_scrollbar_reason::value_changed, 0, event);
 }
 
+// The release of the button may have been lost, to a menu or to who waited for a selection. All keys would
+// come here then.
+static void note_key(Widget w, XtPointer, XEvent* event, Boolean*)
+{
+    constexpr unsigned buttons = Button1Mask | Button2Mask | Button3Mask;
+    if (event->xkey.state & buttons)
+        return;
+    stop_timer(w);
+    end_action(w, CurrentTime);
+}
+
 // ---- Methods
 
 constexpr int thickest_shadow = 5;
@@ -554,6 +565,7 @@ static void initialize(Widget request, Widget w, ArgList, Cardinal*)
     bar.action = bar_action::none;
     bar.paging = page_mode::none;
     bar.timer = 0;
+    XtAddEventHandler(w, KeyPressMask, False, note_key, nullptr);
 }
 
 static void realize(Widget w, Mask* mask, XSetWindowAttributes* attributes)
