@@ -29,9 +29,11 @@ bool backend_input_pending(bool user_only)
            (tty_key_is_read() || current_event_source->es_input_pending_op(user_only));
 }
 
+// The signal that ends the program may have come within the window system's library, which would wait for
+// its own lock for ever.
 void backend_poll_quit()
 {
-    if (current_event_source)
+    if (current_event_source && !preparing_for_armageddon)
         current_event_source->es_poll_quit_op();
 }
 
