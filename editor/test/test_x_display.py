@@ -2,6 +2,7 @@
 
 import os
 import select
+import signal
 import socket
 import subprocess
 import time
@@ -528,6 +529,7 @@ class Displays(OnDisplay):
         self.expect("begun")
         other.kill()
         self.assertRegex(self.next_note(), "The connection to the display is lost")
+        self.editor.send_signal(signal.SIGPIPE)  # comes when the library was just writing there
         self.wait_for("(device-live-p device)", "nil")
 
     def test_one_vanishes_while_it_is_opened(self):

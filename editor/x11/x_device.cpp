@@ -27,6 +27,7 @@
 #include "x11/x_resources.hpp"
 #include "x11/x_selection.hpp"
 
+#include <csignal>
 #include <optional>
 #include <string>
 #include <vector>
@@ -315,6 +316,7 @@ static void x_device_open(device* d, Lisp_Object)
     data->wm_command_frame = data->owned_selections = nil;
     d->data = data;
 
+    install_signal_handler(SIGPIPE, SIG_IGN); // the library finds out that a connection broke
     data->display = open_display(d);
     if (!data->display) {
         suppress_early_error_backtrace();
