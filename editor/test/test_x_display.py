@@ -553,7 +553,8 @@ class Displays(OnDisplay):
         other = self.display()
         self.eval(f"""(progn (setq frame (selected-frame))
                              (select-frame (make-frame nil (make-device 'x "{other.name}")))
-                             (delete-frame frame t))""")
+                             (delete-frame frame t)
+                             (popup-dialog-box '("Well?" ["Yes" ignore t])))""")
         for _ in range(2):
             self.check(f"""(let* ((device (make-device 'x "{self.screen.name}"))
                                   (frames (list (make-frame nil device) (make-frame nil device))))

@@ -284,8 +284,7 @@ static void close_display(device* d)
         free_letter_fonts(data->letters);
         x_free_keyboard_mapping(d);
         x_close_input_method(d);
-        if (!data->lost)
-            XtCloseDisplay(data->display);
+        x_end_connection(d);
         data->display = nullptr;
     }
     checked_free(data);

@@ -150,6 +150,16 @@ static int x_connection_lost_handler(Display* display)
     return 0;
 }
 
+// Motif goes on to use what it has kept of a closed display, and takes a new one at the same address for
+// the old one. So the library frees nothing, as when the connection breaks.
+void x_end_connection(device* d)
+{
+    x_data(d)->opened = false; // nobody is told of the loss
+    XSync(x_display(d), False);
+    shutdown(ConnectionNumber(x_display(d)), SHUT_RDWR);
+    XSync(x_display(d), False);
+}
+
 extern "C" int (*_XInitDisplayLock_fn)(Display* display);
 
 void x_watch_connections()

@@ -25,6 +25,7 @@ public:
 
 Lisp_Object x_attempt_tag();
 void signal_display_lost();
+void x_end_connection(device* d);
 
 // False: the connection broke.
 template <class Work> bool x_attempt(loss_mode mode, Work work)

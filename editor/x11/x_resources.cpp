@@ -49,8 +49,6 @@ const char* const x_fallback_resources[] = {
     "*toolBarShadowThickness:\t\t2",
     "*menubar*Font: \t\t\t-*-helvetica-bold-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*popup*Font:\t\t\t-*-helvetica-bold-r-*-*-*-120-*-*-*-*-iso8859-*",
-    // Motif keeps a font of its own for widgets without one, also when its display has been closed.
-    "*FontList:\t\t\tfixed",
     "*XmDialogShell*FontList:\t-*-helvetica-bold-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*XmTextField*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
     "*XmText*FontList:\t\t-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*",
