@@ -265,7 +265,7 @@ int regexp_search::run_program(int start)
     longest_spans.clear();
     const int byte_end = pattern->byte_end();
 
-    for (int failures = 0;;) {
+    for (unsigned failures = 0;;) {
         const unsigned char* instruction = pattern->program + place;
         bool matches = true, pushed = true;
         switch (*instruction) {
