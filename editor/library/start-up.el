@@ -154,7 +154,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defun command-error (condition)
   "Tell the user about the error CONDITION, which ended a command."
   (if (eq (car condition) 'undefined-keystroke-sequence)
-      (letter-of-last-key (cadr condition)))
+      (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
   (discard-input)
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
