@@ -410,7 +410,7 @@ class Session(SessionTest):
                 self.terminal.close()
             self.write(".tessel", line)
             self.start(self.write("text", "the text\n"))
-        start("(setq a 5)\n\n; (\n(defun f ()\n  (car 5)\n\n(f)\n")
+        start("(add-hook 'after-change-functions 'no-such)\n\n; (\n(defun f ()\n  (car 5)\n\n(f)\n")
         self.expect("Error in ~/.tessel, line 4: End of stream", "the text")
         start("(setq name 'Eve here 5)")
         self.type("M-: (list name here) RET", "\n(Eve 5)")
