@@ -58,72 +58,59 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
-         (groups (if (and regexp (string-match "\\\\(" pattern)) 9 0))
          (count 0)
-         (match (save-excursion (replace-next-match search pattern groups (point))))
-         (beginning (make-marker))      ; as match data, it tells that a buffer was searched
+         (match (save-excursion (replace-next-match search pattern (point))))
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
     (unwind-protect
         (while match
-          (let ((start (car match)) (end (cadr match)) old answer next)
+          (let ((start (car match)) (end (cadr match)) (answer 'yes) old next)
             (goto-char end)
-            (if (not query)
-                (setq answer 'yes)
-              (store-match-data (cons (set-marker beginning start) (cdr match)))
-              (setq answer (save-match-data (replace-ask start from to))
-                    match (replace-match-places groups) ; programs may have written above meanwhile
-                    start (car match)
-                    end (cadr match)
-                    old (buffer-substring start end)))
+            (if query
+                (setq answer (replace-ask start from to)
+                      old (buffer-substring start end)))
             (if (eq answer 'back)
                 (progn (if places
                            (if (replace-take-back (pop places)) (setq count (1- count)))
                          (ding)
                          (goto-char start))
-                       (setq next (save-excursion (replace-next-match search pattern groups (point)))))
+                       (setq next (save-excursion (replace-next-match search pattern (point)))))
               ;; What is replaced may be the beginning of a line or word, which the text behind it is not.
               (unless (memq answer '(quit last))
-                (setq next (replace-next-match search pattern groups end t)))
+                (setq next (replace-next-match search pattern end t)))
               (goto-char end)
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
-                (let ((size (buffer-size)) (rest next))
-                  (store-match-data (cons (set-marker beginning start) (cdr match)))
-                  (set-marker beginning nil)
-                  (replace-match to (not case-fold-search) (not regexp))
-                  (while rest
-                    (if (car rest) (setcar rest (+ (car rest) (- (buffer-size) size))))
-                    (setq rest (cdr rest))))
+                (store-match-data match)
+                (replace-match to (not case-fold-search) (not regexp))
                 (setq count (1+ count))
                 (if query (push (list (copy-marker start t) old (point-marker)) places))))
             (if (eq answer 'all) (setq query nil))
+            (replace-forget-match match)
             (setq match next)))
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
 
-(defun replace-next-match (search pattern groups start &optional behind-match)
-  "Call SEARCH for PATTERN from START on. Return the places of the match and of its first GROUPS groups, or nil.
+(defun replace-next-match (search pattern start &optional behind-match)
+  "Call SEARCH for PATTERN from START on, and return its match data, or nil. It goes along when the text changes.
 BEHIND-MATCH means that the last match ended at START: an empty one there is no new place. Nor is what follows the
 last newline."
   (goto-char start)
-  (let ((more t) places)
+  (let ((more t) match)
     (while (and more (funcall search pattern nil t))
       (if (and (= (match-beginning 0) (match-end 0))
                (or (and behind-match (= (point) start)) (and (eobp) (bolp) (not (bobp)))))
           (if (eobp) (setq more nil) (forward-letter 1))
-        (setq places (replace-match-places groups)
+        (setq match (match-data)
               more nil)))
-    places))
+    match))
 
-(defun replace-match-places (groups)
-  "Return the places of the last match and of its first GROUPS groups: (START END START1 END1 ...)."
-  (let (places)
-    (while (>= groups 0)
-      (setq places (cons (match-beginning groups) (cons (match-end groups) places))
-            groups (1- groups)))
-    places))
+(defun replace-forget-match (match)
+  "Let the markers of MATCH go: each one that is left slows down all changes of the text."
+  (while match
+    (if (car match) (set-marker (car match) nil))
+    (setq match (cdr match))))
 
 (defun replace-take-back (place)
   "Go back to PLACE, as `perform-replace' remembers it, and return non-nil if its old text had to be put back."

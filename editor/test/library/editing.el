@@ -137,6 +137,10 @@
        ("|t\303\251\303\251" (replace-regexp "t\303\251*" "x") "x|")
        ("|ab" (replace-string "" "x") error)
        ("|foobaz foo bar-bar" (replace-regexp "\\(fo\\|b\\)\\(o\\|ar\\)" "\\2\\1" t) "foobaz ofo arb-arb|")
+       ("|a a a" (let ((after-change-functions    ; they write behind the next match
+                        (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
+                   (replace-string "a" "bc"))
+        "bc bc bc|+++")
        ("|x1\ny\nx2\n" (delete-matching-lines "^x") "|y\n")
        ;; Behind the last newline these patterns match, but there is no line.
        ("|a\n\nb\n\n" (delete-matching-lines "^$") "|a\nb\n")
