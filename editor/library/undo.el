@@ -13,9 +13,16 @@
   "The value of `buffer-undo-list' after the last undo command.")
 
 (defvar undo-pieces nil
-  "How the text that `pending-undo-list' belongs to became the one that there is, from the beginning of both on.
+  "How the text that `pending-undo-list' belongs to became the one that there is, from the last place of interest on.
 Each element is (OLD . NEW): (5 . 5) are five letters that both have, (0 . 5) are in the new text only, where others have
 written them, and (5 . 0) were deleted by others. Behind the last element, both are the same.")
+
+;; So it takes no time to go on nearby, however many pieces there are.
+(defvar undo-passed nil
+  "The pieces before that place, the nearest one first.")
+
+(defvar undo-passed-size '(0 . 0)
+  "(OLD . NEW), how many letters they have.")
 
 (defun undo (&optional count)
   "Take back your last change, COUNT times. Again at once, take back the one before.
@@ -25,7 +32,9 @@ After any other command, what was undone is itself a change that can be taken ba
   (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)))
       (undo-account-for-new-changes)
     (setq pending-undo-list buffer-undo-list
-          undo-pieces nil))
+          undo-pieces nil
+          undo-passed nil
+          undo-passed-size '(0 . 0)))
   (setq undo-buffer nil)                ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
@@ -67,7 +76,7 @@ After any other command, what was undone is itself a change that can be taken ba
 
 (defun undo-group ()
   "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone."
-  (if (or undo-pieces (memq undo-program-mark pending-undo-list))
+  (if (or undo-passed undo-pieces (memq undo-program-mark pending-undo-list))
       (let (record undone)
         (while (setq record (pop pending-undo-list))
           (cond ((eq (car pending-undo-list) undo-program-mark)
@@ -86,7 +95,7 @@ After any other command, what was undone is itself a change that can be taken ba
          nil)
         ((extentp record) (primitive-undo 1 (list record)) t)
         ((eq (car record) t)
-         (if (null undo-pieces) (primitive-undo 1 (list record))) ; else the text is not that of the file
+         (if (undo-same-text-p) (primitive-undo 1 (list record))) ; else the text is not that of the file
          nil)
         ((stringp (car record)) (undo-deletion (car record) (cdr record)) t)
         ((consp (cdr record))
@@ -96,34 +105,29 @@ After any other command, what was undone is itself a change that can be taken ba
 
 (defun undo-deletion (text place)
   "Put TEXT back to PLACE of the old text, which is negative if point was behind TEXT."
-  (let* ((parts (undo-cut undo-pieces (1- (abs place)) 'car))
-         (before (car parts))
-         (new (undo-size before))
-         (written (car (cdr parts))))
+  (let ((new (undo-place (abs place))) (written (car undo-pieces)))
     ;; It goes behind what others have written there, but not between a line and its end.
     (when (and written (= (car written) 0)
-               (or (= new 0) (eq (char-after new) ?\n) (not (eq (char-after (+ new (cdr written))) ?\n))))
-      (setq before (append before (list written))
-            new (+ new (cdr written))
-            parts (cdr parts)))
-    (setq undo-pieces (undo-joined before (list (cons (length text) (length text))) (cdr parts)))
-    (primitive-undo 1 (list (cons text (if (< place 0) (- (1+ new)) (1+ new)))))))
+               (or (= new 1) (eq (char-after (1- new)) ?\n) (not (eq (char-after (+ new (cdr written) -1)) ?\n))))
+      (undo-pass (pop undo-pieces))
+      (setq new (+ new (cdr written))))
+    (undo-pass (cons (length text) (length text)))
+    (primitive-undo 1 (list (cons text (if (< place 0) (- new) new))))))
 
 (defun undo-insertion (start end)
   "Delete what is left of the letters between START and END of the old text. Return nil if that is nothing.
 When they took the place of as many others and all are there, each of those comes back where its successor is."
-  (let* ((parts (undo-cut undo-pieces (1- start) 'car))
-         (inner (undo-cut (cdr parts) (- end start) 'car))
-         (place (1+ (undo-size (car parts))))
+  (let* ((place (undo-place start))
+         (pieces (undo-take (- end start) 'car))
          ;; The first change of a saved text has its record of that twice.
          (rest (if (eq (car-safe (car pending-undo-list)) t) (cdr pending-undo-list) pending-undo-list))
          (old (car rest))
          (text (when (and (stringp (car-safe old)) (= (length (car old)) (- end start)) (= (abs (cdr old)) start)
-                          (not (eq (cadr rest) undo-program-mark)) (not (rassq 0 (car inner))))
+                          (not (eq (cadr rest) undo-program-mark)) (not (rassq 0 pieces)))
                  (setq pending-undo-list (cdr rest))
                  (car old)))
-         (offset 0) undone left)
-    (dolist (piece (car inner))
+         (offset 0) undone)
+    (dolist (piece pieces)
       (let ((size (car piece)))
         (when (and (> size 0) (> (cdr piece) 0))
           (primitive-undo 1 (list (cons place (+ place size))))
@@ -133,9 +137,8 @@ When they took the place of as many others and all are there, each of those come
                                           (if (< (cdr old) 0) (- place) place))))
             (setq offset (+ offset size))))
         (when (or text (= size 0))
-          (push piece left)
+          (undo-pass piece)
           (setq place (+ place (cdr piece))))))
-    (setq undo-pieces (undo-joined (car parts) (nreverse left) (cdr inner)))
     undone))
 
 ;; ---- The account
@@ -149,50 +152,53 @@ With the latter, that becomes the text from before the change."
       (let* ((deleted (stringp (car record)))
              (start (if deleted (abs (cdr record)) (car record)))
              (size (if deleted (length (car record)) (- (cdr record) start)))
-             (old (eq which 'car))
-             (comes (eq deleted old))
-             (parts (undo-cut undo-pieces (1- start) which))
-             (inner (undo-cut (cdr parts) (if comes 0 size) which)))
-        (setq undo-pieces
-              (undo-joined (car parts)
-                           (if comes
-                               (list (if old (cons size 0) (cons 0 size)))
-                             (mapcar (lambda (piece) (if old (cons 0 (cdr piece)) (cons (car piece) 0)))
-                                     (car inner)))
-                           (cdr inner))))))
+             (old (eq which 'car)))
+        (undo-go-to (1- start) which)
+        (if (eq deleted old)
+            (undo-pass (if old (cons size 0) (cons 0 size)))
+          (dolist (piece (undo-take size which))
+            (undo-pass (if old (cons 0 (cdr piece)) (cons (car piece) 0))))))))
 
 (defun undo-place (place)
-  "Return where PLACE of the old text is in the new one."
-  (1+ (undo-size (car (undo-cut undo-pieces (1- place) 'car)))))
+  "Go to PLACE of the old text, and return where that is in the new one."
+  (undo-go-to (1- place) 'car)
+  (1+ (cdr undo-passed-size)))
 
-(defun undo-size (pieces)
-  "Return how many letters of the new text PIECES have."
-  (let ((size 0))
-    (dolist (piece pieces) (setq size (+ size (cdr piece))))
-    size))
+(defun undo-same-text-p ()
+  "Say whether the old text and the new one are the same."
+  (and (null undo-pieces) (null (cdr undo-passed)) (= (car undo-passed-size) (cdr undo-passed-size))))
 
-(defun undo-cut (pieces size which)
-  "Return (FRONT . BACK), which is PIECES cut behind the first SIZE letters of the WHICH text."
-  (let (front)
+(defun undo-go-to (size which)
+  "Go behind the first SIZE letters of the WHICH text, but not behind pieces that have none there."
+  (while (and undo-passed (>= (funcall which undo-passed-size) size))
+    (let ((piece (pop undo-passed)))
+      (setq undo-passed-size (cons (- (car undo-passed-size) (car piece)) (- (cdr undo-passed-size) (cdr piece))))
+      (if (or undo-pieces (/= (car piece) (cdr piece))) ; else both are the same from here to the end
+          (setq undo-pieces (undo-joined piece undo-pieces)))))
+  (mapc 'undo-pass (undo-take (- size (funcall which undo-passed-size)) which)))
+
+(defun undo-pass (piece)
+  "Put PIECE before the place where we are."
+  (setq undo-passed (undo-joined piece undo-passed)
+        undo-passed-size (cons (+ (car undo-passed-size) (car piece)) (+ (cdr undo-passed-size) (cdr piece)))))
+
+(defun undo-take (size which)
+  "Take the next SIZE letters of the WHICH text off `undo-pieces', and return their pieces."
+  (let (taken)
     (while (> size 0)
-      (let* ((piece (or (pop pieces) (cons size size)))
+      (let* ((piece (or (pop undo-pieces) (cons size size)))
              (old (car piece)) (new (cdr piece)))
         (when (> (funcall which piece) size)
           (setq piece (cons (min old size) (min new size)))
-          (push (cons (- old (car piece)) (- new (cdr piece))) pieces))
-        (push piece front)
+          (push (cons (- old (car piece)) (- new (cdr piece))) undo-pieces))
+        (push piece taken)
         (setq size (- size (funcall which piece)))))
-    (cons (nreverse front) pieces)))
+    (nreverse taken)))
 
-(defun undo-joined (&rest parts)
-  "Return the pieces of all PARTS, with as few elements as possible."
-  (let (joined)
-    (dolist (piece (apply 'append parts))
-      (let ((last (car joined)))
-        (cond ((equal piece '(0 . 0)))
-              ((and last (eq (= (car last) 0) (= (car piece) 0)) (eq (= (cdr last) 0) (= (cdr piece) 0)))
-               (setcar joined (cons (+ (car last) (car piece)) (+ (cdr last) (cdr piece)))))
-              (t (push piece joined)))))
-    (if (and joined (= (car (car joined)) (cdr (car joined))))
-        (pop joined))                   ; the same in both to the end
-    (nreverse joined)))
+(defun undo-joined (piece pieces)
+  "Return PIECES with PIECE in front, which is joined with the first one if both are of a kind."
+  (let ((first (car pieces)))
+    (cond ((equal piece '(0 . 0)) pieces)
+          ((and first (eq (= (car first) 0) (= (car piece) 0)) (eq (= (cdr first) 0) (= (cdr piece) 0)))
+           (cons (cons (+ (car first) (car piece)) (+ (cdr first) (cdr piece))) (cdr pieces)))
+          (t (cons piece pieces)))))
