@@ -96,7 +96,7 @@ static Lisp_Object current_process_time()
     return list_of_three(box_float(user), box_float(system), box_float(real));
 }
 
-// (format-time-string FORMAT-STRING TIME)
+// (format-time-string FORMAT-STRING &optional TIME)
 // Return FORMAT-STRING with its %-sequences replaced by parts of TIME.
 // If TIME is nil, it is the current time.
 //   %Y year, %y without its century, %C century;  %B month, %b abbreviated, %m number;
@@ -240,7 +240,7 @@ static Lisp_Object set_time_zone_rule(Lisp_Object rule)
 constinit primitive time_primitives[] = {
     {"current-time", current_time},
     {"current-process-time", current_process_time},
-    {"format-time-string", format_time_string},
+    {"format-time-string", format_time_string, required(1)},
     {"decode-time", decode_time, required(0)},
     {"encode-time", encode_time, required(6)},
     {"current-time-string", current_time_string, required(0)},

@@ -45,7 +45,7 @@
              (formatted "%I %p %M" 0 3 12 1 1 2001)
              (formatted "%Y %y %C" 0 0 0 1 1 2001)
              (formatted "%%" 0 0 0 1 1 2001) (formatted "%q%" 0 0 0 1 1 2001)
-             (format-time-string "" nil)))
+             (format-time-string "")))
 (check "names and composed formats"
        '("Sun Sunday Sep September" "Sun Sep 09 01:46:40 UTC 2001" "09/09/01 01:46 01:46:40 AM"
          "1000000000 0" "Sun Sep 09 01:46:40 UTC 2001")
