@@ -163,11 +163,15 @@ Three octal digits give the character with that code."
 
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
-The quit character is one like others."
-  (let* ((inhibit-quit t) (character (read-char)) (code 0) (digits 0))
+The quit character is one like others. A text that is pasted then is returned as a whole."
+  (let* ((inhibit-quit t) (event (save-excursion (next-command-event))) (text (pasted-text event))
+         character (code 0) (digits 0))
+    (unless text
+      (push event unread-command-events)
+      (setq character (read-char)))
     (setq quit-flag nil)
-    (if (or (< character ?0) (> character ?7))
-        (typed-letter character)
+    (if (or text (< character ?0) (> character ?7))
+        (or text (typed-letter character))
       (while (and (< digits 3) (>= character ?0) (<= character ?7))
         (setq code (+ (* 8 code) (- character ?0))
               digits (1+ digits))

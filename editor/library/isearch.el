@@ -41,7 +41,7 @@ With a prefix argument, search for a regular expression."
          (window (selected-window))
          (states (list (list "" start t forward nil start)))
          (ring (if regexp 'regexp-search-ring 'search-ring))
-         event character done)
+         event character text done)
     (unwind-protect
         (while (not done)
           (isearch-show (car states) regexp)
@@ -50,9 +50,8 @@ With a prefix argument, search for a regular expression."
           (let ((new (cond ((not (eq window (selected-window))) 'unread)
                            ((eq (event-type event) 'key-press)
                             (isearch-step (car states) start regexp event character ring))
-                           ((and (eq (event-type event) 'misc-user) (eq (event-function event) 'insert-pasted-text))
-                            (let ((text (event-object event)))
-                              (isearch-longer (car states) (if regexp (regexp-quote text) text) regexp)))
+                           ((setq text (pasted-text event))
+                            (isearch-longer (car states) (if regexp (regexp-quote text) text) regexp))
                            (t 'unread))))
             (cond ((consp new)
                    ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.

@@ -66,6 +66,11 @@
   (push-mark (point) t)
   (insert text))
 
+(defun pasted-text (event)
+  "Return the text that EVENT has pasted in a terminal; nil: it is another event."
+  (if (and (eq (event-type event) 'misc-user) (eq (event-function event) 'insert-pasted-text))
+      (event-object event)))
+
 (defun define-terminal-key (keymap characters key)
   "Let CHARACTERS, which terminals send, stand for KEY in KEYMAP.
 Nothing happens if the terminal's database has their beginning for another key."

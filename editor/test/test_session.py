@@ -224,6 +224,7 @@ class Session(SessionTest):
         self.type(begin + b"\a\x18" + end + b"\x06" + begin, "c|")
         self.type(b"\x1bx" + end, "c^X^[[201~^F^[[200~^[x|")
         self.type("C-_ d", "\ncd|")
+        self.type(b"\x11" + begin + b"1y" + end, "\ncd1y|")
         self.type('M-: (y-or-n-p "Sure? ") RET', "Sure?")
         self.type(begin + b"y" + end + b"n", "\nnil")
         self.type("C-r", "I-search backward:")
