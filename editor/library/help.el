@@ -10,7 +10,7 @@
 
 (defun break-long-help-lines ()
   "Break lines between words where the screen would break them within one.
-What is left of a sentence goes on in the next line."
+What is left of a sentence goes on in the next line, unless that has columns, as lists do."
   (save-excursion
     (set-buffer standard-output)
     (goto-char (point-min))
@@ -19,7 +19,7 @@ What is left of a sentence goes on in the next line."
         (end-of-line)
         (if (not (and (> (current-column) fill-column)
                       (progn (do-auto-fill) (<= (current-column) fill-column))
-                      (looking-at "\n[^ \t\n]")
+                      (looking-at "\n[^ \t\n]+\\( [^ \t\n]+\\)*$")
                       (not (memq (preceding-char) '(?. ?:)))))
             (forward-line 1)
           (delete-char 1)

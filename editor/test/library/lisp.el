@@ -57,8 +57,8 @@
                    ((let ((major-mode 'lost-text)) (describe-mode)) "Mode:\nCannot open")))))
 
 (check "a sentence that is too long for the screen goes on in the next line of a help text"
-       "one two three four five\nsix seven eight.\nNine"
-       (in-text "one two three four five six\nseven eight.\nNine"
+       "one two three four five\nsix seven eight.\nC-a  one two three four\nfive six\nC-b  two"
+       (in-text "one two three four five six\nseven eight.\nC-a  one two three four five six\nC-b  two"
          (let ((standard-output (current-buffer)))
            (break-long-help-lines)
            (buffer-string))))
