@@ -61,10 +61,12 @@
     (setq byte (1+ byte))))
 
 (defun insert-pasted-text (text)
-  "Insert TEXT as it is. The event of a text that is pasted in a terminal calls this."
+  "Insert TEXT as it is. The event of a text that is pasted in a terminal calls this.
+A question gets no newlines at the end: a whole line was copied, but no name ends with one."
   (barf-if-buffer-read-only)
+  (setq prefix-arg nil) ; it is not for the next command
   (push-mark (point) t)
-  (insert text))
+  (insert (if (window-minibuffer-p (selected-window)) (substring text 0 (string-match "\n*\\'" text)) text)))
 
 (defun pasted-text (event)
   "Return the text that EVENT has pasted in a terminal; nil: it is another event."

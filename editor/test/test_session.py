@@ -229,6 +229,11 @@ class Session(SessionTest):
         self.type(begin + b"y" + end + b"n", "\nnil")
         self.type("C-r", "I-search backward:")
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
+        self.type("RET M-> C-u 3")
+        self.type(begin + b"+" + end + b"*", "|+*\n")  # the argument is not left to the next key
+        self.type("C-x b")
+        self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # a copied line
+        self.type("M-: (buffer-name) RET", '"notes"')
 
     def test_saving_while_one_writes(self):
         path = self.path("text")
