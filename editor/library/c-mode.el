@@ -26,7 +26,7 @@
   "What C mode shows in faces.")
 
 (defconst c-definition-start
-  "^\\(}[^{\n]*\\|\\(namespace[^;{}\n]*\\|extern[ \t]+\"C\"[ \t]*\\)\n?[ \t]*{.*\\)$"
+  "^\\(}[^{/\n]*\\(//.*\\|/\\*.*\\*/[^{\n]*\\)?\\|\\(namespace[^;{}\n]*\\|extern[ \t]+\"C\"[ \t]*\\)\n?[ \t]*{.*\\)$"
   "What stands before definitions: the end of another one, or the beginning of a block that holds several.")
 
 (defun c-mode ()

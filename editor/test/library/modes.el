@@ -346,6 +346,12 @@ int g() {
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
                  (progn (goto-char 2) (delete-char 1) (insert "* */"))
                  (delete-region 1 3))))
+(check "a comment behind the end of a definition may have several lines" '(block-comment nil)
+       (mapcar (lambda (text)
+                 (let (context)
+                   (after-edit text '(progn (goto-char 15) (setq context (buffer-syntactic-context))) 'c-mode)
+                   context))
+               '("{\n} /* a\nif b */\n" "{\n} /* a */\nif b\n")))
 (check "behind a comment without an end, changes are no code" '("ccccccccccc" "kknnnnnnnnn")
        (let (colours)
          (after-edit "f()\n{\n}\n\n/*\ng()\n{\n}\n\nh()\n{\n    if (a) b;\n}\n"
