@@ -67,7 +67,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
           (let ((start (car match)) (end (cadr match)) (answer 'yes) old next)
             (goto-char end)
             (if query
-                (setq answer (replace-ask start from to)
+                (setq answer (let (whole-letters) (replace-ask start from to)) ; programs may run meanwhile
                       old (buffer-substring start end)))
             (if (eq answer 'back)
                 (progn (if places
