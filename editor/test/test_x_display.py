@@ -565,6 +565,13 @@ class Displays(OnDisplay):
               (dolist (frame frames) (delete-frame frame t)))""", "nil")
         self.check("(sit-for 0.1)", "t")  # the server had no complaints
 
+    def test_one_is_opened_while_a_process_writes(self):
+        self.start()
+        other = self.display()
+        other.atom("Pixel Sets")  # lets Motif wait for an event there
+        self.check(f"""(progn (set-process-filter (start-process "yes" nil "yes") 'ignore)
+                              (frame-live-p (make-frame nil (make-device 'x "{other.name}"))))""", "t")
+
     def test_one_never_answers(self):
         self.start()
         with socket.create_server(("127.0.0.1", 0)) as silent:

@@ -221,8 +221,8 @@ void x_intern_atoms(Display* display, std::span<const x_named_atom> table)
         row.atom = *next++;
 }
 
-// The toolkit asks for these one by one. Xlib keeps them. "Pixel Sets" must not be among them: where the server
-// knows that name, Motif waits for a selection, and sees no event of the server as long as a process writes.
+// The toolkit asks for these one by one. Xlib keeps them. "Pixel Sets" is none of them: where the server knows
+// that name, Motif waits for a selection, too.
 static void fetch_atoms_of_toolkit(Display* display)
 {
     const char* names[] = {"_MOTIF_DEFAULT_BINDINGS", "WM_CLIENT_LEADER", "WM_LOCALE_NAME",

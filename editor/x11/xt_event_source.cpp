@@ -88,8 +88,10 @@ static void x_input_ready_callback(XtPointer closure, int* descriptor, XtInputId
         return;
     }
     auto* w = static_cast<watched_descriptor*>(closure);
-    if (w->ready || !has_input(*descriptor))
+    if (!has_input(*descriptor))
         return;
+    // Where the toolkit itself waits for an event of the server, it would see nothing else.
+    XtRemoveInput(w->input);
     w->ready = true;
     ++ready_count(*w);
 }
@@ -99,14 +101,19 @@ static XtPointer read_condition()
     return reinterpret_cast<XtPointer>(XtInputReadMask);
 }
 
+static void watch(watched_descriptor& w)
+{
+    w.ready = false;
+    w.input = XtAppAddInput(x_application_context, int(&w - watched), read_condition(),
+                            x_input_ready_callback, &w);
+}
+
 static void start_watching(int descriptor, Lisp_Object source)
 {
     watched_descriptor& w = watched[descriptor];
     lisp_assert(w.source == nil);
-    w = {source,
-         XtAppAddInput(x_application_context, descriptor, read_condition(), x_input_ready_callback,
-                       &w),
-         false};
+    w.source = source;
+    watch(w);
 }
 
 static void take_ready(watched_descriptor& w)
@@ -114,7 +121,7 @@ static void take_ready(watched_descriptor& w)
     int& count = ready_count(w);
     lisp_assert(count > 0);
     --count;
-    w.ready = false;
+    watch(w);
 }
 
 static void stop_watching(int descriptor)
