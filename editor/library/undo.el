@@ -38,11 +38,12 @@ After any other command, what was undone is itself a change that can be taken ba
   (setq undo-buffer nil)                ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
+         (mixed (or undo-passed undo-pieces (memq undo-program-mark pending-undo-list)))
          (process (get-buffer-process (current-buffer)))
          (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
          undone)
     (while (and (> left 0) pending-undo-list)
-      (when (undo-group)
+      (when (undo-group mixed)
         (setq undone t
               left (1- left))))
     (if behind (undo-process-mark (process-mark process) behind))
@@ -74,9 +75,10 @@ After any other command, what was undone is itself a change that can be taken ba
           (undo-account-for record 'cdr))
       (setq pending-undo-list nil))))   ; it is so much that a part was forgotten
 
-(defun undo-group ()
-  "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone."
-  (if (or undo-passed undo-pieces (memq undo-program-mark pending-undo-list))
+(defun undo-group (mixed)
+  "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone.
+MIXED says whether others have written here, too."
+  (if mixed
       (let (record undone)
         (while (setq record (pop pending-undo-list))
           (cond ((eq (car pending-undo-list) undo-program-mark)
@@ -84,7 +86,7 @@ After any other command, what was undone is itself a change that can be taken ba
                  (undo-account-for record 'car))
                 ((undo-record record) (setq undone t))))
         undone)
-    ;; Nobody else has written here: that is faster by far for a group of many changes.
+    ;; That is faster by far for a group of many changes.
     (prog1 (car pending-undo-list)
       (setq pending-undo-list (primitive-undo 1 pending-undo-list)))))
 
