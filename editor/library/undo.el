@@ -12,6 +12,10 @@
 (defvar undo-row-end nil
   "The value of `buffer-undo-list' after the last undo command.")
 
+;; They can be long, and go with the buffer.
+(make-variable-buffer-local 'pending-undo-list)
+(make-variable-buffer-local 'undo-row-end)
+
 (defvar undo-pieces nil
   "How the text that `pending-undo-list' belongs to became the one that there is, from the last place of interest on.
 Each element is (OLD . NEW): (5 . 5) are five letters that both have, (0 . 5) are in the new text only, where others have

@@ -57,6 +57,10 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                 "abc" ((insert "X") 1) ("abc" nil))))
   (check-value (format "undoing where a program writes: %s" (car row)) (nth 3 row) (text-after (nth 1 row) (nth 2 row))))
 
+(check "a killed buffer takes what could be undone along" nil
+       (progn (text-after "a" '((insert "b") (insert "c") 1))
+              (or pending-undo-list undo-row-end)))
+
 ;; The mark, where the text was yanked, stays before what is written there.
 (check "M-y replaces only what was yanked" '("12new" t)
        (text-after "" '((progn (kill-new "new") (kill-new "old") (yank))
