@@ -1,6 +1,5 @@
 #include "terminal.hpp"
 
-#include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <langinfo.h>
@@ -57,10 +56,9 @@ static ssize_t write_visible(void* stream, const char* text, size_t size)
     std::string shown = visible({text, size});
     for (std::string_view rest = shown; !rest.empty();) {
         ssize_t written = write(descriptor, rest.data(), rest.size());
-        if (written < 0 && errno != EINTR)
-            return 0; // an error to this kind of stream
-        if (written > 0)
-            rest.remove_prefix(size_t(written));
+        if (written < 0) // also when a signal ends the waiting for a terminal that has been stopped
+            return 0;    // an error to this kind of stream
+        rest.remove_prefix(size_t(written));
     }
     return ssize_t(size);
 }

@@ -1,12 +1,15 @@
+import os
+import pty
 import select
 import signal
 import socket
 import subprocess
 import tempfile
+import termios
 import unittest
 
 import namespaces
-from collection import PATIENCE, program, run
+from collection import PATIENCE, program, run, wait_until
 from packets import saved, udp_frame
 
 
@@ -63,6 +66,21 @@ class LiveCapture(unittest.TestCase):
         process.stdout.close()  # as when the interruption has ended its reader
         process.send_signal(signal.SIGINT)
         self.assertIn(b"received by filter", process.stderr.read())
+
+    def test_interruptions_end_it_on_a_terminal_that_has_been_stopped(self):
+        terminal, errors = pty.openpty()
+        process = subprocess.Popen([program("peekwire"), "-i", "lo"], stderr=errors)
+        self.addCleanup(process.wait)
+        self.addCleanup(process.kill)
+        self.assertIn(b"listening", os.read(terminal, 1000))
+        termios.tcflow(errors, termios.TCOOFF)
+
+        def has_ended():
+            process.send_signal(signal.SIGINT)
+            return process.poll() is not None
+        wait_until(has_ended)
+        os.close(errors)
+        os.close(terminal)
 
     def test_saved_packets_line_by_line(self):
         process = self.capture("-l", "-w", "-")
