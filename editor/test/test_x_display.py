@@ -24,6 +24,8 @@ COMMANDS = r"""
 (note 'ready)
 """
 
+LARGE_FONT = '"-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*"'
+
 
 class OnDisplay(FolderTest):
     def display(self):
@@ -130,7 +132,7 @@ class Frames(OnDisplay):
     def test_what_the_editor_asks_for_fits_on_the_screen(self):
         self.start("-fn", "6x13", "-geometry", "200x100")
         self.check("(list (frame-width) (frame-height))", "(200 100)")
-        for form in "(set-frame-size nil 300 80)", "(set-face-font 'default \"10x20\")":
+        for form in "(set-frame-size nil 300 80)", f"(set-face-font 'default {LARGE_FONT})":
             self.eval(f"(progn {form} (sit-for 0))")
             self.wait_for("(and (<= (frame-pixel-width) 1000) (<= (frame-pixel-height) 800))", "t")
             size = self.screen.attributes(self.screen.top_level(self.window()))
@@ -139,13 +141,22 @@ class Frames(OnDisplay):
         self.eval("(progn (set-face-font 'default \"6x13\") (sit-for 0))")
         self.wait_for("(equal (list (frame-width) (frame-height)) (nth 1 sizes))", "t")
 
+    def test_a_window_grows_no_farther_than_to_the_edges_of_the_screen(self):
+        self.start("-fn", "6x13", "-geometry", "80x30+300+250")
+        self.eval(f"(progn (set-face-font 'default {LARGE_FONT}) (sit-for 0))")
+        window = self.screen.top_level(self.window())
+        size = self.screen.wait_for(lambda: (size := self.screen.attributes(window)).width > 650 and size, "larger window")
+        self.assertTrue(980 < 300 + size.width <= 1000 and 770 < 250 + size.height <= 800)
+        self.eval("(progn (set-face-font 'default \"6x13\") (sit-for 0))")
+        self.wait_for("(list (frame-width) (frame-height))", "(80 30)")
+
     def test_sizes_that_a_window_manager_fits_meanwhile(self):
         self.start("-geometry", "60x20", "-fn", "6x13")
         manager = FittingManager(self.screen, self.screen.top_level(self.window()))
         self.addCleanup(manager.end)
         for first, second, size in (
                 ("(set-frame-properties nil '(internal-border-width 12))", "(set-frame-width nil 50)", "(50 20)"),
-                ("(set-face-font 'default \"-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*\")",
+                (f"(set-face-font 'default {LARGE_FONT})",
                  "(set-specifier scrollbar-width 0)", "(50 20)"),
                 ("(set-frame-size nil 40 15)", "(set-specifier top-toolbar-height 40)", "(40 15)")):
             self.eval(f"(progn {first} {second})")

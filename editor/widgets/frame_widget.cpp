@@ -46,13 +46,20 @@ void frame_widget_update_size_increments(Widget w)
 
 static void resize(Widget w);
 
-// Window managers limit a window when it comes up, not when it grows later. What lies below the
-// screen's edge would be the line where questions are answered.
+// Window managers limit a window when it comes up, not when it grows later. What lies beyond the
+// screen's edges would be the scrollbar, and the line where questions are answered.
 static void limit_to_screen(Widget w, int* columns, int* rows)
 {
-    int width, height, menubar = std::max(XtParent(w)->core.height - w->core.height, 0);
-    frame_pixels_to_chars(frame_part(w).frame, WidthOfScreen(XtScreen(w)),
-                          HeightOfScreen(XtScreen(w)) - menubar, &width, &height);
+    int menubar = std::max(XtParent(w)->core.height - w->core.height, 0);
+    int screen_width = WidthOfScreen(XtScreen(w)), screen_height = HeightOfScreen(XtScreen(w));
+    int width = screen_width, height = screen_height - menubar;
+    if (XtIsRealized(w)) {
+        Position left, top;
+        XtTranslateCoords(w, 0, 0, &left, &top);
+        width = std::min(width, std::max<int>(screen_width - left, w->core.width));
+        height = std::min(height, std::max<int>(screen_height - top, w->core.height));
+    }
+    frame_pixels_to_chars(frame_part(w).frame, width, height, &width, &height);
     *columns = std::min(*columns, width);
     *rows = std::min(*rows, height);
 }
