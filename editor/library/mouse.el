@@ -72,15 +72,18 @@
                     (cdr drag)))))
 
 (defun mouse-track (follow)
-  "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one."
-  (let ((event (make-event)) released)
+  "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one.
+The selected window stays selected, also while somebody types in another frame."
+  (let ((event (make-event)) (window (selected-window)) released)
     (unwind-protect
         (while (not released)
           (next-event event)
           (setq released (eq (event-type event) 'button-release))
-          (if (or released (eq (event-type event) 'motion))
-              (funcall follow event)
-            (dispatch-event event)))
+          (cond ((or released (eq (event-type event) 'motion))
+                 (funcall follow event))
+                (t
+                 (dispatch-event event)
+                 (if (window-live-p window) (select-window window)))))
       (deallocate-event event))))
 
 (defun mouse-track-region (anchor clicks)

@@ -407,6 +407,18 @@ class Mouse(Widgets):
         self.screen.click(2)
         self.wait_for("(buffer-substring 20 28)", '"fourfive"')
 
+    def test_somebody_types_elsewhere_while_text_is_selected(self):
+        self.start()
+        self.eval(r'(progn (insert "one two\nthree four\nfive\n") (goto-char 1) (split-window-vertically) (sit-for 0))')
+        self.screen.point(*self.place(0, 4))
+        self.screen.press(1)
+        self.wait_for("(point)", "5")
+        self.eval("""(progn (select-window (next-window)) (switch-to-buffer "other") (insert "a text") nil)""")
+        self.screen.point(*self.place(1, 5))
+        self.wait_for("(point)", "14")
+        self.screen.press(1, 0)
+        self.wait_for(r'(list (equal (get-selection) "two\nthree") (window-point (next-window)))', "(t 7)")
+
     def test_modeline(self):
         self.start()
         self.eval("(progn (split-window-vertically) (sit-for 0))")
