@@ -78,6 +78,8 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
         (command-line-files-only
          (list 'command-line-file word))
         ((and command-line-args-left (string-match "\\`\\+[0-9]+\\'" word))
+         (if (string= (car command-line-args-left) "--") ; so programs call their editor
+             (setq command-line-files-only (pop command-line-args-left)))
          (list 'command-line-file (pop command-line-args-left) (string-to-number (substring word 1))))
         ((and (> (length word) 1) (eq (aref word 0) ?-))
          (command-line-option-call word))

@@ -44,6 +44,10 @@
                     (list (command-line-early-options words) init-file-user)))
                '(("-u" "ann" "f") ("--us=ann" "f") ("--no-init" "f") ("--no-init=1" "f") ("--no-" "f"))))
 
+(check "a line number is for the file that follows, also behind `--'" '((command-line-file "-x" 2) ())
+       (let ((command-line-args-left '("--" "-x")) command-line-files-only)
+         (list (command-line-call "+2") command-line-args-left)))
+
 (check "help is there when the file with the texts is gone" '(t t t)
        (progn
          (fset 'lost-text (make-byte-code '(argument) "\300\207" [1] 1 '("/gone" . 1)))
