@@ -19,7 +19,7 @@
     (set variable (cons element (symbol-value variable)))))
 
 (defun load-file (start-up-name)
-  "Load the Lisp file NAME."
+  "Load the Lisp file START-UP-NAME."
   (interactive (list (read-file-name "Load file: " nil buffer-file-name t)))
   (load (expand-file-name start-up-name) nil nil t))
 
