@@ -298,6 +298,7 @@ Point is at the text of the line."
   (save-excursion
     (when (or (c-in-comment-p) (progn (forward-char -1) (c-in-comment-p)))
       (while (and (re-search-backward "/[/*]" nil 'move) (c-in-comment-p)))
+      (skip-chars-backward "/")         ; there may be three of them
       (point))))
 
 (defun c-in-comment-p ()
