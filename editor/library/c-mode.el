@@ -275,8 +275,14 @@ Point is at the text of the line."
           (error (goto-char here))))))
 
 (defun c-after-statement-p (start)
-  "Say whether a statement ends at point, or the block that begins at START has none yet."
-  (or (<= (point) start) (memq (preceding-char) '(?\; ?} ?{ ?: ?,))))
+  "Say whether a statement ends at point, or the block that begins at START has none yet.
+Templates and attributes that have a line of their own stand before a statement like one."
+  (or (<= (point) start)
+      (memq (preceding-char) '(?\; ?} ?{ ?: ?,))
+      (let ((here (point)))
+        (save-excursion
+          (back-to-indentation)
+          (and (looking-at "template\\b.*>\\|\\[\\[.*\\]\\]") (= (match-end 0) here))))))
 
 (defun c-backward-to-code (limit)
   "Go back to the end of the code before point, over comments and directives, but not beyond LIMIT."

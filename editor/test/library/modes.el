@@ -202,6 +202,8 @@ int g() {
        ("void f()\n{\n        a();|" (type-lines "b();") "void f()\n{\n        a();\n    b();|" c-mode)
        ("void f()\n{\n    if (a)\n        if (b)|" (type-lines "c();" "else" "d();")
         "void f()\n{\n    if (a)\n        if (b)\n            c();\n        else\n            d();|" c-mode)
+       ("struct a {|" (type-lines "template <class b> // c" "void d(b);" "[[noreturn]]" "void e();")
+        "struct a {\n    template <class b> // c\n    void d(b);\n    [[noreturn]]\n    void e();|" c-mode)
        ("struct a {\n    int b;|" (type-lines "/// c" "int d;") "struct a {\n    int b;\n    /// c\n    int d;|" c-mode)
        ("/*|" (type-lines " * a" " */" "int b;") "/*\n * a\n */\nint b;|" c-mode))
 (edits "indentation of texts"
