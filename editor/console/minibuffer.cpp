@@ -75,15 +75,17 @@ static void show_question(Lisp_Object window)
         set_frame_selected_window_raw(f, f->last_nonmini_win);
 }
 
-void move_questions(Lisp_Object from, Lisp_Object frame)
+void move_questions(Lisp_Object from, Lisp_Object frame, bool behind)
 {
     Lisp_Object to = frame == nil ? nil : as<::frame>(frame)->minibuf_win;
     if (from == to || !question_in(from))
         return;
+    bool shown = !behind || !question_in(to);
     while (question* q = question_in(from))
         q->window = to;
     show_question(from);
-    show_question(to);
+    if (shown)
+        show_question(to);
 }
 
 // Whatever way the last question ends.

@@ -67,9 +67,10 @@ struct question {
     int depth, level;  // of questions, and of recursive edits
     question* outer;   // the one that was asked before it, or null
 };
-question* question_in(Lisp_Object place);                 // the last in a window or buffer, or null
-void move_questions(Lisp_Object from, Lisp_Object frame); // from a window to that of FRAME, or nil
-bool selected_frame_asks();                               // a message would hide a question
+question* question_in(Lisp_Object place); // the last in a window or buffer, or null
+// From a window to that of FRAME, or nil. BEHIND a question that waits there, they do not show yet.
+void move_questions(Lisp_Object from, Lisp_Object frame, bool behind = false);
+bool selected_frame_asks(); // a message would hide a question
 
 // For signal handlers and what they ask for.
 extern volatile int event_source_reading;   // 1 while the program waits for an event

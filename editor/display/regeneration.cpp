@@ -117,9 +117,9 @@ int motion_modeline_height(window* w)
 // The prompt of the minibuffer comes before its text.
 static void add_prompt(window* w, int start, pending_items* items)
 {
-    const question* q = question_in(to_lisp(w));
+    const question* q = question_in(w->shown_buffer);
     if (!q || (echo_area_shows_text() && !asks_for_other_frame(w)) ||
-        as<buffer>(w->shown_buffer)->begv_char != start || w->shown_buffer == echo_area_buffer)
+        as<buffer>(w->shown_buffer)->begv_char != start || !w->is_minibuffer())
         return;
     const lisp_string& prompt = as_string(q->prompt);
     for (int i = 0; i < prompt.size; ++i)

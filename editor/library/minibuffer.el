@@ -93,8 +93,10 @@
 
 (defun minibuffer-check-innermost ()
   "Refuse to end the question of the selected window before what began later."
-  (if (and (window-minibuffer-p (selected-window)) (not (eq (window-buffer) (innermost-question))))
-      (error "Another question was asked since; answer that first")))
+  (when (and (window-minibuffer-p (selected-window)) (not (eq (window-buffer) (innermost-question))))
+    (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
+        (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
+    (error "Another question was asked since; answer that first")))
 
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."

@@ -187,6 +187,20 @@ class Session(SessionTest):
         self.type("text RET", "text\n")
         self.type("C-x o RET", "text\n1\n")
 
+    def test_who_answers_a_question_does_not_answer_that_of_a_lost_terminal(self):
+        self.start()
+        other = self.open_terminal()
+        self.type("""M-: (add-hook 'delete-frame-hook '(lambda (f) (princ "lost" (get-buffer "*scratch*")))) RET""")
+        self.type("M-: (list 1", "\nEval: (list 1")
+        other.type(keys("M-: (insert ?1)"))
+        other.expect("\nEval: (insert ?1)")
+        other.close()
+        self.expect("lost")
+        self.type(") RET", "Another question was asked since; answer that first")
+        self.expect("\nEval: (insert ?1)")
+        self.type("C-g", "\nEval: (list 1)")
+        self.type("RET", "\n(1)")
+
     def test_a_recursive_edit_ends_behind_its_questions(self):
         self.start()
         self.type("M-: (recursive-edit) RET", "[(Lisp Interaction)]")
