@@ -65,6 +65,21 @@ class Menus(Widgets):
         self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
                               '(nil t nil t))""", "(25 24 25 24)")
 
+    def test_a_key_at_another_display_leaves_menus_open(self):
+        self.start()
+        other = self.display()
+        self.eval(f"""(progn (setq current-menubar '(("File" ["Open" (note 'open) t])))
+                             (make-frame nil (make-device 'x "{other.name}")) (sit-for 0))""")
+        self.screen.point(10, 10)
+        self.screen.click(1)
+        self.settle()
+        other.point(100, 100)
+        other.key("x")
+        self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', '"x"')
+        self.screen.point(10, 30)
+        self.screen.click(1)
+        self.expect("open")
+
     def test_menubars_with_mistakes(self):
         self.start()
         self.eval("""(progn

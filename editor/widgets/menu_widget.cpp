@@ -302,9 +302,9 @@ static void leave(Widget w, wlib_value* chosen, Time time)
     XtCallCallbackList(w, menu_part(w).select, chosen);
 }
 
-bool xzw_menu_close_open()
+bool xzw_menu_close_open(Display* display)
 {
-    if (!open_menu)
+    if (!open_menu || (display && XtDisplay(open_menu) != display))
         return false;
     leave(open_menu, nullptr, CurrentTime);
     return true;

@@ -314,7 +314,8 @@ static XtEventDispatchProc dispatch_key;
 static Boolean dispatch_key_unless_menu_is_open(XEvent* event)
 {
     KeySym keysym = XLookupKeysym(&event->xkey, 0);
-    return (!IsModifierKey(keysym) && xzw_menu_close_open()) || dispatch_key(event);
+    return (!IsModifierKey(keysym) && xzw_menu_close_open(event->xkey.display)) ||
+           dispatch_key(event);
 }
 
 void x_let_keys_close_menus(Display* display)
