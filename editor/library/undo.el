@@ -129,7 +129,10 @@ When they took the place of as many others and all are there, each of those come
          (rest (if (eq (car-safe (car pending-undo-list)) t) (cdr pending-undo-list) pending-undo-list))
          (old (car rest))
          (text (when (and (stringp (car-safe old)) (= (length (car old)) (- end start)) (= (abs (cdr old)) start)
-                          (not (eq (cadr rest) undo-program-mark)) (not (rassq 0 pieces)))
+                          (not (eq (cadr rest) undo-program-mark)) (not (rassq 0 pieces))
+                          ;; The end of a line stays with it.
+                          (eq (eq (aref (car old) 0) ?\n)
+                              (eq (char-after (+ place (if (= (car (car pieces)) 0) (cdr (car pieces)) 0))) ?\n)))
                  (setq pending-undo-list (cdr rest))
                  (car old)))
          (offset 0) undone)

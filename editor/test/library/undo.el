@@ -49,6 +49,9 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
 "))) 1) ("one
 2
 " t))
+               ("also when its end was replaced"
+                "one\ntwo" ((progn (goto-char 4) (delete-char 1) (insert " ")) (program (progn (goto-char 4) (insert "2\n"))) 1)
+                ("one\n2\ntwo" t))
                ("what it has deleted does not come back"
                 "abcd" ((insert "X") (program (delete-region 2 4)) 1) ("ad" t))
                ("nor does it keep older changes from being undone"
