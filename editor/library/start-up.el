@@ -144,7 +144,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
               (without-change-hooks (insert-file-contents file)) ; the file may have a mistake in one
               (while (> (setq number (1- number)) 0) (read (current-buffer)))
               (while (looking-at "[ \t\n\f\r]+\\|;.*") (goto-char (match-end 0)))
-              (format ", line %d" (1+ (count-lines (point-min) (point)))))
+              (format ", line %d" (1+ (count-lines (point-min) (point-at-bol)))))
           (kill-buffer (current-buffer))))
     (error "")))
 

@@ -419,7 +419,7 @@ class Session(SessionTest):
         self.type("C-g", "\nQuit")
 
     def test_the_init_file(self):
-        self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n(car 5)")
+        self.write(".tessel", "(define-key global-map \"\\C-ci\" '(lambda () (interactive) (insert \"mine\")))\n  (car 5)")
         self.start()
         self.expect("Error in ~/.tessel, line 2: Wrong type argument: listp, 5")
         self.type("C-c i", "mine")
