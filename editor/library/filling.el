@@ -13,12 +13,15 @@
 
 ;; ---- Lines
 
+(defun fill-marks-end ()
+  "Return where the text of a line would begin that begins here, behind its indentation and the marks of a comment."
+  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
+  (match-end 0))
+
 (defun fill-text-start ()
   "Go to the text of this line, behind its indentation and the marks of a comment. Return the position."
   (beginning-of-line)
-  (looking-at (or fill-line-beginning "[ \t]*\\(#+\\([ \t]+\\|$\\)\\|>[> \t]*\\)?"))
-  (goto-char (match-end 0))
-  (point))
+  (goto-char (fill-marks-end)))
 
 (defun fill-line-p ()
   "Say whether this line has text that can be filled."
@@ -88,8 +91,10 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
       (while (progn (skip-chars-backward "^ \t\n")
-                    ;; A number or dash of the text would look like an item of a list there.
-                    (and (> (point) text) (not fill-line-beginning) (looking-at fill-item)))
+                    ;; A sign of the text would look like the mark of a comment or list there.
+                    (and (> (point) text)
+                         (or (> (fill-marks-end) (point))
+                             (and (not fill-line-beginning) (looking-at fill-item)))))
         (skip-chars-backward " \t"))
       (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
         (goto-char text)

@@ -254,11 +254,13 @@ int g() {
 (check "quotations and the items of lists stay what they are, and nothing of a text becomes one"
        '("one\n> one two three four|\n> five\n"
          "Points:\n1. one two three\n   four|\n2. five\n"
-         "He was in cell\nno. 12. He|\n")
+         "He was in cell\nno. 12. He|\n"
+         "the one of his\ntwos > 5|\n")
        (mapcar (lambda (text) (filled 'text-mode text))
                '("one\n> one two three four| five\n"
                  "Points:\n1. one two three four|\n2. five\n"
-                 "He was in cell no. 12. He|\n")))
+                 "He was in cell no. 12. He|\n"
+                 "the one of his twos > 5|\n")))
 (check "words that are longer than a line have one of their own"
        (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
        (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
@@ -267,11 +269,13 @@ int g() {
        '("a;\n  // one two three|\n  // four five six\n  b;\n"
          "a;\n/* one two three|\n   four five */\nb;\n"
          "/*\n * one two three|\n * four five\n */\n"
+         "/* one two three\n   abc * 5| */\n"
          ";;; A\n;; one two three| four\n;; five\n(b\n c)\n"
          "a;|\nb;\n")
        (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
              (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
+             (filled 'c-mode "/* one two three abc * 5| */\n")
              (let ((default-fill-column 22)) (after-edit ";;; A\n;; one two three| four five\n(b\n c)\n" '(progn (setq fill-column 21) (fill-paragraph)) 'lisp-mode))
              (filled 'c-mode "a;|\nb;\n")))
 (check "comments of scripts are filled, commands and the first line stay"
