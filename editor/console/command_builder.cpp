@@ -124,6 +124,8 @@ void show_echo_text(command_builder* builder)
 
 void echo_keys_after_pause(command_builder* builder)
 {
+    Lisp_Object object = to_lisp(builder);
+    gc_protect guard(object); // its console may be lost during the pause
     if (keys_may_be_echoed() && sit_for(box_int(echo_keystrokes), nil) != nil &&
         builder->echo_position >= 0) // not forgotten meanwhile
         show_echo_text(builder);

@@ -305,20 +305,28 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 // `next-event'.
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 {
-    if (Lisp_Object c = selected_console_value; prompt == nil && is<console>(c))
-        echo_keys_after_pause(as<command_builder>(as<console>(c)->command_builder));
-    gc_protect guard(event);
+    Lisp_Object asked = selected_console_value;
+    gc_protect guard(event, asked);
+    if (prompt == nil && is<console>(asked))
+        echo_keys_after_pause(as<command_builder>(as<console>(asked)->command_builder));
     for (;;) {
         event = next_event(event, prompt);
         prompt = nil;
-        if (command_event_type_p(as_event(event)))
+        if (!command_event_type_p(as_event(event))) {
+            handle_internal_event(event);
+            continue;
+        }
+        if (!object_is_dead(asked))
             return event;
-        handle_internal_event(event);
+        // Who was to type it has lost the display, and somebody else begins a command.
+        unread_command_events = cons(copy_event(event), unread_command_events);
+        signal_condition_noreturn(errors.quit, nil);
     }
 }
 
 // (discard-input)
 // Forget what the user typed and what was not read yet, and stop defining a keyboard macro.
+// What was typed at other consoles stays.
 Lisp_Object discard_input()
 {
     int depth = binding_depth();
@@ -334,7 +342,8 @@ Lisp_Object discard_input()
     while (deferred_event_queue.head != nil || backend_input_pending(true)) {
         next_event_from_source(event, true);
         quit_flag = nil;
-        if (!command_event_type_p(as_event(event)))
+        if (!command_event_type_p(as_event(event)) ||
+            event_console_or_default(event) != selected_console_value)
             kept.append(copy_event(event));
     }
     tty_forget_pasted_text(c);

@@ -10,6 +10,8 @@ from collection import program
 from screen import Screen, Terminal
 from session import SessionTest, keys
 
+NOTE_LOST_FRAMES = """M-: (add-hook 'delete-frame-hook '(lambda (f) (princ "lost" (get-buffer "*scratch*")))) RET"""
+
 
 class OpenedTerminal(Terminal):
     """One that a program opens by its NAME."""
@@ -190,7 +192,7 @@ class Session(SessionTest):
     def test_who_answers_a_question_does_not_answer_that_of_a_lost_terminal(self):
         self.start()
         other = self.open_terminal()
-        self.type("""M-: (add-hook 'delete-frame-hook '(lambda (f) (princ "lost" (get-buffer "*scratch*")))) RET""")
+        self.type(NOTE_LOST_FRAMES)
         self.type("M-: (list 1", "\nEval: (list 1")
         other.type(keys("M-: (insert ?1)"))
         other.expect("\nEval: (insert ?1)")
@@ -200,6 +202,23 @@ class Session(SessionTest):
         self.expect("\nEval: (insert ?1)")
         self.type("C-g", "\nEval: (list 1)")
         self.type("RET", "\n(1)")
+
+    def test_a_key_does_not_answer_for_a_lost_terminal(self):
+        self.start()
+        other = self.open_terminal()
+        self.type(NOTE_LOST_FRAMES)
+        other.type(keys("""M-: (princ (y-or-n-p "Really? ") (get-buffer "*scratch*")) RET"""))
+        other.expect("Really? (y or n)")
+        other.close()
+        self.expect("lost\n")
+        self.type("y", "ylost\n")
+
+    def test_an_error_at_one_terminal_forgets_no_keys_of_another(self):
+        self.start()
+        other = self.open_terminal()
+        other.type(keys("""M-: (progn (message "Waits") (while (not (input-pending-p))) (error "Fails")) RET"""))
+        other.expect("Waits")
+        self.type("typed", "typed")
 
     def test_a_recursive_edit_ends_behind_its_questions(self):
         self.start()
