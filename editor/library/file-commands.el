@@ -301,8 +301,12 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
       (set-buffer buffer))))            ; a function may leave another one current
 
 (defun add-final-newline ()
-  "Add a newline at the end of the text if `require-final-newline' wants it."
+  "Add a newline at the end of the text if `require-final-newline' wants it.
+What holds a NUL, as programs, pictures and archives do, has no lines: one more byte could spoil it."
   (if (and require-final-newline (> (buffer-size) 0) (not (eq (char-before (point-max)) ?\n))
+           (not (save-excursion
+                  (goto-char (point-min))
+                  (search-forward "\0" nil t)))
            (or (not (eq require-final-newline 'ask))
                (eobp)                   ; the user is still writing: an answer would be the text's next letter
                (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))

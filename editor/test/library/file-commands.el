@@ -129,6 +129,15 @@
            (list (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))
                  (cons quit kept) (length questions)))))
 
+(check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
+       '("text!\n" "da\0ta!")
+       (mapcar (lambda (text)
+                 (in-visited-file text
+                   (type "!")
+                   (let ((require-final-newline 'ask)) (save-buffer))
+                   (file-text (concat folder "f"))))
+               '("text" "da\0ta")))
+
 ;; MARK stands before a text that is decoded; once there is none to decode, that fails.
 (setq decoding-fails nil
       marked-format '(marked "MARK\n" (lambda (start end) (if decoding-fails (error "No")) (delete-region start (+ start 5)))
