@@ -7,12 +7,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
 #include <linux/openat2.h>
 #include <poll.h>
+#include <string_view>
 #include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -169,8 +171,31 @@ bool output_file::write_beside(const char* path, bool is_true_name)
     return false;
 }
 
+// The descriptor of this program that PATH names, or -1.
+static int own_descriptor(std::string_view path)
+{
+    constexpr std::pair<std::string_view, int> streams[] = {{"/dev/stdout", STDOUT_FILENO},
+                                                            {"/dev/stderr", STDERR_FILENO}};
+    for (auto [name, number] : streams)
+        if (path == name)
+            return number;
+    for (std::string_view folder : {"/dev/fd/", "/proc/self/fd/"}) {
+        int number = -1;
+        if (path.starts_with(folder) &&
+            std::from_chars(path.data() + folder.size(), path.end(), number).ptr == path.end())
+            return number;
+    }
+    return -1;
+}
+
 bool output_file::create(const char* path, int mode, bool is_true_name)
 {
+    // The file behind it has what others have written there, and gets what they write next.
+    if (int own = own_descriptor(path); own >= 0) {
+        std::fflush(stdout);
+        owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
+        return descriptor >= 0;
+    }
     // A pipe that nobody reads is an error, not a reason to wait for ever.
     int flags = O_WRONLY | O_CREAT | O_NONBLOCK | O_NOCTTY;
     owned_descriptor(is_true_name ? open_without_links(path, flags, mode)
@@ -194,6 +219,8 @@ bool output_file::create_anew(const char* path, int like)
 
 bool output_file::append_to(const char* path)
 {
+    if (own_descriptor(path) >= 0)
+        return false; // a new text goes behind the others, too
     owned_descriptor(os_open(path, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY)).swap(descriptor);
     return descriptor >= 0;
 }

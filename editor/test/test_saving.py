@@ -69,5 +69,19 @@ class Killed(FolderTest):
             self.assertEqual([name for name in os.listdir(self.folder) if ".new-" in name], [])
 
 
+class OwnOutput(FolderTest):
+    def test_text_for_the_standard_output_goes_behind_what_is_there(self):
+        self.write("part", "part\n")
+        for form in ['(write-region "part\n" nil "/dev/stdout")', '(write-region "part\n" nil "/dev/fd/1" t)',
+                     '(copy-file "part" "/proc/self/fd/1" t)']:
+            log = self.write("log", "log\n")
+            with open(log, "ab") as output:
+                subprocess.run([program("tessel-tty"), "-batch", "-eval", f'(progn (princ "1\n") {form} (princ "2\n"))'],
+                               cwd=self.folder, stdout=output, timeout=PATIENCE, check=True)
+                output.write(b"end\n")
+            with open(log, encoding="ascii") as file:
+                self.assertEqual(file.read(), "log\n1\npart\n2\nend\n", form)
+
+
 if __name__ == "__main__":
     unittest.main()
