@@ -222,16 +222,15 @@ PREDICATE, a function of a symbol, may leave some out."
     (if (y-or-n-p (format "The command `%s' is disabled. Run it all the same? " command))
         (call-interactively command))))
 
-(defun execute-extended-command (argument)
-  "Read the name of a command and run it with the prefix ARGUMENT."
-  (interactive "P")
-  (let ((command (read-command (concat (cond ((null argument) "") ((eq argument '-) "- ")
-                                             ((consp argument) (format "%d " (car argument)))
-                                             (t (format "%d " argument)))
-                                       "M-x "))))
-    (setq this-command command
-          prefix-arg argument)
-    (command-execute command t)))
+(defun execute-extended-command (command-prefix)
+  "Read the name of a command and run it with the prefix argument COMMAND-PREFIX."
+  (interactive "P") ; other names than this one would hide variables of what the command loads
+  (setq this-command (read-command (concat (cond ((null command-prefix) "") ((eq command-prefix '-) "- ")
+                                                 ((consp command-prefix) (format "%d " (car command-prefix)))
+                                                 (t (format "%d " command-prefix)))
+                                           "M-x "))
+        prefix-arg command-prefix)
+  (command-execute this-command t))
 
 (defvar command-history-lines nil "The elements of `command-history' that can be read again, while one is offered.")
 

@@ -451,8 +451,8 @@ class Session(SessionTest):
             self.start(self.write("text", "the text\n"))
         start("(add-hook 'after-change-functions 'no-such)\n\n; (\n(defun f ()\n  (car 5)\n\n(f)\n")
         self.expect("Error in ~/.tessel, line 4: End of stream", "the text")
-        start("(setq name 'Eve here 5)")
-        self.type("M-: (list name here) RET", "\n(Eve 5)")
+        start("(setq name 'Eve here 5)\n(defun f () (interactive) (setq command 7))")
+        self.type("M-x f RET M-: (list name here command) RET", "\n(Eve 5 7)")
         start("(progn (sit-for 0) (while t))")
         self.type("C-g", "Error in ~/.tessel, line 1: Quit", "the text")
         for hook in "first-change-hook", "before-change-functions", "after-change-functions", "minibuffer-setup-hook", \
