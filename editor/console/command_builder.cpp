@@ -125,8 +125,10 @@ void show_echo_text(command_builder* builder)
 void echo_keys_after_pause(command_builder* builder)
 {
     Lisp_Object object = to_lisp(builder);
-    gc_protect guard(object); // its console may be lost during the pause
-    if (keys_may_be_echoed() && sit_for(box_int(echo_keystrokes), nil) != nil &&
+    gc_protect guard(object);                // its console may be lost during the pause
+    constexpr int longest_pause = 1'000'000; // more may not fit into a timeout
+    if (keys_may_be_echoed() &&
+        sit_for(box_int(std::min(echo_keystrokes, longest_pause)), nil) != nil &&
         builder->echo_position >= 0) // not forgotten meanwhile
         show_echo_text(builder);
 }

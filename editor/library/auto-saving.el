@@ -10,12 +10,17 @@
 (defvar delete-auto-save-files t
   "*Non-nil means that saving a buffer deletes its auto-save file.")
 
-(defvar auto-save-directory "~/.tessel-saves/"
+(defconst usual-auto-save-directory "~/.tessel-saves/"
+  "What serves when `auto-save-directory' names no directory.")
+
+(defvar auto-save-directory usual-auto-save-directory
   "*The directory for lists of auto-save files, and for those that cannot be beside their files.")
 
 (defun own-auto-save-directory ()
   "Return the absolute name of `auto-save-directory'."
-  (file-name-as-directory (private-file-name auto-save-directory)))
+  (file-name-as-directory (private-file-name (if (stringp auto-save-directory)
+                                                 auto-save-directory
+                                               usual-auto-save-directory))))
 
 (defun auto-save-names (file elsewhere)
   "Return the names that auto-save files of FILE can have, the usual one first.

@@ -57,6 +57,9 @@
                      (leave-auto-save-file-to-others) ; and when the file is saved
                      (short buffer-auto-save-file-name)))))
 
+(check-t "who wants no directory for auto-save files can visit files all the same"
+         (let ((auto-save-directory nil)) (string-match "/\\.tessel-saves/#f\\." (car (auto-save-names "/f" t)))))
+
 (check "the visited file is recovered if no other is named; its text takes the auto-save file over until it is saved"
        '("auto-saved\n" t "#f#" nil "auto-saved\n")
        (after-crash
