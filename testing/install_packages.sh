@@ -8,7 +8,7 @@ lock_build() {
     }
     trap release_build EXIT
     # By itself dash would end without the other trap, and bash go on when a builder has caught the signal.
-    trap 'exit 130' HUP INT TERM
+    trap 'exit 130' HUP INT
     exec 9>build/lock
     flock -n 9 || {
         echo "Waiting for another build ..." >&2
