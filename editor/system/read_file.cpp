@@ -212,7 +212,7 @@ static void begin_visit(const file_read& file)
     if (!file.found)
         note_visited_time(b, -1);
     else if (file.regular)
-        note_visited_file(b, file.status);
+        note_visited_file(b, name_text(file.filename), file.status);
     else
         note_visited_time(b, 0);
     b->file_name = file.filename;

@@ -10,6 +10,8 @@
 #include <cerrno>
 #include <cstdlib>
 #include <ctime>
+#include <fcntl.h>
+#include <sys/stat.h>
 
 static constinit struct {
     symbol_global verify_visited_file_modtime{"verify-visited-file-modtime"},
@@ -24,11 +26,21 @@ static int64_t recorded_time(Lisp_Object halves)
     return seconds == UINT32_MAX ? -1 : int64_t(seconds);
 }
 
-void note_visited_file(buffer* b, const struct stat& status)
+// When the file at PATH was made, in nanoseconds; 0 where the file system does not tell.
+static int64_t birth_of(const char* path)
+{
+    struct statx status;
+    if (statx(AT_FDCWD, path, 0, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME))
+        return 0;
+    return status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
+}
+
+void note_visited_file(buffer* b, const char* path, const struct stat& status)
 {
     b->visited_modtime = status.st_mtime;
     b->visited_size = status.st_size;
     b->visited_inode = status.st_ino;
+    b->visited_birth = birth_of(path);
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
 }
 void note_visited_time(buffer* b, int64_t time)
@@ -38,12 +50,15 @@ void note_visited_time(buffer* b, int64_t time)
 }
 
 // Programs that change a file, formatters for instance, often put a new one in its place: its time may
-// be that of the old one in whole seconds, and its size, too.
+// be that of the old one in whole seconds, and its size, too. So may its inode: git removes the old one first.
 static bool is_another_file(const buffer* b, const struct stat& status)
 {
-    return b->visited_size >= 0 && (status.st_size != b->visited_size ||
-                                    (status.st_ino != b->visited_inode &&
-                                     status.st_mtim.tv_nsec != b->visited_nanoseconds));
+    if (b->visited_size < 0)
+        return false;
+    return status.st_size != b->visited_size ||
+           (status.st_mtim.tv_nsec != b->visited_nanoseconds &&
+            (status.st_ino != b->visited_inode ||
+             birth_of(name_text(b->file_name)) != b->visited_birth));
 }
 
 // (verify-visited-file-modtime BUFFER)
@@ -106,7 +121,7 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
         return *value;
     struct stat status;
     if (os_stat(name_text(name), &status) == 0)
-        note_visited_file(b, status);
+        note_visited_file(b, name_text(name), status);
     return nil;
 }
 
@@ -135,7 +150,7 @@ static Lisp_Object set_buffer_modtime(Lisp_Object object, Lisp_Object time)
             if (auto value = ask_file_name_handler(symbols.set_buffer_modtime, {name}, nil))
                 return *value;
             if (os_stat(name_text(name), &status) == 0) {
-                note_visited_file(b, status);
+                note_visited_file(b, name_text(name), status);
                 return nil;
             }
         }

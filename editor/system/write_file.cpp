@@ -209,11 +209,12 @@ static void note_saved(buffer* b, Lisp_Object visited)
     mark_changed_everywhere(change_kind::modeline);
 }
 
-static void note_written(buffer* b, const struct stat& file, Lisp_Object visited)
+static void note_written(buffer* b, Lisp_Object filename, const struct stat& file,
+                         Lisp_Object visited)
 {
     if (file.st_mtime == b->visited_modtime)
         undo_forget_saved_states(b);
-    note_visited_file(b, file);
+    note_visited_file(b, name_text(filename), file);
     note_saved(b, visited);
 }
 
@@ -223,7 +224,7 @@ static void note_partly_written(buffer* b, Lisp_Object filename)
     undo_forget_saved_states(b);
     struct stat status;
     if (os_stat(name_text(filename), &status) == 0)
-        note_visited_file(b, status);
+        note_visited_file(b, name_text(filename), status);
 }
 
 static void tell_what_was_written(Lisp_Object filename, Lisp_Object visit, Lisp_Object visited)
@@ -308,7 +309,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     unwind_to_depth(depth);
 
     if (visiting && written)
-        note_written(b, output.written(), visited);
+        note_written(b, filename, output.written(), visited);
     else if (visiting && !output.old_text_stands()) {
         output.give_up(); // the size of the file is final then
         note_partly_written(b, filename);

@@ -116,16 +116,19 @@
             (kill-buffer (current-buffer))))))
 
 (check "another file or size is a change by others also within a second, and a new date alone is none"
-       '(t nil nil)
+       '(t nil nil nil)
        (in-folder
         (save-excursion
           (put-file "f" "abc")
           (visit "f")
           (prog1
-              (mapcar '(lambda (text)
-                         (if text (put-file "f" text) (call-process-internal "touch" nil nil nil "f"))
+              (mapcar '(lambda (change)
+                         (eval change)
                          (verify-visited-file-modtime (current-buffer)))
-                      '(nil "xyz" "abcd"))
+                      '((call-process-internal "touch" nil nil nil "f")
+                        (progn (delete-file "f") (put-file "f" "xyz")) ; often with the same inode
+                        (put-file "f" "xyz")
+                        (put-file "f" "abcd")))
             (kill-buffer (current-buffer))))))
 
 (check "what a handler says about the time of a file counts"

@@ -51,6 +51,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int64_t visited_modtime;
     int64_t visited_size; // of the file in bytes; -1: not known
     uint64_t visited_inode;
+    int64_t visited_birth;       // when that file was made, in nanoseconds; 0: not known
     int64_t visited_nanoseconds; // of visited_modtime
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
