@@ -65,11 +65,21 @@ Where others can write, they can make a file of that name."
          (or (= owner (user-uid))
              (and file (eq owner (nth 2 (file-attributes (file-truename file)))))))))
 
+(defun saved-later-p (file saved)
+  "Say whether FILE was changed after its auto-save file SAVED was written.
+A date that is still to come does not tell that: it was a wrong clock's, or belongs to an archive."
+  (and (file-newer-than-file-p file saved)
+       (let ((date (nth 5 (file-attributes (file-truename file)))) (now (current-time)))
+         (or (< (car date) (car now))
+             (and (= (car date) (car now)) (<= (cadr date) (cadr now)))))))
+
 (defun newer-auto-save-file (file)
   "Return the newest auto-save file of FILE if it is newer than FILE, else nil."
   (let (newest)
     (dolist (name (all-auto-save-names file))
-      (if (and (file-newer-than-file-p name (or newest file)) (auto-saved-by-owner-p name file))
+      (if (and (auto-saved-by-owner-p name file)
+               (not (saved-later-p file name))
+               (or (null newest) (file-newer-than-file-p name newest)))
           (setq newest name)))
     newest))
 
@@ -185,7 +195,7 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
               (setq left t))            ; on a disk that is not mounted yet, perhaps
           (when (auto-saved-by-owner-p (cdr entry) (car entry))
             (setq count (1+ count))
-            (if (yes-or-no-p (format (if (and (car entry) (file-newer-than-file-p (car entry) (cdr entry)))
+            (if (yes-or-no-p (format (if (and (car entry) (saved-later-p (car entry) (cdr entry)))
                                          "%s was saved later.  Recover the older text? "
                                        "Recover %s? ")
                                      (or (car entry) (cdr entry)))) ; several may have the same last part

@@ -109,6 +109,15 @@
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
+(check "a file that is dated ahead, by a wrong clock or an archive, does not hide what was auto-saved later"
+       '("#f#" nil)
+       (after-crash
+        (call-process "touch" nil nil nil "-d" "now - 2 days" "#f#")
+        (mapcar (lambda (date)
+                  (call-process "touch" nil nil nil "-d" date "f")
+                  (short (newer-auto-save-file (concat folder "f"))))
+                '("now + 1 day" "now - 1 day"))))
+
 (check "where others can write, no text of theirs is offered as the user's own"
        '(nil nil)
        (after-crash
