@@ -126,17 +126,17 @@ bool output_file::open_beside(const string& path, bool through_links)
                                    : open_without_links(folder.c_str(), flags, 0))
         .swap(directory);
     constexpr size_t longest_start = 240; // a name has 255 bytes at most
-    string fresh_name;
     int fresh;
-    do {
-        fresh_name = path.substr(slash, longest_start) + ".new-" + random_name_end();
-        fresh = openat(directory, fresh_name.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
+    do { // a signal may end the program as soon as the file is there
+        beside = path.substr(slash, longest_start) + ".new-" + random_name_end();
+        fresh = openat(directory, beside.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0600);
     } while (fresh < 0 && (errno == EEXIST || errno == EINTR));
-    if (fresh < 0)
+    if (fresh < 0) {
+        beside.clear();
         return false;
+    }
     owned_descriptor(fresh).swap(descriptor);
     name = path.substr(slash);
-    beside = fresh_name;
     return true;
 }
 
