@@ -63,16 +63,20 @@ static void copy_contents(int from, output_file& to, Lisp_Object file, Lisp_Obje
         quit_check();
     constexpr int block_size = 65536;
     auto block = std::make_unique<char[]>(block_size);
+    auto expect = [=](bool written) {
+        if (written)
+            return;
+        int reason = errno;
+        quit_check();
+        errno = reason;
+        signal_file_error_errno("I/O error", list_of_one(new_name));
+    };
     while (ptrdiff_t count = read_allowing_quit(from, block.get(), block_size)) {
         if (count < 0)
             signal_file_error_errno("I/O error", list_of_one(file));
-        if (!to.write(block.get(), size_t(count))) {
-            int reason = errno;
-            quit_check();
-            errno = reason;
-            signal_file_error_errno("I/O error", list_of_one(new_name));
-        }
+        expect(to.write(block.get(), size_t(count)));
     }
+    expect(to.end_text());
 }
 
 // What a program may do as its owner or group, another's copy of it may not.
@@ -93,8 +97,6 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
     if (S_ISREG(status.st_mode) && !output.make_room(status.st_size))
         signal_file_error_errno("I/O error", list_of_one(new_name));
     copy_contents(input, output, file, new_name);
-    if (!output.end_text())
-        signal_file_error_errno("I/O error", list_of_one(new_name));
     struct stat copy;
     if (fstat(output.to(), &copy) == 0 && S_ISREG(copy.st_mode)) { // devices stay as they are
         timespec times[] = {status.st_atim, status.st_mtim};

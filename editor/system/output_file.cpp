@@ -231,7 +231,12 @@ bool output_file::make_room(int64_t size)
 {
     if (!in_place || size <= old.st_size)
         return true;
-    errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
+    // Where the file system can reserve nothing, the library writes NULs behind the old text. Files of the
+    // kernel, which seem to be empty, would take them for their new one.
+    if (old.st_size > 0)
+        errno = posix_fallocate(descriptor, old.st_size, size - old.st_size);
+    else if (fallocate(descriptor, 0, 0, size) == 0)
+        errno = 0;
     if (errno == 0 || errno == EINVAL || errno == EOPNOTSUPP)
         return true;
     int reason = errno;
@@ -240,9 +245,26 @@ bool output_file::make_room(int64_t size)
     return false;
 }
 
+// A file of the kernel takes each piece that it gets for a whole text, so short ones go in one.
 bool output_file::write(const void* data, size_t size)
 {
+    constexpr size_t short_text = 65536;
     const char* bytes = static_cast<const char*>(data);
+    if (waiting.size() + size > short_text)
+        return write_waiting() && write_at_once(bytes, size);
+    waiting.append(bytes, size);
+    return true;
+}
+
+bool output_file::write_waiting()
+{
+    string text = std::move(waiting);
+    waiting.clear();
+    return write_at_once(text.data(), text.size());
+}
+
+bool output_file::write_at_once(const char* bytes, size_t size)
+{
     while (size > 0) {
         ssize_t count = ::write(descriptor, bytes, size);
         if (count >= 0) {
@@ -266,6 +288,8 @@ bool output_file::write(const void* data, size_t size)
 
 bool output_file::end_text()
 {
+    if (!write_waiting())
+        return false;
     if (in_place && ftruncate(descriptor, lseek(descriptor, 0, SEEK_CUR)) != 0)
         return false;
     in_place = false;
@@ -274,8 +298,12 @@ bool output_file::end_text()
 
 bool output_file::finish(bool forced)
 {
-    if (!end_text() || fstat(descriptor, &state) != 0 ||
-        (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0) || descriptor.close() != 0)
+    if (!end_text() || fstat(descriptor, &state) != 0)
+        return false;
+    // EINVAL: it is on no disk, as the files of the kernel.
+    if (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0 && errno != EINVAL)
+        return false;
+    if (descriptor.close() != 0)
         return false;
     if (!beside.empty() && renameat(directory, beside.c_str(), directory, name.c_str()) != 0)
         return false;

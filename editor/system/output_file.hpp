@@ -11,6 +11,7 @@
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
     std::string name, beside; // in the directory; empty: the text goes where it is to stay
+    std::string waiting;      // text that is not written yet
     struct stat old = {}, state = {};
     bool in_place = false; // the old text is written over
     output_file* outer;    // the one that was begun before it, and that ends after it
@@ -50,4 +51,6 @@ private:
     bool write_beside(const char* path, bool is_true_name);
     bool open_beside(const std::string& path, bool through_links);
     void give_up_beside();
+    bool write_waiting();
+    bool write_at_once(const char* bytes, size_t size);
 };

@@ -193,6 +193,19 @@
           (let ((selective-display t)) (write-region-internal nil nil "f" nil 'quiet))
           (file-text "f"))))
 
+;; They take each piece for a whole text.
+(check "a file of the kernel gets its text in one piece"
+       '("other\n" "parts\n")
+       (list (in-text "oter"
+               (goto-char 3)
+               (insert "h")             ; the gap is there now
+               (write-region-internal nil nil "/proc/self/comm")
+               (file-text "/proc/self/comm"))
+             (in-folder
+              (put-file "f" "parts")
+              (copy-file "f" "/proc/self/comm" t)
+              (file-text "/proc/self/comm"))))
+
 (check "writing can begin a visit"
        '(("f" nil 4 t) ("g" nil) "f")
        (in-folder
