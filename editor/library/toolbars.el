@@ -6,6 +6,7 @@
 (defun press-toolbar-button (event)
   "Press the button of the toolbar that EVENT happened on, and do what it is for if it is released there."
   (interactive "e")
+  (select-frame (event-channel event))  ; window managers may give it the keyboard only later
   (let ((button (event-toolbar-button event)))
     (if (and button (toolbar-button-enabled-p button) (hold-toolbar-button button))
         (let ((callback (toolbar-button-callback button)))
