@@ -45,6 +45,7 @@ void create_windows(int argc, char** argv)
     const int W = screen_width(), H = screen_height();
     const font_size letter = measure(Data_GC[1]);
     auto right = [&](int width) { return std::max(0, W - width); };
+    const int help_width = 70 * letter.width;
     const struct {
         plot_window& window;
         int x, y, width, height;
@@ -58,7 +59,8 @@ void create_windows(int argc, char** argv)
         {hisbar, right(70), 0, 50, 480},
         {prejec, 0, 0, main_area.width, main_area.height},
         {info, 0, 0, 130 * letter.width, 27 * letter.height},
-        {help, 130 * letter.width + 20, 0, 70 * letter.width, help_height()},
+        {help, std::min(130 * letter.width + 20, right(help_width + 10)), 0, help_width,
+         help_height()},
     };
     const Cursor hand = XCreateFontCursor(dpy, XC_hand2);
     for (const auto& [window, x, y, width, height] : places) {

@@ -203,6 +203,12 @@ class OnDisplay(FolderTest):
                 self.screen.window("Bifurcation Diagrams")
                 self.screen.wait_for(lambda: self.screen.titles().keys() == {"Bifurcation Diagrams"}, "single window")
 
+    def test_the_help_can_be_seen_on_small_screens(self):
+        self.start_on(self.display("640x480x24"), "-T", "14", "-W", "64", "-H", "64")
+        self.screen.key_in(self.screen.window("Lyapunov Exponents"), "h")
+        window = self.screen.window("Help")
+        self.assertLessEqual(self.screen.place(window)[0] + self.screen.attributes(window).width, 640)
+
     def test_each_main_window_keeps_its_picture(self):
         self.start("-T", "24", "-W", "60", "-H", "40", "-p")
         exponents = self.screen.window("Lyapunov Exponents")
