@@ -141,14 +141,17 @@ class Frames(OnDisplay):
         self.eval("(progn (set-face-font 'default \"6x13\") (sit-for 0))")
         self.wait_for("(equal (list (frame-width) (frame-height)) (nth 1 sizes))", "t")
 
-    def test_a_window_grows_no_farther_than_to_the_edges_of_the_screen(self):
-        self.start("-fn", "6x13", "-geometry", "80x30+300+250")
-        self.eval(f"(progn (set-face-font 'default {LARGE_FONT}) (sit-for 0))")
+    def test_a_window_that_grows_stays_on_the_screen(self):
+        self.start("-fn", "6x13", "-geometry", "60x28+300+250")
         window = self.screen.top_level(self.window())
-        size = self.screen.wait_for(lambda: (size := self.screen.attributes(window)).width > 650 and size, "larger window")
-        self.assertTrue(980 < 300 + size.width <= 1000 and 770 < 250 + size.height <= 800)
-        self.eval("(progn (set-face-font 'default \"6x13\") (sit-for 0))")
-        self.wait_for("(list (frame-width) (frame-height))", "(80 30)")
+        self.eval(f"(progn (set-face-font 'default {LARGE_FONT}) (sit-for 0))")
+
+        def is_at_edges():
+            size = self.screen.attributes(window)
+            return size.width > 850 and size.x + size.width == 1000 and size.y + size.height == 800
+
+        self.screen.wait_for(is_at_edges, "window at the edges")
+        self.check("(list (frame-width) (frame-height))", "(60 28)")
 
     def test_sizes_that_a_window_manager_fits_meanwhile(self):
         self.start("-geometry", "60x20", "-fn", "6x13")

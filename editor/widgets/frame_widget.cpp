@@ -50,18 +50,25 @@ static void resize(Widget w);
 // screen's edges would be the scrollbar, and the line where questions are answered.
 static void limit_to_screen(Widget w, int* columns, int* rows)
 {
-    int menubar = std::max(XtParent(w)->core.height - w->core.height, 0);
-    int screen_width = WidthOfScreen(XtScreen(w)), screen_height = HeightOfScreen(XtScreen(w));
-    int width = screen_width, height = screen_height - menubar;
-    if (XtIsRealized(w)) {
-        Position left, top;
-        XtTranslateCoords(w, 0, 0, &left, &top);
-        width = std::min(width, std::max<int>(screen_width - left, w->core.width));
-        height = std::min(height, std::max<int>(screen_height - top, w->core.height));
-    }
-    frame_pixels_to_chars(frame_part(w).frame, width, height, &width, &height);
+    int width, height, menubar = std::max(XtParent(w)->core.height - w->core.height, 0);
+    frame_pixels_to_chars(frame_part(w).frame, WidthOfScreen(XtScreen(w)),
+                          HeightOfScreen(XtScreen(w)) - menubar, &width, &height);
     *columns = std::min(*columns, width);
     *rows = std::min(*rows, height);
+}
+
+// Some window managers do so themselves.
+static void move_onto_screen(Widget shell)
+{
+    if (!XtIsRealized(shell))
+        return;
+    Position left, top;
+    XtTranslateCoords(shell, 0, 0, &left, &top);
+    int x = std::min<int>(left, WidthOfScreen(XtScreen(shell)) - shell->core.width);
+    int y = std::min<int>(top, HeightOfScreen(XtScreen(shell)) - shell->core.height);
+    if (x != left || y != top)
+        XtVaSetValues(shell, XtNwinGravity, x_gravity_at(x != left, y != top), XtNx, std::max(x, 0),
+                      XtNy, std::max(y, 0), nullptr);
 }
 
 void frame_widget_set_char_size(Widget w, int columns, int rows)
@@ -86,7 +93,10 @@ void frame_widget_set_char_size(Widget w, int columns, int rows)
     if (Widget shell = own_shell(f))
         x_shell_set_size_in_cells(shell, columns, rows);
     bool is_so_large = w->core.width == width && w->core.height == height;
+    bool grows = w->core.width < width || w->core.height < height;
     XtVaSetValues(w, XtNwidth, width, XtNheight, height, nullptr);
+    if (Widget shell = own_shell(f); shell && grows)
+        move_onto_screen(shell);
     if (is_so_large) // the toolkit does not call it then, but the characters may have changed
         resize(w);
 }

@@ -446,6 +446,12 @@ static void x_frame_set_char_size(frame* f, int columns, int rows)
     frame_widget_set_char_size(x_data(f)->frame_widget, columns, rows);
 }
 
+int x_gravity_at(bool right_edge, bool bottom_edge)
+{
+    return right_edge ? (bottom_edge ? SouthEastGravity : NorthEastGravity)
+                      : (bottom_edge ? SouthWestGravity : NorthWestGravity);
+}
+
 static void x_frame_set_position(frame* f, int x, int y)
 {
     Display* display = x_display(f);
@@ -456,9 +462,8 @@ static void x_frame_set_position(frame* f, int x, int y)
         x += DisplayWidth(display, DefaultScreen(display)) - shell->core.width - border;
     if (from_bottom)
         y += DisplayHeight(display, DefaultScreen(display)) - shell->core.height - border;
-    int gravity = from_right ? (from_bottom ? SouthEastGravity : NorthEastGravity)
-                             : (from_bottom ? SouthWestGravity : NorthWestGravity);
-    XtVaSetValues(shell, XtNwinGravity, gravity, XtNx, x, XtNy, y, nullptr);
+    XtVaSetValues(shell, XtNwinGravity, x_gravity_at(from_right, from_bottom), XtNx, x, XtNy, y,
+                  nullptr);
 }
 
 static void x_frame_set_icon(frame* f)

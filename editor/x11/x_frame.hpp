@@ -22,6 +22,7 @@ frame* x_frame_of_widget(const device* d, Widget widget);     // or of one that 
 void x_shell_set_iconic(Widget shell, bool iconic);
 void x_shell_set_size_increments(Widget shell, int width, int height);
 void x_shell_set_size_in_cells(Widget shell, int columns, int rows);
+int x_gravity_at(bool right_edge, bool bottom_edge); // for window managers, which add a frame
 
 // ---- Properties (x_frame_properties.cpp)
 
