@@ -241,15 +241,25 @@ Lisp_Object transient_marker()
     return to_lisp(record);
 }
 
+// Each change of a buffer looks at all its markers, also at those that nobody holds any more. So some
+// thousands of them are worth a collection, or as many as there were after the last one.
+static int price_of_marker()
+{
+    int distance = std::max(0, gc_cons_threshold + gc_extra_distance);
+    return distance / std::max(4096, marker_blocks.live_count);
+}
+
 // (make-marker)
 // Return a new marker that points nowhere.
 Lisp_Object make_marker()
 {
-    // Each change of a buffer looks at all its markers, also at those that nobody holds any more. So
-    // some thousands of them are worth a collection, or as many as there were after the last one.
-    int distance = std::max(0, gc_cons_threshold + gc_extra_distance);
-    bytes_consed_since_gc += distance / std::max(4096, marker_blocks.live_count);
+    bytes_consed_since_gc += price_of_marker();
     return transient_marker();
+}
+
+void note_marker_let_go()
+{
+    bytes_consed_since_gc = std::max(0, bytes_consed_since_gc - price_of_marker());
 }
 
 Lisp_Object new_extent_record()

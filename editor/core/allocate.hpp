@@ -37,6 +37,7 @@ Lisp_Object alloc_compiled_function(bool in_pure);
 Lisp_Object make_symbol(Lisp_Object name);
 Lisp_Object make_marker();
 Lisp_Object transient_marker(); // given back with release_marker
+void note_marker_let_go();      // no buffer has it any more: it need not be collected soon
 Lisp_Object new_extent_record();
 
 // The Lisp functions of several arguments.

@@ -37,6 +37,13 @@
          (setq hook-ran nil)
          (while (> n 0) (make-marker) (setq n (1- n)))
          hook-ran))
+(check-t "but those that were let go need no collection"
+         (or collecting
+             (let ((post-gc-hook '(lambda () (setq hook-ran 'collected))) (n 8000) hook-ran)
+               (garbage-collect)
+               (setq hook-ran nil)
+               (while (> n 0) (set-marker (copy-marker 1) nil) (setq n (1- n)))
+               (null hook-ran))))
 
 ;; More than there is memory, in a compiled loop that calls nothing: (while (> i 0) (cons i nil) (setq i (1- i)))
 (check "instructions alone collect their garbage" 0
