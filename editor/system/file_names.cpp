@@ -292,21 +292,35 @@ Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory)
     return text.size() > 1 && text.back() == '/' ? directory_file_name(expanded) : expanded;
 }
 
+// Like realpath, for a path that exists. Links like /proc/1/root lead to where another process has its
+// files: what the links say means other files here, or none.
+static string real_name(const string& path)
+{
+    char name[PATH_MAX];
+    bool found = realpath(path.c_str(), name);
+    struct stat meant, here;
+    if (path.starts_with("/proc/") && os_stat(path.c_str(), &meant) == 0 &&
+        !(found && os_stat(name, &here) == 0 && here.st_dev == meant.st_dev &&
+          here.st_ino == meant.st_ino))
+        return path;
+    return found ? name : "";
+}
+
 // PATH without symbolic links; from where no file exists, the name stays as it is. Empty: errno
 // tells why.
 static string resolved(const string& path, int links_followed = 0)
 {
-    char directory[PATH_MAX] = "/";
-    if (realpath(path.c_str(), directory))
+    string directory = real_name(path);
+    if (!directory.empty())
         return directory;
     if (path[0] != '/') // HOME may be relative
-        return realpath(".", directory) ? resolved(string(directory) + '/' + path) : "";
+        return (directory = real_name(".")).empty() ? "" : resolved(directory + '/' + path);
     if (errno != ENOENT || links_followed == 40)
         return {};
     size_t start = path.size();
     do
         start = path.rfind('/', start - 1);
-    while (start > 0 && !realpath(path.substr(0, start).c_str(), directory));
+    while (start > 0 && (directory = real_name(path.substr(0, start))).empty());
     string parent = start > 0 ? directory : "";
     if (parent == "/")
         parent.clear();

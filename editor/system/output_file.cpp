@@ -20,6 +20,7 @@
 #include <unistd.h>
 
 using std::string;
+using std::string_view;
 
 // ---- Whose file it is
 
@@ -172,14 +173,14 @@ bool output_file::write_beside(const char* path, bool is_true_name)
 }
 
 // The descriptor of this program that PATH names, or -1.
-static int own_descriptor(std::string_view path)
+static int own_descriptor(string_view path)
 {
-    constexpr std::pair<std::string_view, int> streams[] = {{"/dev/stdout", STDOUT_FILENO},
-                                                            {"/dev/stderr", STDERR_FILENO}};
+    constexpr std::pair<string_view, int> streams[] = {{"/dev/stdout", STDOUT_FILENO},
+                                                       {"/dev/stderr", STDERR_FILENO}};
     for (auto [name, number] : streams)
         if (path == name)
             return number;
-    for (std::string_view folder : {"/dev/fd/", "/proc/self/fd/"}) {
+    for (string_view folder : {"/dev/fd/", "/proc/self/fd/"}) {
         int number = -1;
         if (path.starts_with(folder) &&
             std::from_chars(path.data() + folder.size(), path.end(), number).ptr == path.end())
@@ -196,15 +197,17 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         owned_descriptor(fcntl(own, F_DUPFD_CLOEXEC, STDERR_FILENO + 1)).swap(descriptor);
         return descriptor >= 0;
     }
+    // Below /proc nobody else puts links, and those of processes may be the only way to a file.
+    bool in_proc = string_view(path).starts_with("/proc/");
     // A pipe that nobody reads is an error, not a reason to wait for ever.
     int flags = O_WRONLY | O_CREAT | O_NONBLOCK | O_NOCTTY;
-    owned_descriptor(is_true_name ? open_without_links(path, flags, mode)
-                                  : os_open(path, flags, mode))
+    owned_descriptor(is_true_name && !in_proc ? open_without_links(path, flags, mode)
+                                              : os_open(path, flags, mode))
         .swap(descriptor);
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
     // The old text stays while it is not known whether there is room for the new one.
-    in_place = S_ISREG(old.st_mode) && !write_beside(path, is_true_name);
+    in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
     return true;
 }
 

@@ -83,5 +83,17 @@ class OwnOutput(FolderTest):
                 self.assertEqual(file.read(), "log\n1\npart\n2\nend\n", form)
 
 
+class FilesOfOtherProcesses(FolderTest):
+    def test_a_text_goes_where_it_came_from(self):
+        # As below /proc/PID/root, what the link says is no name for the file here.
+        with open(self.write("text", "text\n"), "rb") as file:
+            os.unlink(file.name)
+            form = f'(progn (find-file "/proc/{os.getpid()}/fd/{file.fileno()}") (insert "new ") (save-buffer))'
+            subprocess.run([program("tessel-tty"), "-batch", "-eval", form], env=os.environ | {"HOME": self.folder},
+                           capture_output=True, timeout=PATIENCE, check=True)
+            self.assertEqual(file.read(), b"new text\n")
+        self.assertEqual([name for name in os.listdir(self.folder) if "text" in name], [])
+
+
 if __name__ == "__main__":
     unittest.main()
