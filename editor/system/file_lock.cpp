@@ -64,6 +64,20 @@ static bool write_lock_file(const string& path, int flags)
     return write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' ');
 }
 
+// It appears with its text: whoever read an empty one would take it for damaged, and remove it.
+static bool create_lock_file(const string& path)
+{
+    string draft = path.substr(0, path.rfind('/') + 1) + "new-" + std::to_string(getpid());
+    if (!write_lock_file(draft, O_CREAT))
+        return false;
+    bool created = link(draft.c_str(), path.c_str()) == 0;
+    int reason = errno;
+    unlink(draft.c_str());
+    errno = reason;
+    bool has_links = created || reason == EEXIST || reason == ENOENT;
+    return has_links ? created : write_lock_file(path, O_CREAT | O_EXCL);
+}
+
 // 0 if it cannot be read.
 static int read_lock_owner_pid(const string& path)
 {
@@ -93,7 +107,7 @@ static int live_lock_owner(const string& path)
 // 0: this process has the lock now; -1: nobody can; else the process that has it.
 static int try_claim_lock(const string& path)
 {
-    while (!write_lock_file(path, O_CREAT | O_EXCL)) {
+    while (!create_lock_file(path)) {
         if (errno == ENOENT && mkdir(name_text(lock_directory), 0700) == 0)
             continue; // the first lock of this user
         if (errno != EEXIST)
@@ -148,7 +162,22 @@ static Lisp_Object lock_owner_name(const string& path)
 
 // ---- Locking
 
-void take_file_lock(Lisp_Object file)
+// Programs without a user that write to the same file take turns: nobody could answer a question, and
+// each needs the lock for a moment only.
+static int claim_lock_in_turn(const string& path)
+{
+    constexpr int longest_seconds = 10, attempts_per_second = 100;
+    int owner = try_claim_lock(path);
+    for (int attempt = 0; owner > 0 && attempt < longest_seconds * attempts_per_second; ++attempt) {
+        timespec rest{0, 1000000000 / attempts_per_second};
+        nanosleep(&rest, nullptr);
+        quit_check();
+        owner = try_claim_lock(path);
+    }
+    return owner;
+}
+
+static void take_lock(Lisp_Object file, int (*claim)(const string& path))
 {
     if (!locking_is_on())
         return;
@@ -169,7 +198,7 @@ void take_file_lock(Lisp_Object file)
         gc_protect_array question_guard(question, 2);
         call_lisp_in_buffer(b, 2, question);
     }
-    if (try_claim_lock(path) <= 0)
+    if (claim(path) <= 0)
         return;
     Lisp_Object question[] = {symbols.ask_about_lock, file, lock_owner_name(path)};
     gc_protect_array question_guard(question, 3);
@@ -179,6 +208,16 @@ void take_file_lock(Lisp_Object file)
     take_superlock(path);
     write_lock_file(path, 0);
     release_superlock();
+}
+
+void take_file_lock(Lisp_Object file)
+{
+    take_lock(file, try_claim_lock);
+}
+
+void take_file_lock_to_write(Lisp_Object file)
+{
+    take_lock(file, noninteractive ? claim_lock_in_turn : try_claim_lock);
 }
 
 void release_file_lock(Lisp_Object file)

@@ -57,6 +57,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
                                   Lisp_Object append, Lisp_Object visit, Lisp_Object lock_name);
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: by this program
+void take_file_lock_to_write(Lisp_Object truename);
 void note_visited_file(buffer* b, const char* path, const struct stat& status);
 void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
 

@@ -224,7 +224,9 @@ bool output_file::append_to(const char* path)
 {
     if (own_descriptor(path) >= 0)
         return false; // a new text goes behind the others, too
-    owned_descriptor(os_open(path, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY)).swap(descriptor);
+    // Made at once if need be: another program may begin the same file just now.
+    int flags = O_WRONLY | O_CREAT | O_APPEND | O_NONBLOCK | O_NOCTTY;
+    owned_descriptor(os_open(path, flags, 0666)).swap(descriptor);
     return descriptor >= 0;
 }
 

@@ -30,7 +30,7 @@ public:
     // A new file in place of whatever is called PATH, for those who may read the file that the
     // descriptor LIKE (-1: none) has open.
     bool create_anew(const char* path, int like);
-    bool append_to(const char* path); // which exists
+    bool append_to(const char* path);
     // Before SIZE bytes are written: where that many do not fit, the old text stays.
     bool make_room(int64_t size);
     bool write(const void* bytes, size_t size); // ends early when the user quits

@@ -289,7 +289,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 
     // A buffer with changes has its lock already, and keeps it if the text cannot be put together.
     bool has_lock = auto_saving_in_progress || file_locked_p(lock_name) == t;
-    lock_unless_auto_saving(take_file_lock, lock_name);
+    lock_unless_auto_saving(take_file_lock_to_write, lock_name);
     if (!has_lock)
         push_unwind_handler(give_lock_back, lock_name);
     if (text.start == nil) {

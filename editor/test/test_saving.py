@@ -83,6 +83,16 @@ class OwnOutput(FolderTest):
                 self.assertEqual(file.read(), "log\n1\npart\n2\nend\n", form)
 
 
+class SideBySide(FolderTest):
+    def test_batch_runs_that_write_to_one_file_take_turns(self):
+        form = """(let ((i 300)) (while (> (setq i (1- i)) -1) (write-region "line\n" nil "log" t 'quiet)))"""
+        processes = [subprocess.Popen([program("tessel-tty"), "-batch", "-eval", form], cwd=self.folder,
+                                      env=os.environ | {"HOME": self.folder}) for _ in range(8)]
+        self.assertEqual([process.wait(PATIENCE) for process in processes], [0] * 8)
+        with open(self.path("log"), "rb") as file:
+            self.assertEqual(file.read(), b"line\n" * 2400)
+
+
 class FilesOfOtherProcesses(FolderTest):
     def test_a_text_goes_where_it_came_from(self):
         # As below /proc/PID/root, what the link says is no name for the file here.
