@@ -86,6 +86,7 @@ static void open_console(console* c, Lisp_Object props)
         descriptor = open_terminal(name);
         if (descriptor < 0)
             signal_error_formatted("Unable to open tty %s", name);
+        fcntl(descriptor, F_SETFL, O_RDWR | O_NONBLOCK); // for `tty_flush_output'
     }
     auto* tty = static_cast<tty_console_data*>(checked_malloc_zeroed(sizeof(tty_console_data)));
     c->data = tty;

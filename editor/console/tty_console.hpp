@@ -54,6 +54,7 @@ struct tty_console_data {
     bool has_saved_modes;
     tty_capabilities can;
     Dynarr<char> output; // not written yet
+    bool is_stalled;     // it took no output the last time
     tty_input input;
 };
 

@@ -1,6 +1,8 @@
 // What is written to terminals. There are two cursors: the logical one, where the next output
 // belongs, and the terminal's own, which is moved only when output is about to come elsewhere.
 
+#include "console/device_modes.hpp"
+#include "console/event_source.hpp"
 #include "console/tty_console.hpp"
 #include "core/errors.hpp"
 #include "lisp/print_targets.hpp"
@@ -15,8 +17,9 @@ static tty_console_data* current_tty; // where tputs puts its characters
 
 // ---- Writing
 
-// A terminal that is gone is noticed by the end of its input.
-static void write_to_terminal(int descriptor, const char* bytes, int count)
+// A terminal that is gone is noticed by the end of its input. False: it takes nothing for MILLISECONDS,
+// -1 for ever.
+static bool write_to_terminal(int descriptor, const char* bytes, int count, int milliseconds)
 {
     while (count > 0) {
         ssize_t written = write(descriptor, bytes, size_t(count));
@@ -25,25 +28,38 @@ static void write_to_terminal(int descriptor, const char* bytes, int count)
             count -= int(written);
         } else if (errno == EAGAIN) { // others may have made it non-blocking
             pollfd wait{descriptor, POLLOUT, 0};
-            poll(&wait, 1, -1);
+            if (poll(&wait, 1, milliseconds) == 0)
+                return false;
         } else if (errno != EINTR) {
-            return;
+            break;
         }
     }
+    return true;
 }
 
+// Who works elsewhere must not wait for somebody whose connection has broken.
 static void flush(tty_console_data* tty)
 {
     if (tty->output.cur == 0)
         return;
-    write_to_terminal(tty->outfd, tty->output.data, tty->output.cur);
+    int patience = tty->is_stdio ? -1 : tty->is_stalled ? 0 : 2000;
+    tty->is_stalled = !write_to_terminal(tty->outfd, tty->output.data, tty->output.cur, patience);
     copy_to_termscript(tty->output.data, tty->output.cur);
     tty->output.clear();
 }
 
+static void redraw(Lisp_Object c)
+{
+    if (as<console>(c)->live())
+        console_redraw(as<console>(c));
+}
+
 void tty_flush_output(const console* c)
 {
+    bool has_missed_some = tty_data(c)->is_stalled;
     flush(tty_data(c));
+    if (has_missed_some && !tty_data(c)->is_stalled)
+        queue_magic_eval_event(redraw, to_lisp(c));
 }
 
 static void append(tty_console_data* tty, std::string_view text)

@@ -213,6 +213,17 @@ class Session(SessionTest):
         self.expect("lost\n")
         self.type("y", "ylost\n")
 
+    def test_a_terminal_that_takes_no_output_keeps_nobody_waiting(self):
+        self.start()
+        other = self.open_terminal()
+        self.type("M-: (insert (make-string 1500 ?x)) RET", "xxx\n")
+        self.type("M-: (let ((n 0)) (while (< n 100) (mapc 'redraw-frame (frame-list)) (sit-for 0) (setq n (1+ n)))) RET", "\nnil")
+        self.type("M-< one", "onexxx")
+        other.expect("xxx")
+        self.type("two", "onetwoxxx")
+        other.expect("onetwoxxx")
+        other.close()
+
     def test_an_error_at_one_terminal_forgets_no_keys_of_another(self):
         self.start()
         other = self.open_terminal()
