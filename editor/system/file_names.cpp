@@ -334,6 +334,14 @@ static string resolved(const string& path, int links_followed = 0)
     return resolved((target[0] == '/' ? target : parent + '/' + target) + rest, links_followed + 1);
 }
 
+// The system may refuse to follow links that other users have put into a directory like /tmp. To read them
+// and go there by another name would be the same.
+static bool may_be_reached(const string& path)
+{
+    struct stat status;
+    return os_stat(path.c_str(), &status) == 0 || errno == ENOENT;
+}
+
 // (file-truename FILENAME &optional DEFAULT)
 // Return the name of the file FILENAME in which no part is a symbolic link.
 // FILENAME is expanded first, as by `expand-file-name' with DEFAULT. The end
@@ -348,7 +356,7 @@ static Lisp_Object file_truename(Lisp_Object name, Lisp_Object directory)
     string path(view(name)), result;
     if (path.size() > longest_file_name)
         errno = ENAMETOOLONG;
-    else
+    else if (may_be_reached(path))
         result = resolved(path);
     if (result.empty())
         signal_file_error_errno("Finding truename", list_of_one(name));

@@ -9,6 +9,7 @@ import time
 import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
+from namespaces import UNSHARE, needs_namespaces
 
 
 class FailingWrite(FolderTest):
@@ -103,6 +104,22 @@ class FilesOfOtherProcesses(FolderTest):
                            capture_output=True, timeout=PATIENCE, check=True)
             self.assertEqual(file.read(), b"new text\n")
         self.assertEqual([name for name in os.listdir(self.folder) if "text" in name], [])
+
+
+class RefusedLinks(FolderTest):
+    @needs_namespaces
+    def test_no_text_goes_where_the_system_follows_no_link(self):
+        own = self.write("own", "old\n")
+        os.mkdir(self.path("shared"))
+        form = '(progn (find-file "shared/text") (insert "new\n") (save-buffer))'
+        result = subprocess.run(
+            [*UNSHARE, "sh", "-ec", f"""mount -t tmpfs -o nosymfollow none shared
+                ln -s '{own}' shared/text
+                exec "$@" """, "sh", program("tessel-tty"), "-batch", "-eval", form],
+            cwd=self.folder, env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE)
+        self.assertIn(b"Finding truename", result.stderr)
+        with open(own, encoding="ascii") as file:
+            self.assertEqual(file.read(), "old\n")
 
 
 if __name__ == "__main__":

@@ -6,8 +6,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+// A link that the system refuses to follow, as that of another user in /tmp, is left to fopen.
 static std::string without_links(const std::string& name)
 {
+    if (access(name.c_str(), F_OK))
+        return name;
     const std::unique_ptr<char, decltype(&std::free)> real(realpath(name.c_str(), nullptr),
                                                            std::free);
     return real ? real.get() : name;
@@ -15,10 +18,12 @@ static std::string without_links(const std::string& name)
 
 new_file::new_file(const std::string& given) : name(without_links(given)), written(name)
 {
-    // A link that is still one leads to a file that has yet to be made, or to a pipe.
+    // A link that is still one leads to a file that has yet to be made, or to a pipe. Files of other users
+    // stay theirs, and can't be replaced in a directory like /tmp.
     struct stat old;
     const bool exists = !lstat(name.c_str(), &old);
-    if (!exists || (S_ISREG(old.st_mode) && !access(name.c_str(), W_OK))) {
+    if (!exists ||
+        (S_ISREG(old.st_mode) && old.st_uid == geteuid() && !access(name.c_str(), W_OK))) {
         written += ".new-" + std::to_string(getpid());
         file = std::fopen(written.c_str(), "wx");
         if (file && exists)

@@ -1,13 +1,19 @@
-// Colours, colour-map files, exponents and pixels, without a display.
+// Colours, colour-map files, exponents, pixels and saved files, without a display.
 
 #include <gtest/gtest.h> // before the macros of X
 
 #include "colors.hpp"
 #include "exponents.hpp"
+#include "new_file.hpp"
 #include "numbers.hpp"
 
 #include <array>
 #include <cstring>
+#include <filesystem>
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using triple = std::array<int, 3>;
 
@@ -123,4 +129,34 @@ TEST(Exponents, AreMeanLogarithms)
             mean.add(factor);
         EXPECT_NEAR(mean.in_bits(1000), bits, 1e-9) << factor;
     }
+}
+
+TEST(NewFile, StaysAwayWhereTheSystemFollowsNoLink)
+{
+    if (unshare(CLONE_NEWNS))
+        GTEST_SKIP() << "only root can mount the folder";
+    char folder[] = "/tmp/plottersXXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const std::string own = std::string(folder) + "/own", shared = std::string(folder) + "/shared";
+    std::filesystem::create_directory(shared);
+    ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+    ASSERT_EQ(mount("none", shared.c_str(), "tmpfs", MS_NOSYMFOLLOW, nullptr), 0);
+    std::filesystem::create_symlink(own, shared + "/picture");
+    std::fclose(std::fopen(own.c_str(), "w"));
+    new_file picture(shared + "/picture");
+    EXPECT_EQ(picture.stream(), nullptr);
+    umount(shared.c_str());
+    std::filesystem::remove_all(folder);
+}
+
+TEST(NewFile, LeavesOthersTheirFiles)
+{
+    char name[] = "/tmp/plottersXXXXXX";
+    ASSERT_GE(mkstemp(name), 0);
+    constexpr uid_t somebody = 12345;
+    const bool is_given = !chown(name, somebody, gid_t(-1));
+    struct stat status {};
+    EXPECT_TRUE(new_file(name).finish() && !stat(name, &status));
+    std::filesystem::remove(name);
+    EXPECT_EQ(status.st_uid, is_given ? somebody : geteuid());
 }
