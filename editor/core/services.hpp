@@ -171,6 +171,7 @@ ptrdiff_t read_allowing_quit(int descriptor, void* buffer, size_t size);
 ptrdiff_t write_allowing_quit(int descriptor, const void* data, size_t size);
 int os_access(const char* path, int mode);
 int os_stat(const char* path, struct stat* result);
+bool is_same_file(const char* path, const char* other_path); // both exist
 void make_descriptor_nonblocking(int descriptor);
 bool set_descriptor_window_size(int descriptor, int rows, int columns); // false: no terminal
 FILE* os_fopen(const char* path, const char* mode);

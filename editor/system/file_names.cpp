@@ -293,17 +293,26 @@ Lisp_Object expand_and_strip_dir_slash(Lisp_Object name, Lisp_Object directory)
 }
 
 // Like realpath, for a path that exists. Links like /proc/1/root lead to where another process has its
-// files: what the links say means other files here, or none.
+// files: what they say means another file here, or none. They stay in the name.
 static string real_name(const string& path)
 {
     char name[PATH_MAX];
-    bool found = realpath(path.c_str(), name);
-    struct stat meant, here;
-    if (path.starts_with("/proc/") && os_stat(path.c_str(), &meant) == 0 &&
-        !(found && os_stat(name, &here) == 0 && here.st_dev == meant.st_dev &&
-          here.st_ino == meant.st_ino))
-        return path;
-    return found ? name : "";
+    if (realpath(path.c_str(), name) && is_same_file(path.c_str(), name))
+        return name;
+    struct stat status;
+    if (os_stat(path.c_str(), &status) != 0)
+        return "";
+    for (size_t start = 0, end; start < path.size(); start = end) {
+        end = std::min(path.find('/', start + 1), path.size());
+        string target = symlink_text(path.substr(0, end).c_str());
+        if (target.empty())
+            continue;
+        if (target[0] != '/')
+            target.insert(0, path, 0, start + 1);
+        target.append(path, end);
+        return is_same_file(path.c_str(), target.c_str()) ? real_name(target) : path;
+    }
+    return path;
 }
 
 // PATH without symbolic links; from where no file exists, the name stays as it is. Empty: errno

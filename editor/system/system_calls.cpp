@@ -112,6 +112,13 @@ int os_stat(const char* path, struct stat* result)
     return stat(path, result);
 }
 
+bool is_same_file(const char* path, const char* other_path)
+{
+    struct stat first, second;
+    return os_stat(path, &first) == 0 && os_stat(other_path, &second) == 0 &&
+           first.st_dev == second.st_dev && first.st_ino == second.st_ino;
+}
+
 void make_descriptor_nonblocking(int descriptor)
 {
     fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);

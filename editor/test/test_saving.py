@@ -99,10 +99,13 @@ class FilesOfOtherProcesses(FolderTest):
         # As below /proc/PID/root, what the link says is no name for the file here.
         with open(self.write("text", "text\n"), "rb") as file:
             os.unlink(file.name)
-            form = f'(progn (find-file "/proc/{os.getpid()}/fd/{file.fileno()}") (insert "new ") (save-buffer))'
-            subprocess.run([program("tessel-tty"), "-batch", "-eval", form], env=os.environ | {"HOME": self.folder},
-                           capture_output=True, timeout=PATIENCE, check=True)
-            self.assertEqual(file.read(), b"new text\n")
+            name = f"/proc/{os.getpid()}/fd/{file.fileno()}"
+            os.symlink(name, self.path("link"))
+            for way in (name, "link"):
+                form = f'(progn (find-file "{way}") (insert "new ") (save-buffer))'
+                subprocess.run([program("tessel-tty"), "-batch", "-eval", form], cwd=self.folder,
+                               env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE, check=True)
+            self.assertEqual(file.read(), b"new new text\n")
         self.assertEqual([name for name in os.listdir(self.folder) if "text" in name], [])
 
 

@@ -73,18 +73,11 @@ static Lisp_Object make_scratch_buffer_current()
     return set_buffer(get_buffer_create(string_from_zstring("*scratch*")));
 }
 
-static bool is_same_directory(const char* a, const char* b)
-{
-    struct stat first, second;
-    return os_stat(a, &first) == 0 && os_stat(b, &second) == 0 && first.st_dev == second.st_dev &&
-           first.st_ino == second.st_ino;
-}
-
 // Under the name by which the user went there, if the environment still tells it.
 static std::string working_directory()
 {
     const char* name = std::getenv("PWD");
-    if (name && name[0] == '/' && std::strlen(name) < 1024 && is_same_directory(name, "."))
+    if (name && name[0] == '/' && std::strlen(name) < 1024 && is_same_file(name, "."))
         return name;
     char found[PATH_MAX];
     if (!getcwd(found, sizeof found))
