@@ -82,7 +82,8 @@ static std::string working_directory()
     char found[PATH_MAX];
     if (!getcwd(found, sizeof found))
         exit_with_fatal_message("`getwd' failed: errno %d\n", errno);
-    return found;
+    // Below /proc/1/root, say, the name that is found is another directory's.
+    return is_same_file(found, ".") ? found : "/proc/self/cwd";
 }
 
 void startup_buffer()
