@@ -19,15 +19,6 @@
   (interactive "_p")
   (line-move (- count)))
 
-(defun text-hidden-p (position)
-  "Say whether the character at POSITION has a property `invisible' that hides it."
-  (let ((value (get-char-property position 'invisible)))
-    (and value
-         (or (eq buffer-invisibility-spec t)
-             (let ((values (if (listp value) value (list value))) hidden)
-               (dolist (element buffer-invisibility-spec hidden)
-                 (if (memq (if (consp element) (car element) element) values) (setq hidden t))))))))
-
 (defun forward-over-hidden-text ()
   "Go forward to where text is shown."
   (while (and (not (eobp)) (text-hidden-p (point)))

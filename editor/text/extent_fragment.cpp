@@ -50,7 +50,7 @@ static bool any_naming_element(Lisp_Object value, Lisp_Object spec, Match match)
     return false;
 }
 
-static bool is_hidden(Lisp_Object value, Lisp_Object spec)
+bool is_hidden(Lisp_Object value, Lisp_Object spec)
 {
     return spec == t || any_naming_element(value, spec, [](Lisp_Object) { return true; });
 }

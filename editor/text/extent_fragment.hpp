@@ -35,6 +35,9 @@ struct extent_span_view {
     } flags;
 };
 
+// Whether text is that has VALUE, which is not nil, as its `invisible' property.
+bool is_hidden(Lisp_Object value, Lisp_Object invisibility_spec);
+
 extent_span_view* new_extent_fragment(Lisp_Object buffer_or_string, Lisp_Object frame);
 void free_extent_fragment(extent_span_view* view);
 // Makes VIEW describe POSITION; returns the index, in the face cache of W, of all its faces merged.
