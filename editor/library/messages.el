@@ -4,11 +4,13 @@
 ;; nothing that the library itself defines. Without a frame to show them in, messages are lines on
 ;; standard error, and what `print' writes goes to standard output as it is.
 
+(defmacro change-hooks ()
+  "Return a list of the hooks that changes of the text call."
+  ''(before-change-functions before-change-function after-change-functions after-change-function first-change-hook))
+
 (defmacro without-change-hooks (&rest body)
   "Evaluate BODY while changes of the text call no hooks, and return its last value."
-  (cons 'let (cons '(before-change-functions before-change-function after-change-functions after-change-function
-                     first-change-hook)
-                   body)))
+  (cons 'let (cons (change-hooks) body)))
 
 (defun display-warning (class message &optional level)
   "Show the warning MESSAGE of the kind CLASS, both symbols or strings.
@@ -70,8 +72,7 @@ message is about to come."
 
 (defun without-change-hooks-here ()
   "Let changes of the current buffer's text call no function that was added for all texts."
-  (dolist (hook '(before-change-functions before-change-function after-change-functions after-change-function
-                  first-change-hook))
+  (dolist (hook (change-hooks))
     (set (make-local-variable hook) nil)))
 
 (defun show-message-text (text erase)
