@@ -164,14 +164,17 @@ Three octal digits give the character with that code."
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
 The quit character is one like others. A text that is pasted then is returned as a whole."
-  (let* ((inhibit-quit t) (event (save-excursion (next-command-event))) (text (pasted-text event))
-         character (code 0) (digits 0))
-    (unless text
-      (push event unread-command-events)
-      (setq character (read-char)))
+  (let ((inhibit-quit t) (event (save-excursion (next-command-event))))
+    (or (prog1 (pasted-text event) (setq quit-flag nil))
+        (progn (push event unread-command-events)
+               (read-letter-or-code)))))
+
+(defun read-letter-or-code ()
+  "Return the letter that is typed, or the character of up to three octal digits, as a string."
+  (let ((character (read-char)) (code 0) (digits 0))
     (setq quit-flag nil)
-    (if (or text (< character ?0) (> character ?7))
-        (or text (typed-letter character))
+    (if (or (< character ?0) (> character ?7))
+        (typed-letter character)
       (while (and (< digits 3) (>= character ?0) (<= character ?7))
         (setq code (+ (* 8 code) (- character ?0))
               digits (1+ digits))
