@@ -18,10 +18,10 @@
       (symbol-value variable)
     (set variable (cons element (symbol-value variable)))))
 
-(defun load-file (start-up-name)
-  "Load the Lisp file START-UP-NAME."
+(defun load-file (file-to-load)         ; which may set variables with shorter names
+  "Load the Lisp file FILE-TO-LOAD."
   (interactive (list (read-file-name "Load file: " nil buffer-file-name t)))
-  (load (expand-file-name start-up-name) nil nil t))
+  (load (expand-file-name file-to-load) nil nil t))
 
 (defun toggle-debug-on-error ()
   "Enter the debugger at errors, or no longer."

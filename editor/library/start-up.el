@@ -117,7 +117,7 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
       (load-init-file (concat "~" init-file-user "/.tessel"))))
 
 (defun load-init-file (start-up-name)
-  "Load the Lisp file NAME if it exists."
+  "Load the Lisp file START-UP-NAME if it exists."
   (if init-file-debug
       (let ((debug-on-error t)) (load start-up-name t t))
     (let* ((start-up-forms 0)
@@ -226,7 +226,7 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
 ;; ---- The options
 
 (defun command-line-file (start-up-name &optional start-up-line)
-  "Visit the file NAME and go to LINE; in batch mode, load the file."
+  "Visit the file START-UP-NAME and go to START-UP-LINE; in batch mode, load the file."
   (if (noninteractive)
       (load (command-line-file-name start-up-name) nil t)
     (find-file (command-line-file-name start-up-name)))
@@ -266,18 +266,18 @@ Say so if it cannot be visited, since names begin anew at `/~'."
   (insert-file-contents (expand-file-name name command-line-directory)))
 
 (defun command-line-load (start-up-name)
-  "Load the Lisp file NAME; one of the current directory comes before one of `load-path'."
+  "Load the Lisp file START-UP-NAME; one of the current directory comes before one of `load-path'."
   (load (if (file-exists-p (expand-file-name start-up-name command-line-directory))
             (expand-file-name start-up-name command-line-directory)
           start-up-name)
         nil t))
 
 (defun command-line-funcall (start-up-name)
-  "Call the function NAME without arguments."
+  "Call the function START-UP-NAME without arguments."
   (funcall (intern start-up-name)))
 
 (defun command-line-eval (start-up-text)
-  "Evaluate the Lisp form TEXT."
+  "Evaluate the Lisp form START-UP-TEXT."
   (eval (command-line-form start-up-text)))
 
 (defun command-line-form (text)
