@@ -36,9 +36,8 @@ struct line_output {
     screen_line* wanted;
     const face_cache_element* changed_faces; // null: none has changed
     cursor_area cursor;
-    const screen_cell*
-        shown_under_cursor; // of the text cursor, which terminals have besides their text
-    const screen_cell* wanted_under_cursor;
+    // The runes that the text cursor is drawn on. Null: none, as on terminals, which draw it themselves.
+    const screen_cell *shown_under_cursor, *wanted_under_cursor;
 
     void draw(int block, int first, int end, int start_pixel) const
     {

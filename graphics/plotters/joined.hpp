@@ -1,4 +1,4 @@
-// Lines of files, made of texts and numbers.
+// Lines of files and windows, made of texts and numbers.
 #pragma once
 
 #include <algorithm>
