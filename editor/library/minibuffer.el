@@ -65,7 +65,8 @@
     (save-window-excursion
       (set-buffer buffer)
       (kill-all-local-variables)
-      (setq buffer-read-only nil)       ; C-x C-q works here, too
+      (setq buffer-read-only nil        ; C-x C-q works here, too
+            auto-fill-function nil)     ; the name of a file has no lines
       (without-change-hooks (erase-buffer)) ; an error in one would prevent every question
       (setq default-directory directory
             minibuffer-history-variable history

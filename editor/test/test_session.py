@@ -474,8 +474,10 @@ class Session(SessionTest):
             self.type("x", "x(add-hook '%s" % hook)
         start("""(setq auto-mode-alist '("text" . text-mode))""")
         self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
-        start("(setq-default buffer-read-only t)")
+        start("(setq-default buffer-read-only t auto-fill-function 'do-auto-fill fill-column 9)")
         self.expect("the text")
+        self.type("C-x C-f a SPC b SPC c", "/a b c")  # one line
+        self.type("C-g", "\nQuit")
         self.type("C-x C-f ~/.tessel RET", "(setq-default")
         start("(add-hook 'write-file-hooks 'no-such-function)\n(add-hook 'kill-quill-hook 'no-such-function)")
         self.expect("the text")
