@@ -172,7 +172,7 @@ Lisp_Object run_command_loop(bool catch_errors)
     if (!catch_errors)
         return command_loop_entry();
     push_unwind_handler(forget_half_typed_keys, nil);
-    bind_changes_by_program(false);
+    bind_change_author(change_author::command);
     for (;;) {
         forget_half_typed_keys(nil);
         bool failed;

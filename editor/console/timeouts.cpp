@@ -147,7 +147,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 {
     bool failed;
     int depth = binding_depth();
-    bind_changes_by_program(true);
+    bind_change_author(change_author::program);
     Lisp_Object condition =
         call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
     unwind_to_depth(depth);
@@ -163,7 +163,7 @@ void run_async_timeout(int timer_id)
     take_due_timeout(timer_id, true, &function, &object);
     gc_protect guard(function, object);
     int depth = binding_depth();
-    bind_changes_by_program(true);
+    bind_change_author(change_author::program);
     call_lisp_1_trapping_errors("Error in asynchronous timeout callback", function, object);
     unwind_to_depth(depth);
 }

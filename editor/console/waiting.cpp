@@ -164,7 +164,7 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     int depth = binding_depth();
     Lisp_Object id = wait == 0 ? nil : box_int(schedule_timeout(wait, 0, nil, nil, false));
     push_unwind_handler(disable_timeout_unwind, id);
-    bind_changes_by_waiting_caller();
+    bind_change_author(change_author::awaited_program);
     nested_wait_flag = true;
     Lisp_Object result = nil;
     const auto* p = process == nil ? nullptr : as<struct process>(process);

@@ -46,7 +46,7 @@ void call_process_function(const char* warning_text, Lisp_Object function, proce
                            Lisp_Object text)
 {
     int depth = binding_depth();
-    bind_changes_by_program(true);
+    bind_change_author(change_author::program);
     if (!preserve_match_data_requested) {
         preserve_match_data_requested = true;
         push_unwind_handler(end_callback, nil);
@@ -75,7 +75,7 @@ static void insert_into_buffer(process* p, const char* text, int size, Lisp_Obje
     int depth = binding_depth();
     push_unwind_handler(restore_read_only, cons(p->buffer, b->read_only));
     b->read_only = nil;
-    bind_changes_by_program(true);
+    bind_change_author(change_author::program);
     set_marker(p->mark, box_int(position), p->buffer);
     keep_change_hook_errors(hook_error);
     size = insert_bytes_at(b, position, reinterpret_cast<const unsigned char*>(text), size, 0);

@@ -23,7 +23,7 @@ int undo_in_progress;
 
 static Lisp_Object last_undo_buffer; // whose list got the last record
 static Lisp_Object program_mark;
-static bool changes_by_program, caller_waits;
+static change_author author;
 
 static constinit struct {
     symbol_global inhibit_read_only{"inhibit-read-only"}, detach_extent{"detach-extent"},
@@ -44,9 +44,14 @@ static void push_record(buffer* b, Lisp_Object record)
     b->undo_list = cons(record, b->undo_list);
 }
 
+static bool is_by_program()
+{
+    return author == change_author::program;
+}
+
 static void push_change(buffer* b, Lisp_Object record)
 {
-    if (changes_by_program)
+    if (is_by_program())
         push_record(b, program_mark);
     push_record(b, record);
 }
@@ -57,29 +62,18 @@ static bool newest_change_is_by_program(const buffer* b)
     return is_cons(older) && car_of(older) == program_mark;
 }
 
-static Lisp_Object restore_changes_by_program(Lisp_Object saved)
+static Lisp_Object restore_change_author(Lisp_Object saved)
 {
-    changes_by_program = saved != nil;
+    author = change_author(unbox_int(saved));
     return nil;
 }
 
-void bind_changes_by_program(bool by_program)
+void bind_change_author(change_author next)
 {
-    push_unwind_handler(restore_changes_by_program, box_bool(changes_by_program));
-    if (!by_program || !caller_waits)
-        changes_by_program = by_program;
-}
-
-static Lisp_Object restore_caller_waits(Lisp_Object saved)
-{
-    caller_waits = saved != nil;
-    return nil;
-}
-
-void bind_changes_by_waiting_caller()
-{
-    push_unwind_handler(restore_caller_waits, box_bool(caller_waits));
-    caller_waits = true;
+    push_unwind_handler(restore_change_author, box_int(int(author)));
+    // What runs while somebody waits for a program works for the same author.
+    if (next == change_author::command || author == change_author::command)
+        author = next;
 }
 
 static void push_boundary(buffer* b)
@@ -126,7 +120,7 @@ void undo_record_insertion(buffer* b, int start, int length)
         return;
     Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
     if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start) &&
-        newest_change_is_by_program(b) == changes_by_program)
+        newest_change_is_by_program(b) == is_by_program())
         cdr_of(newest) = box_int(start + length);
     else
         push_change(b, cons(box_int(start), box_int(start + length)));
@@ -138,7 +132,7 @@ void undo_record_deletion(buffer* b, int start, Lisp_Object text)
         return;
     bool starts_command = is_at_boundary(b);
     int position = b->point_char == start + as_string(text).size ? -start : start;
-    if (starts_command && !changes_by_program && to_lisp(b) == command_start_buffer &&
+    if (starts_command && !is_by_program() && to_lisp(b) == command_start_buffer &&
         command_start_point != position)
         push_record(b, box_int(command_start_point));
     push_change(b, cons(text, box_int(position)));
@@ -352,7 +346,7 @@ void register_variables_undo()
 {
     last_undo_buffer = nil;
     undo_in_progress = 0;
-    changes_by_program = caller_waits = false;
+    author = change_author::command;
     register_static_root(&last_undo_buffer);
     program_mark = new_extent_record();
     as<extent>(program_mark)->object = t; // destroyed

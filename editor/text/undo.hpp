@@ -14,11 +14,10 @@ struct buffer;
 
 extern int undo_in_progress;
 
-// Until the binding stack is unwound: whether a program changes the texts, such as a process that
-// writes, or the user by a command.
-void bind_changes_by_program(bool by_program);
-// Until then, programs change the texts for who waits for them now.
-void bind_changes_by_waiting_caller();
+// Who changes the texts: a command of the user, a program such as a process that writes, or one that
+// a command waits for, whose changes are the command's.
+enum class change_author { command, program, awaited_program };
+void bind_change_author(change_author next); // until the binding stack is unwound
 
 // The text that a change of [START, END) is about to remove. Copying its properties may run Lisp
 // that changes or kills the buffer: START and END then tell what is left of the range.

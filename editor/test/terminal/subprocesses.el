@@ -49,6 +49,16 @@
                       (not (null (memq undo-program-mark buffer-undo-list))))))
                '(sit-for (lambda (time) (accept-process-output nil 1)))))
 
+(check "no command waits for what is written during a recursive edit" t
+       (in-text ""
+         (let ((text (current-buffer)))
+           (add-timeout 0.001 '(lambda (ignored)
+                                 (add-timeout 0.001 '(lambda (ignored) (set-buffer text) (insert "1") (throw 'exit nil)) nil)
+                                 (recursive-edit))
+                        nil)
+           (wait-while (= (buffer-size) 0))
+           (not (null (memq undo-program-mark buffer-undo-list))))))
+
 (check "a process goes on in a new line when its last one is whole again by an undo" "a\nb\n"
        (in-text ""
          (let ((p (start "p" (current-buffer) "exec cat")))
