@@ -15,6 +15,7 @@ from collection import PATIENCE, program, run, wait_until
 from isolated import HERE, REMOTE, STRANGER, connect
 from namespaces import SilentNameServer, needs_namespaces
 
+REST = 0.3  # seconds: so long, answers to a client that has left may be under way, and nobody gets its number
 
 def setUpModule():
     isolated.enter()
@@ -95,7 +96,7 @@ class ProxyVortad(unittest.TestCase):
                 count = proxy.descriptors()
                 clients[leaving].close()
                 wait_until(lambda: proxy.descriptors() < count)
-            time.sleep(0.3)  # answers to those that left may be under way for so long
+            time.sleep(REST)
             for channel in 2, 1, 4:
                 clients.append(self.join(proxy, nexus, channel))
         self.assertEqual(proxy.process.wait(PATIENCE), 0)
@@ -152,7 +153,7 @@ class ProxyVortad(unittest.TestCase):
                     count = proxy.descriptors()
                     others[0].close()
                     wait_until(lambda: proxy.descriptors() < count)
-                    time.sleep(0.3)
+                    time.sleep(REST)
                     self.join(proxy, nexus, 2)
                     for client in others:
                         client.close()
