@@ -17,6 +17,7 @@ from namespaces import SilentNameServer, needs_namespaces
 
 REST = 0.3  # seconds: so long, answers to a client that has left may be under way, and nobody gets its number
 
+
 def setUpModule():
     isolated.enter()
 
