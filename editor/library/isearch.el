@@ -1,7 +1,13 @@
 ;;; isearch.el --- searching while the text to search is being typed
 
 ;; Each key gives a new state, put in front of the list of states, so that DEL goes back to the one before.
-;; A state is (TEXT POINT SUCCESS FORWARD WRAPPED OTHER-END).
+
+(defun isearch-text (state) "Return what STATE searches for." (car state))
+(defun isearch-place (state) "Return where point is in STATE: at one end of what was found last." (nth 1 state))
+(defun isearch-found-p (state) "Say whether the text of STATE was found." (nth 2 state))
+(defun isearch-forward-p (state) "Say whether STATE searches forward." (nth 3 state))
+(defun isearch-wrapped-p (state) "Say whether STATE has gone on at the other end of the buffer." (nth 4 state))
+(defun isearch-other-end (state) "Return the other end of what was found last." (nth 5 state))
 
 (defvar search-ring nil
   "Texts that were searched for, the newest first.")
@@ -55,23 +61,24 @@ With a prefix argument, search for a regular expression."
                            (t 'unread))))
             (cond ((consp new)
                    ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.
-                   (if (and (not (nth 2 new))
-                            (or (nth 2 (car states)) (string= (car new) (car (car states)))))
+                   (if (and (not (isearch-found-p new))
+                            (or (isearch-found-p (car states))
+                                (string= (isearch-text new) (isearch-text (car states)))))
                        (ding))
                    (push new states))
                   ((eq new 'back) (if (cdr states) (pop states) (ding)))
                   ((eq new 'quit)
-                   (if (nth 2 (car states))
+                   (if (isearch-found-p (car states))
                        (progn (goto-char start) (signal 'quit nil))
-                     (while (not (nth 2 (car states))) (pop states))))
+                     (while (not (isearch-found-p (car states))) (pop states))))
                   (t (setq done t)
                      (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
-          (if (eq window (selected-window)) (goto-char (nth 1 (car states)))))
+          (if (eq window (selected-window)) (goto-char (isearch-place (car states)))))
       (isearch-unhighlight))
-    (unless (string= (car (car states)) "")
-      (set ring (cons (car (car states)) (delete (car (car states)) (symbol-value ring)))))
-    (cond ((and (eq character ?\r) (string= (car (car states)) ""))
-           (search-for-line (nth 3 (car states)) regexp ring))
+    (unless (string= (isearch-text (car states)) "")
+      (set ring (cons (isearch-text (car states)) (delete (isearch-text (car states)) (symbol-value ring)))))
+    (cond ((and (eq character ?\r) (string= (isearch-text (car states)) ""))
+           (search-for-line (isearch-forward-p (car states)) regexp ring))
           ((not (eq window (selected-window))) (clear-message)) ; the mouse has chosen another frame
           ((/= (point) start)
            (push-mark start t)
@@ -113,7 +120,7 @@ With a prefix argument, search for a regular expression."
 
 (defun isearch-step (state start regexp event character ring)
   "Return what the key EVENT makes of STATE: a new state, `back', `quit', `done' or `unread'."
-  (let ((text (car state)) (forward (nth 3 state)) (command (key-binding (vector event))) more)
+  (let ((text (isearch-text state)) (forward (isearch-forward-p state)) (command (key-binding (vector event))) more)
     (cond ((eq command 'isearch-forward) (isearch-again state t regexp ring))
           ((eq command 'isearch-backward) (isearch-again state nil regexp ring))
           ((eq command 'keyboard-quit) 'quit)
@@ -133,7 +140,7 @@ With a prefix argument, search for a regular expression."
 
 (defun isearch-longer (state added regexp)
   "Return what STATE becomes when its text, or REGEXP, goes on with ADDED. What it found may grow where it is."
-  (let* ((text (concat (car state) added)) (here (nth 1 state)) (other-end (nth 5 state))
+  (let* ((text (concat (isearch-text state) added)) (here (isearch-place state)) (other-end (isearch-other-end state))
          (grown (and (< here other-end)
                      (save-excursion
                        (goto-char here)
@@ -141,15 +148,15 @@ With a prefix argument, search for a regular expression."
                            (search-as-typed (lambda (pattern &rest ignored) (if (looking-at pattern) (match-end 0)))
                                             (if regexp text (regexp-quote text)))
                          (invalid-regexp nil))))))
-    (isearch-state state text (nth 3 state) regexp
-                   (if (nth 3 state) (min here other-end) (or grown (max here other-end))))))
+    (isearch-state state text (isearch-forward-p state) regexp
+                   (if (isearch-forward-p state) (min here other-end) (or grown (max here other-end))))))
 
 (defun isearch-again (state forward regexp ring)
   "Return the state that comes from STATE when the next match is wanted, FORWARD or back."
-  (let ((text (car state)) (from (nth 1 state)) wrapped)
+  (let ((text (isearch-text state)) (from (isearch-place state)) wrapped)
     (cond ((string= text "") (setq text (or (car (symbol-value ring)) "")))
-          ((not (eq forward (nth 3 state))))            ; it turns where it is
-          ((nth 2 state) (setq from (isearch-beyond state)))
+          ((not (eq forward (isearch-forward-p state)))) ; it turns where it is
+          ((isearch-found-p state) (setq from (isearch-beyond state)))
           (t (setq from (if forward (point-min) (point-max)) wrapped t)))
     (isearch-state state text forward regexp from wrapped)))
 
@@ -157,7 +164,7 @@ With a prefix argument, search for a regular expression."
   "Return what the key of COMMAND and CHARACTER adds to the text of STATE, or nil."
   (let ((copied (cond ((eq command 'kill-region) ; C-w
                        (save-excursion
-                         (goto-char (max (nth 1 state) (nth 5 state)))
+                         (goto-char (max (isearch-place state) (isearch-other-end state)))
                          (buffer-substring (point) (progn (forward-word 1) (point)))))
                       ((eq command 'yank) (condition-case nil (current-kill 0) (error ""))))))
     (cond (copied (if regexp (regexp-quote copied) copied))
@@ -167,9 +174,9 @@ With a prefix argument, search for a regular expression."
 
 (defun isearch-beyond (state)
   "Return the place from which the next match is searched; an empty one must not be found again."
-  (let ((place (nth 1 state)))
-    (if (= place (nth 5 state))
-        (if (nth 3 state) (letter-end place) (letter-beginning (max (1- place) (point-min))))
+  (let ((place (isearch-place state)))
+    (if (= place (isearch-other-end state))
+        (if (isearch-forward-p state) (letter-end place) (letter-beginning (max (1- place) (point-min))))
       place)))
 
 (defun isearch-state (state text forward regexp from &optional wrapped)
@@ -181,21 +188,23 @@ With a prefix argument, search for a regular expression."
                       (search-as-typed (isearch-function forward regexp) text)
                     (invalid-regexp nil)))
       (list text
-            (if found (copy-marker (point) t) (nth 1 state))
+            (if found (copy-marker (point) t) (isearch-place state))
             (not (null found))
             forward
-            (or wrapped (nth 4 state))
-            (if found (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (nth 5 state))))))
+            (or wrapped (isearch-wrapped-p state))
+            (if found (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (isearch-other-end state))))))
 
 (defun isearch-show (state regexp)
   "Show STATE in the echo area, and what it found in the buffer."
-  (goto-char (nth 1 state))
+  (goto-char (isearch-place state))
   (auto-show-make-point-visible)
-  (cond ((= (nth 1 state) (nth 5 state)) (isearch-unhighlight))
-        ((nth 2 state) (isearch-highlight (nth 1 state) (nth 5 state))))
+  (cond ((= (isearch-place state) (isearch-other-end state)) (isearch-unhighlight))
+        ((isearch-found-p state) (isearch-highlight (isearch-place state) (isearch-other-end state))))
   (message "%s%s%sI-search%s: %s"
-           (if (nth 2 state) "" "Failing ") (if (nth 4 state) "Wrapped " "") (if regexp "Regexp " "")
-           (if (nth 3 state) "" " backward") (car state)))
+           (if (isearch-found-p state) "" "Failing ")
+           (if (isearch-wrapped-p state) "Wrapped " "")
+           (if regexp "Regexp " "")
+           (if (isearch-forward-p state) "" " backward") (isearch-text state)))
 
 ;; ---- What was found, also when replacing
 
