@@ -65,9 +65,10 @@
     (save-window-excursion
       (set-buffer buffer)
       (kill-all-local-variables)
+      (without-change-hooks-here)       ; an error in one would prevent every question
       (setq buffer-read-only nil        ; C-x C-q works here, too
             auto-fill-function nil)     ; the name of a file has no lines
-      (without-change-hooks (erase-buffer)) ; an error in one would prevent every question
+      (erase-buffer)
       (setq default-directory directory
             minibuffer-history-variable history
             minibuffer-completion-table table
@@ -77,7 +78,6 @@
             prompt-columns (text-columns (visible-prompt prompt)))
       (buffer-enable-undo buffer)
       (use-local-map (or keymap minibuffer-local-map))
-      (without-change-hooks-here)       ; an error in one would allow no question
       (if initial (insert (if (consp initial) (car initial) initial)))
       (if (consp initial) (goto-char (cdr initial)))
       (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))
