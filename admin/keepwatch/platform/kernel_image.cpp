@@ -190,6 +190,17 @@ static int open_living_thread(int process, std::string& text)
     return -1;
 }
 
+static void go_to_living_thread(descriptor_closer& process, std::string& text)
+{
+    std::string other;
+    const int thread = open_living_thread(process.number, other);
+    if (thread < 0)
+        return;
+    close(process.number);
+    process.number = thread;
+    text = other;
+}
+
 void picture::add_process(int id)
 {
     const std::string path = "/proc/" + std::to_string(id);
@@ -201,16 +212,9 @@ void picture::add_process(int id)
     const std::size_t end = text.rfind(')');
     if (begin == 0 || end == std::string::npos || end < begin)
         return;
-    std::string command = text.substr(begin, end - begin);
-
-    if (has_ended(text)) {
-        std::string other; // whose name is not that of the process
-        if (const int thread = open_living_thread(process.number, other); thread >= 0) {
-            close(process.number);
-            process.number = thread;
-            text = other;
-        }
-    }
+    std::string command = text.substr(begin, end - begin); // threads may have other names
+    if (has_ended(text))
+        go_to_living_thread(process, text);
 
     std::string_view rest = behind_command(text);
     std::string_view fields[21];
