@@ -59,7 +59,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
          (count 0)
-         (match (save-excursion (replace-next-match search pattern (point))))
+         (match (replace-next-match search pattern (point)))
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
     (unwind-protect
@@ -74,11 +74,10 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                            (if (replace-take-back (pop places)) (setq count (1- count)))
                          (ding)
                          (goto-char start))
-                       (setq next (save-excursion (replace-next-match search pattern (point)))))
+                       (setq next (replace-next-match search pattern (point))))
               ;; What is replaced may be the beginning of a line or word, which the text behind it is not.
               (unless (memq answer '(quit last))
                 (setq next (replace-next-match search pattern end t)))
-              (goto-char end)
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
                 (store-match-data match)
@@ -96,15 +95,16 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   "Call SEARCH for PATTERN from START on, and return its match data, or nil. It goes along when the text changes.
 BEHIND-MATCH means that the last match ended at START: an empty one there is no new place. Nor is what follows the
 last newline."
-  (goto-char start)
-  (let ((more t) match)
-    (while (and more (funcall search pattern nil t))
-      (if (and (= (match-beginning 0) (match-end 0))
-               (or (and behind-match (= (point) start)) (and (eobp) (bolp) (not (bobp)))))
-          (if (eobp) (setq more nil) (forward-letter 1))
-        (setq match (match-data)
-              more nil)))
-    match))
+  (save-excursion
+    (goto-char start)
+    (let ((more t) match)
+      (while (and more (funcall search pattern nil t))
+        (if (and (= (match-beginning 0) (match-end 0))
+                 (or (and behind-match (= (point) start)) (and (eobp) (bolp) (not (bobp)))))
+            (if (eobp) (setq more nil) (forward-letter 1))
+          (setq match (match-data)
+                more nil)))
+      match)))
 
 (defun replace-forget-match (match)
   "Let the markers of MATCH go: each one that is left slows down all changes of the text."
