@@ -5,6 +5,8 @@
 #include "messages.hpp"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 #include <elf.h>
 
 // How many bytes of the section a relocation changes.
@@ -27,27 +29,70 @@ static addressT width_of(unsigned type)
     }
 }
 
-// A damaged file may claim more entries than it has, so they are read in pieces.
-static void check_section(bfd* file, asection* section)
+// A damaged file may claim more entries than it has, so they are read in pieces. Returns false if there are less.
+template <typename Visitor>
+static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t size, Visitor visit)
 {
     constexpr size_t most = 4096;
-    size_t entry_size = section->use_rela_p ? sizeof(Elf32_Rela) : sizeof(Elf32_Rel);
+    std::vector<bfd_byte> piece;
+    if (bfd_seek(file, position, SEEK_SET) != 0)
+        return false;
+    for (size_t left = count; left > 0; left -= piece.size() / size) {
+        piece.resize(std::min(left, most) * size);
+        if (bfd_bread(piece.data(), piece.size(), file) != piece.size())
+            return false;
+        for (size_t at = 0; at < piece.size(); at += size)
+            visit(&piece[at]);
+    }
+    return true;
+}
+
+static void check_section(bfd* file, asection* section)
+{
     // What the library has shortened already, such as .stab, still has its size in the file.
     uint64_t size = section->rawsize ? section->rawsize : section->size;
-    std::vector<bfd_byte> piece;
-    bool is_read = bfd_seek(file, section->rel_filepos, SEEK_SET) == 0;
-    for (size_t left = section->reloc_count; left > 0; left -= piece.size() / entry_size) {
-        piece.resize(std::min(left, most) * entry_size);
-        if (!is_read || bfd_bread(piece.data(), piece.size(), file) != piece.size())
-            fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
-        for (size_t at = 0; at < piece.size(); at += entry_size) {
-            uint64_t offset = bfd_getl32(&piece[at]);
-            unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(&piece[at + 4])));
-            if (offset + width_of(type) > size)
-                fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
-                      section, offset);
-        }
+    auto check = [=](const bfd_byte* entry) {
+        uint64_t offset = bfd_getl32(entry);
+        unsigned type = ELF32_R_TYPE(unsigned(bfd_getl32(entry + 4)));
+        if (offset + width_of(type) > size)
+            fatal("%F%P: %B: a relocation of section %A lies outside of it, at 0x%v\n", file,
+                  section, offset);
+    };
+    if (!for_each_entry(file, section->rel_filepos, section->reloc_count,
+                        section->use_rela_p ? sizeof(Elf32_Rela) : sizeof(Elf32_Rel), check))
+        fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
+}
+
+// The library looks for symbols that relocations name in one of two tables: which one, it takes from their
+// place in one function, and from their binding in the next.
+static void check_symbols(bfd* file)
+{
+    Elf32_Ehdr head;
+    std::vector<Elf32_Shdr> tables;
+    auto keep_table = [&tables](const bfd_byte* entry) {
+        Elf32_Shdr section;
+        std::memcpy(&section, entry, sizeof section);
+        if (section.sh_type == SHT_SYMTAB)
+            tables.push_back(section);
+    };
+    bool is_read = for_each_entry(file, 0, 1, sizeof head,
+                                  [&head](const bfd_byte* entry) {
+                                      std::memcpy(&head, entry, sizeof head);
+                                  }) &&
+                   for_each_entry(file, head.e_shoff, head.e_shnum, sizeof(Elf32_Shdr), keep_table);
+    for (const Elf32_Shdr& table : tables) {
+        size_t number = 0;
+        auto check = [&](const bfd_byte* entry) {
+            bool is_local = ELF32_ST_BIND(entry[offsetof(Elf32_Sym, st_info)]) == STB_LOCAL;
+            if (is_local != (number++ < table.sh_info))
+                fatal("%F%P: %B: local symbols do not stand before the others\n", file);
+        };
+        is_read =
+            is_read && for_each_entry(file, table.sh_offset, table.sh_size / sizeof(Elf32_Sym),
+                                      sizeof(Elf32_Sym), check);
     }
+    if (!is_read)
+        fatal("%F%P: %B: can't read the symbols: %E\n", file);
 }
 
 void check_relocation_places(bfd* file)
@@ -56,6 +101,7 @@ void check_relocation_places(bfd* file)
     if (!is_elf(file) || file->flags & DYNAMIC ||
         !bfd_arch_get_compatible(file, state.output_bfd, false))
         return;
+    check_symbols(file);
     for (asection* section = file->sections; section; section = section->next)
         if (section->flags & SEC_RELOC && section->reloc_count)
             check_section(file, section);

@@ -92,7 +92,7 @@ class Messages(Project):
                 self.link("--warn-common", "-defsym", "_start=0", "a.o", "b.o",
                           messages="b.o: warning: %s\na.o: warning: %s\n" % tuple(messages))
 
-    def test_damaged_relocations(self):
+    def test_damaged_relocations_and_symbols(self):
         self.compile("-xc", "-fPIC", "-O2", a="extern int v; int _start(void) { return v; }", b="int v;")
         image = bytearray(self.read("a.o"))
         table, = struct.unpack_from("<I", image, 32)
@@ -103,6 +103,11 @@ class Messages(Project):
         self.write("a.o", bytes(image))
         self.assertEqual(self.tether("a.o", "b.o")[::2], (
             1, "tether: a.o: a relocation of section .text lies outside of it, at 0xff0012\n"))
+        symbols = next(header for header in headers if header[1] == 2)
+        image[symbols[4] + 16 + 12] |= 0x10  # the first one is no local one any more
+        self.write("a.o", bytes(image))
+        self.assertEqual(self.tether("a.o", "b.o")[::2], (
+            1, "tether: a.o: local symbols do not stand before the others\n"))
 
     def test_places_in_overlays(self):
         functions = "".join("\n__attribute__((section(\"%s\"))) void %s(void) { %s(); }" % row
