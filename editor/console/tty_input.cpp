@@ -90,12 +90,13 @@ static ptrdiff_t read_bytes(tty_input* input, int descriptor, size_t count, int 
     return size;
 }
 
-// There is a byte. What else is read for this are keys.
+// There is a byte. What else is read for this are keys. ESC may be typed alone, but hardly with what follows in the
+// sign: then the rest is on its way, even if a slow connection has divided it.
 static bool text_begins(tty_input* input, int descriptor)
 {
     while (input->bytes.cur < int(beginning_sign.size()) &&
            beginning_sign.starts_with(bytes_of(*input)) &&
-           read_bytes(input, descriptor, 1, moment) > 0) {
+           read_bytes(input, descriptor, 1, input->bytes.cur > 1 ? 1000 * patience : moment) > 0) {
     }
     if (!bytes_of(*input).starts_with(beginning_sign))
         return false;

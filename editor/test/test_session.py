@@ -5,6 +5,7 @@ import os
 import pty
 import resource
 import signal
+import time
 
 from collection import program
 from screen import Screen, Terminal
@@ -278,6 +279,9 @@ class Session(SessionTest):
         self.type("C-x b")
         self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # a copied line
         self.type("M-: (buffer-name) RET", '"notes"')
+        self.type(begin[:3])
+        time.sleep(0.1)  # a slow connection may divide the sign
+        self.type(begin[3:] + b"\x18b" + end, "^Xb")
 
     def test_saving_while_one_writes(self):
         path = self.path("text")
