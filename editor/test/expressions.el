@@ -34,6 +34,10 @@
          (list (scan-sexps 1 1) (scan-sexps 1 2) (scan-sexps 1 3) (scan-sexps 1 4) (scan-sexps 1 5)
                (scan-sexps 22 -1) (scan-sexps 22 -2) (scan-sexps 22 -3) (scan-sexps 22 -4))))
 
+(check "many escape characters are counted once" 1
+       (in-code lisp-table (make-string 300000 ?\\)
+         (scan-sexps (point-max) -1)))
+
 (check "a quote without another one ends with its line, and in numbers it is none"
        '((2 6 20 26) (16 9 4 1) (0 nil) (1 nil))
        (in-code c-table "x 'ab\nf(1'000, 'a') 0xA'B y\n"

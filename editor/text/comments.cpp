@@ -48,9 +48,17 @@ comment_delimiter syntax_scanner::ender_at(int position, int limit) const
 
 bool syntax_scanner::is_quoted(int position) const
 {
+    if (position <= begin() || !entry(position - 1).is_quote())
+        return false;
+    const int now = b->text->modify_count;
+    const bool follows = escapes.modify_count == now && escapes.begin <= position;
+    const int known = follows ? escapes.end : begin();
     int start = position;
-    while (start > begin() && entry(start - 1).is_quote())
+    while (start > known && entry(start - 1).is_quote())
         --start;
+    if (follows && start <= known)
+        start = escapes.begin;
+    escapes = {now, start, position};
     return (position - start) % 2 != 0;
 }
 

@@ -49,6 +49,11 @@ class syntax_scanner {
     } comments;
     int comment_start_from_definition(int ender);
 
+    // The escape characters that were counted last: a text may be full of them, and each be asked about.
+    mutable struct {
+        int modify_count = -1, begin = 0, end = 0;
+    } escapes;
+
 public:
     explicit syntax_scanner(buffer* b) : b(b) {}
 
