@@ -68,28 +68,31 @@ static void check_section(bfd* file, asection* section)
 static void check_symbols(bfd* file)
 {
     Elf32_Ehdr head;
-    std::vector<Elf32_Shdr> tables;
-    auto keep_table = [&tables](const bfd_byte* entry) {
-        Elf32_Shdr section;
-        std::memcpy(&section, entry, sizeof section);
-        if (section.sh_type == SHT_SYMTAB)
-            tables.push_back(section);
+    std::vector<Elf32_Shdr> sections;
+    auto keep_head = [&](const bfd_byte* entry) { std::memcpy(&head, entry, sizeof head); };
+    auto keep_section = [&](const bfd_byte* entry) {
+        std::memcpy(&sections.emplace_back(), entry, sizeof(Elf32_Shdr));
     };
-    bool is_read = for_each_entry(file, 0, 1, sizeof head,
-                                  [&head](const bfd_byte* entry) {
-                                      std::memcpy(&head, entry, sizeof head);
-                                  }) &&
-                   for_each_entry(file, head.e_shoff, head.e_shnum, sizeof(Elf32_Shdr), keep_table);
-    for (const Elf32_Shdr& table : tables) {
+    bool is_read =
+        for_each_entry(file, 0, 1, sizeof head, keep_head) &&
+        for_each_entry(file, head.e_shoff, head.e_shnum, sizeof(Elf32_Shdr), keep_section);
+    auto symbol_count = [&](size_t table) {
+        return table < sections.size() ? sections[table].sh_size / sizeof(Elf32_Sym) : 0;
+    };
+    for (size_t i = 0; i < sections.size(); ++i) {
+        const Elf32_Shdr& section = sections[i];
+        if (section.sh_type == SHT_GROUP && section.sh_info >= symbol_count(section.sh_link))
+            fatal("%F%P: %B: a group of sections has no symbol\n", file);
+        if (section.sh_type != SHT_SYMTAB)
+            continue;
         size_t number = 0;
         auto check = [&](const bfd_byte* entry) {
             bool is_local = ELF32_ST_BIND(entry[offsetof(Elf32_Sym, st_info)]) == STB_LOCAL;
-            if (is_local != (number++ < table.sh_info))
+            if (is_local != (number++ < section.sh_info))
                 fatal("%F%P: %B: local symbols do not stand before the others\n", file);
         };
-        is_read =
-            is_read && for_each_entry(file, table.sh_offset, table.sh_size / sizeof(Elf32_Sym),
-                                      sizeof(Elf32_Sym), check);
+        is_read = is_read && for_each_entry(file, section.sh_offset, symbol_count(i),
+                                            sizeof(Elf32_Sym), check);
     }
     if (!is_read)
         fatal("%F%P: %B: can't read the symbols: %E\n", file);

@@ -98,16 +98,14 @@ class Messages(Project):
         table, = struct.unpack_from("<I", image, 32)
         count, = struct.unpack_from("<H", image, 48)
         headers = [struct.unpack_from("<6I", image, table + 40 * n) for n in range(count)]
-        places = next(header[4] for header in headers if header[1] == 9)
-        struct.pack_into("<I", image, places, 0xff0012)
-        self.write("a.o", bytes(image))
-        self.assertEqual(self.tether("a.o", "b.o")[::2], (
-            1, "tether: a.o: a relocation of section .text lies outside of it, at 0xff0012\n"))
-        symbols = next(header for header in headers if header[1] == 2)
-        image[symbols[4] + 16 + 12] |= 0x10  # the first one is no local one any more
-        self.write("a.o", bytes(image))
-        self.assertEqual(self.tether("a.o", "b.o")[::2], (
-            1, "tether: a.o: local symbols do not stand before the others\n"))
+        place = {header[1]: header[4] for header in reversed(headers)}  # of the first section of each type
+        for damaged, value, message in (
+                (place[9], 0xff0012, "a relocation of section .text lies outside of it, at 0xff0012"),
+                (place[2] + 16 + 12, 0x10, "local symbols do not stand before the others")):
+            changed = image.copy()
+            struct.pack_into("<I", changed, damaged, value)
+            self.write("a.o", bytes(changed))
+            self.assertEqual(self.tether("a.o", "b.o")[::2], (1, f"tether: a.o: {message}\n"))
 
     def test_places_in_overlays(self):
         functions = "".join("\n__attribute__((section(\"%s\"))) void %s(void) { %s(); }" % row
