@@ -5,8 +5,8 @@
 #include "emulation.hpp"
 #include "input_files.hpp"
 #include "messages.hpp"
+#include "object_check.hpp"
 #include "placement.hpp"
-#include "relocation_check.hpp"
 #include "script_commands.hpp"
 #include "segments.hpp"
 
@@ -94,7 +94,7 @@ static void lang_finish()
 static void check_relocs()
 {
     for (input_statement* file : file_chain) {
-        check_relocation_places(file->the_bfd);
+        check_object(file->the_bfd);
         if (!bfd_link_check_relocs(file->the_bfd, &link_info))
             config.make_executable = false; // it has said why
     }

@@ -1,5 +1,5 @@
 // The entries are read as they stand in the file, which costs less than having the library do it.
-#include "relocation_check.hpp"
+#include "object_check.hpp"
 
 #include "elf_library.hpp"
 #include "messages.hpp"
@@ -29,7 +29,7 @@ static addressT width_of(unsigned type)
     }
 }
 
-// A damaged file may claim more entries than it has, so they are read in pieces. Returns false if there are less.
+// A damaged file may claim more entries than it has, so they are read in pieces. Returns false if there are fewer.
 template <typename Visitor>
 static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t size, Visitor visit)
 {
@@ -47,7 +47,7 @@ static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t si
     return true;
 }
 
-static void check_section(bfd* file, asection* section)
+static void check_relocations(bfd* file, asection* section)
 {
     // What the library has shortened already, such as .stab, still has its size in the file.
     uint64_t size = section->rawsize ? section->rawsize : section->size;
@@ -98,7 +98,7 @@ static void check_symbols(bfd* file)
         fatal("%F%P: %B: can't read the symbols: %E\n", file);
 }
 
-void check_relocation_places(bfd* file)
+void check_object(bfd* file)
 {
     // Files for other processors have entries of another form; lang_check tells of them.
     if (!is_elf(file) || file->flags & DYNAMIC ||
@@ -107,5 +107,5 @@ void check_relocation_places(bfd* file)
     check_symbols(file);
     for (asection* section = file->sections; section; section = section->next)
         if (section->flags & SEC_RELOC && section->reloc_count)
-            check_section(file, section);
+            check_relocations(file, section);
 }
