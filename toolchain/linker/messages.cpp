@@ -75,7 +75,9 @@ private:
             text += pointer<asection*>()->name;
             break;
         case 'B':
-            text += shown_name(pointer<bfd*>());
+            // The section for absolute addresses is in none.
+            if (const bfd* file = pointer<bfd*>())
+                text += shown_name(file);
             break;
         case 'I':
             input(pointer<input_statement*>());
