@@ -23,6 +23,7 @@ struct process : lcrecord_head {
     bool hook_error_told;  // a warning for every piece of its output would help nobody
     bool from_descriptors; // made of open ones; it stays open at the end of its output
     bool output_watched;   // by the event source, which keeps this
+    bool lacks_room;       // its output waits since a piece could not be inserted
     static record_type_pair type;
 };
 

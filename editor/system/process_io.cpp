@@ -137,8 +137,10 @@ int process_read_output(process* p)
         call_process_function("Error in process filter", p->filter, p,
                               string_from_bytes(bytes, count));
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
-             !insert_at_process_mark(p, bytes, count))
-        set_process_filter(to_lisp(p), t); // the rest waits until there is room for it
+             !insert_at_process_mark(p, bytes, count)) {
+        set_process_filter(to_lisp(p), t);
+        p->lacks_room = true; // the rest waits until somebody talks to the process again
+    }
     return count;
 }
 
@@ -173,6 +175,8 @@ void write_to_process(process* p, const char* bytes, size_t size)
 {
     Lisp_Object held = to_lisp(p);
     gc_protect guard(held);
+    if (p->lacks_room) // who has made some wants an answer
+        set_process_filter(held, nil);
     do {
         if (p->outfd < 0)
             signal_error_with_object("Process not open for writing", to_lisp(p));

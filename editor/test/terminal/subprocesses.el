@@ -84,6 +84,22 @@
            (delete-process p)
            (list (process-filter p) (buffer-substring) (process-list)))))
 
+(check "a process whose output found no room is heard again when somebody talks to it" "answer\n"
+       (in-text "abc"
+         (let ((p (start "p" (current-buffer) "exec cat"))
+               (extent (make-extent 1 4)))
+           (set-extent-property extent 'read-only t)
+           (set-marker (process-mark p) 2)
+           (process-send-string p "no room\n")
+           (wait-while (null (process-filter p)))
+           (delete-extent extent)
+           (erase-buffer)
+           (process-send-string p "answer\n")
+           (wait-while (= (buffer-size) 0))
+           (set-process-buffer p nil)
+           (delete-process p)
+           (buffer-substring))))
+
 (check "all output comes, in its order, although functions for changes fail; one warning tells that"
        '(("1\n2\n3\n\nProcess" t t) ("1\n2\n3\n\nProcess" t t))
        (mapcar '(lambda (hook)
