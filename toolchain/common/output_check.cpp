@@ -59,7 +59,8 @@ static const char* unfinished_output;
 
 void remove_output_when_interrupted(const char* name)
 {
-    if (!can_be_removed(name))
+    std::error_code problem;
+    if (std::filesystem::exists(name, problem) && !can_be_removed(name))
         return;
     unfinished_output = name;
     struct sigaction action = {};

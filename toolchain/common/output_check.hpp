@@ -18,5 +18,6 @@ bool holds_object(const char* name);
 // goes, or a link to one that is not /dev/stdout, which root could lose otherwise.
 void remove_output(const char* name);
 
-// From here on, an interrupt leaves nothing of the output.
+// From here on, an interrupt leaves nothing of the output, which may not be there yet: one that comes while
+// it is made would leave it empty.
 void remove_output_when_interrupted(const char* name);

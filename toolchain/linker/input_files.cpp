@@ -31,6 +31,7 @@ static bfd* open_output(const char* name)
     const bfd_target* target = bfd_find_target(output_target, nullptr);
     if (target && target->flavour == bfd_target_elf_flavour && holds_text(name))
         fatal("%P%F: the output would overwrite the text `%s'\n", name);
+    remove_output_when_interrupted(name);
     bfd* output = bfd_openw(name, output_target);
     if (!output && bfd_get_error() == bfd_error_invalid_target)
         fatal("%P%F: target %s not found\n", output_target);
@@ -38,7 +39,6 @@ static bfd* open_output(const char* name)
         fatal("%P%F: cannot open output file %s: %E\n", name);
     state.output_bfd = output;
     delete_output_file_on_failure = true;
-    remove_output_when_interrupted(name);
     if (!bfd_set_format(output, bfd_object))
         fatal("%P%F:%s: can not make object file: %E\n", name);
     if (!bfd_set_arch_mach(output, tetherfile_output_architecture, tetherfile_output_machine))
