@@ -249,7 +249,7 @@ static void open_device(device* d, Lisp_Object)
     call_lisp_0(symbols.init_pre_tty_win);
 }
 
-static void apply_window_size(device* d)
+static void apply_window_size(device* d, bool controlling_terminal_was_resized)
 {
     tty_console_data* tty = tty_data(as<console>(d->console));
     int columns, rows;
@@ -258,7 +258,7 @@ static void apply_window_size(device* d)
         return;
     // Then it may show anything, also where the frames keep their size.
     bool resized = tty->columns != columns || tty->rows != rows ||
-                   (tty->is_controlling_terminal && was_resized);
+                   (tty->is_controlling_terminal && controlling_terminal_was_resized);
     tty->columns = columns;
     tty->rows = rows;
     for (Lisp_Object rest = d->frame_list; is_cons(rest); rest = cdr_of(rest)) {
@@ -282,14 +282,19 @@ static void take_terminal_again()
 
 static void apply_signals()
 {
-    if (was_continued && controlling_console_is_live())
-        take_terminal_again();
-    was_continued = 0;
-    for_each_device([](device* d) {
+    // Further signals that come meanwhile count for the next time.
+    if (was_continued) {
+        was_continued = 0;
+        if (controlling_console_is_live())
+            take_terminal_again();
+    }
+    bool resized = was_resized;
+    if (resized)
+        was_resized = 0;
+    for_each_device([resized](device* d) {
         if (d->ops == &tty_console_type)
-            apply_window_size(d);
+            apply_window_size(d, resized);
     });
-    was_resized = 0;
 }
 
 static void note_signal(int number)
