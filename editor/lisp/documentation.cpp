@@ -1,8 +1,9 @@
 // Documentation: reading it from files, finding the places of texts when the library is built in,
 // and filling in key bindings (documentation.hpp).
 //
-// An entry of the documentation file is 0x1f, `F' or `V', the name, a newline and the text, which
-// ends at the next 0x1f. In it 0x01 0x01 stands for 0x01, 0x01 `0' for 0x00 and 0x01 `_' for 0x1f.
+// The documentation file begins with a digest of its texts. An entry is 0x1f, `F' or `V', the name, a
+// newline and the text, which ends at the next 0x1f. In it 0x01 0x01 stands for 0x01, 0x01 `0' for 0x00
+// and 0x01 `_' for 0x1f.
 
 #include "lisp/documentation.hpp"
 
@@ -55,6 +56,21 @@ static string identity_of(int descriptor)
 void note_file_of_references(Lisp_Object file, int descriptor)
 {
     put(file, symbols.file_identity, string_from_zstring(identity_of(descriptor).c_str()));
+}
+
+// The beginning of the documentation file when the places in it were noted. A newer editor may have been
+// built or installed since, whose file has other texts there.
+static constinit char noted_digest[32];
+
+static bool is_as_loaded(Lisp_Object reference, int descriptor)
+{
+    if (is_cons(reference)) {
+        Lisp_Object loaded = get(car_of(reference), symbols.file_identity, nil);
+        return !is_string(loaded) || as_string(loaded).data == identity_of(descriptor);
+    }
+    char digest[sizeof noted_digest]{};
+    return pread(descriptor, digest, sizeof digest, 0) >= 0 &&
+           std::memcmp(digest, noted_digest, sizeof digest) == 0;
 }
 
 // ---- Reading texts
@@ -126,8 +142,7 @@ Lisp_Object fetch_doc_string(Lisp_Object reference)
     }
     if (descriptor < 0)
         signal_error_formatted("Cannot open doc string file \"%s\"", path.c_str());
-    Lisp_Object loaded = is_cons(reference) ? get(file, symbols.file_identity, nil) : nil;
-    if (is_string(loaded) && as_string(loaded).data != identity_of(descriptor)) {
+    if (!is_as_loaded(reference, descriptor)) {
         os_close(descriptor);
         signal_error_formatted("\"%s\" has changed since it was loaded", path.c_str());
     }
@@ -284,6 +299,7 @@ static Lisp_Object snarf_documentation(Lisp_Object file)
     check_string(file);
     string text = read_whole_file(string("../lib-src/") + as_string(file).data);
     internal_doc_file_name = file;
+    text.copy(noted_digest, sizeof noted_digest);
     for (size_t at = 0; (at = text.find('\x1f', at)) != text.npos;) {
         size_t name_start = at + 2, line_end = text.find('\n', at);
         if (line_end == text.npos || line_end < name_start)

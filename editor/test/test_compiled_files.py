@@ -145,13 +145,16 @@ constinit forwarded_variable variables[] = {
 (setq doc-directory "{self.folder}/lib-src/")
 (prin1 (mapcar 'documentation '(car cdr count-up double cons)))
 (prin1 (mapcar '(lambda (v) (list (documentation-property v 'variable-documentation) (user-variable-p v)))
-               '(print-level option tenth)))""")
+               '(print-level option tenth)))
+(copy-file "{source}" "{text}" t) ; as when a newer editor is installed
+(prin1 (condition-case problem (documentation 'car) (error (nth 1 problem))))""")
         result = run("tquill", "-batch", "-l", program, cwd=os.path.join(self.folder, "build"))
         self.assertEqual(result.stdout.decode("latin-1"),
                          '("Return the first element.\nAn empty\nLIST has none.\n\n(car LIST)" '
                          '"Return the rest.\n\n(cdr &optional LIST)" '
                          '"Documentation of count-up." "Do it twice." nil)'
-                         '(("*How deep." t) ("*An option." t) ("With ^A, ^_ and ^@: \x01 \x1f \0." nil))\n')
+                         '(("*How deep." t) ("*An option." t) ("With ^A, ^_ and ^@: \x01 \x1f \0." nil))'
+                         '"\\"%s\\" has changed since it was loaded"\n' % text)
 
         bare = self.write("bare.cpp", """
 // (cdr LIST)

@@ -2,7 +2,8 @@
 """make_documentation.py OUTPUT FILE...
 
 Collects the documentation of functions and variables from C++ sources and compiled Lisp files (.elc) into
-the file OUTPUT, where the editor finds it by position. In C++ it is written
+the file OUTPUT, where the editor finds it by position; by the digest in front it knows its own file. In C++ it
+is written
 
     // (name ARGUMENT...)
     // Sentences.
@@ -12,6 +13,7 @@ variable. What has no documentation is an error, and so is a first line that is 
 own: lists of functions show only that line.
 """
 
+import hashlib
 import re
 import sys
 
@@ -93,9 +95,9 @@ def main():
             mistakes.append(f"the documentation of `{name.decode()}' does not begin with a line that is a sentence")
     if mistakes:
         sys.exit("\n".join(mistakes))
+    texts = b"".join(b"\x1f" + kind.encode() + name + b"\n" + text for kind, name, text in entries)
     with open(output, "wb") as file:
-        for kind, name, text in entries:
-            file.write(b"\x1f" + kind.encode() + name + b"\n" + text)
+        file.write(hashlib.md5(texts).hexdigest().encode() + texts)
 
 
 main()
