@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""The same work in the editor's Lisp, interpreted and compiled, in lua5.4 and in python3.
+"""The same work in the editor's Lisp, interpreted and compiled, in lua5.4 (a Debian package) and in python3.
 
 Run by hand: editor/bench/compare.py [BIN-FOLDER [NAME...]]. Each program times its own work, without
 start-up; the ratios compare compiled Lisp with the others, so below 1 it is faster. The editor counts its
