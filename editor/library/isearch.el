@@ -53,7 +53,7 @@ With a prefix argument, search for a regular expression."
           (isearch-show (car states) regexp)
           (setq event (with-meta-from-escape (next-command-event) "pn")
                 character (if (eq (event-type event) 'key-press) (event-to-character event)))
-          (let ((new (cond ((not (eq window (selected-window))) 'unread)
+          (let ((new (cond ((not (and (eq window (selected-window)) (typed-at-p (selected-console) event))) 'unread)
                            ((eq (event-type event) 'key-press)
                             (isearch-step (car states) start regexp event character ring))
                            ((setq text (pasted-text event))

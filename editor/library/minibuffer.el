@@ -289,9 +289,19 @@ grew, or `stuck'."
         (if (eq (event-type event) 'misc-user) (show-selected-frame))))
     character))
 
+(defun typed-at-p (console event)
+  "Say whether EVENT is for CONSOLE, not from somebody who goes on at another terminal or display."
+  (or executing-kbd-macro               ; wherever it was recorded
+      (memq (cdfw-console (event-channel event)) (list nil console))))
+
 (defun read-answer ()
-  "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."
-  (let ((x-latin-letters-wanted t)) (read-char)))
+  "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place.
+Who types at another terminal does not see the question: it is given up, and the key does there what it does."
+  (let* ((x-latin-letters-wanted t) (console (selected-console)) (answer (read-char)))
+    (unless (typed-at-p console last-input-event)
+      (setq unread-command-events (cons (copy-event last-input-event) unread-command-events))
+      (signal 'quit nil))
+    answer))
 
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."

@@ -180,6 +180,19 @@ class Session(SessionTest):
         self.type("cd", "oneabcd\nXtwo")
         other.close()
 
+    def test_searches_and_questions_take_no_keys_of_another_terminal(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        other = self.open_terminal()
+        for keys_here, shown in (("C-s tw", "I-search: tw"), ("M-% two RET 2 RET", "Query replacing two"),
+                                 ("""M-: (y-or-n-p "Really? ") RET""", "Really? ")):
+            self.type("M-< " + keys_here, shown)
+            other.type(b"y a!")
+            other.expect("y a!")
+            self.type("C-g M->", "y a!one\ntwo")
+            other.type(b"\x7f" * 4)
+            other.expect("one\ntwo")
+        other.close()
+
     def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
         self.start()
         other = self.open_terminal()
