@@ -7,6 +7,7 @@ import stat
 import subprocess
 import sys
 import unittest
+from pathlib import Path
 
 from collection import FolderTest, program, run, wait_until
 
@@ -208,7 +209,7 @@ def work():
 threading.Thread(target=work).start()
 ctypes.CDLL(None).syscall(60, 0)  # ends only the thread that calls it"""
         with subprocess.Popen([sys.executable, "-c", code], cwd=self.folder, stdin=subprocess.PIPE) as holder:
-            wait_until(lambda: not os.listdir(f"/proc/{holder.pid}/fd"))
+            wait_until(lambda: ") Z " in Path(f"/proc/{holder.pid}/stat").read_text())
             lines = keepwatch("-Fc", self.path("held"))[0]
             self.assertEqual(lines, [f"p{holder.pid}", f"c{os.path.basename(sys.executable)}"])
 
