@@ -4,6 +4,7 @@
 
 #include "core/quit.hpp"
 #include "core/services.hpp"
+#include "core/start_up.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -301,18 +302,28 @@ bool output_file::end_text()
     return true;
 }
 
+// The system may write a name to the disk long before the text. So one that is to take an old one's place
+// is there first, but at the end of the program, where other texts wait to be written at all.
 bool output_file::finish(bool forced)
 {
+    bool replaces = !beside.empty();
     if (!end_text() || fstat(descriptor, &state) != 0)
         return false;
     // EINVAL: it is on no disk, as the files of the kernel.
-    if (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0 && errno != EINVAL)
+    if ((forced || (replaces && !preparing_for_armageddon)) && S_ISREG(state.st_mode) &&
+        fsync(descriptor) != 0 && errno != EINVAL)
         return false;
     if (descriptor.close() != 0)
         return false;
-    if (!beside.empty() && renameat(directory, beside.c_str(), directory, name.c_str()) != 0)
+    if (!replaces)
+        return true;
+    if (renameat(directory, beside.c_str(), directory, name.c_str()) != 0)
         return false;
     beside.clear();
+    // Until the directory is on the disk, too, the name leads to the old text after a power failure.
+    // Not every file system can do that, and not every directory can be read.
+    if (forced)
+        fsync(owned_descriptor(openat(directory, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC)));
     return true;
 }
 
