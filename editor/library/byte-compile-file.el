@@ -320,7 +320,7 @@ compiled file is then still there."
       (unwind-protect
           (progn
             (write-region text nil temporary nil 'quiet)
-            (rename-file temporary target t))
+            (copy-file temporary target 'anew)) ; whole at every moment, also after a power failure
         (when (file-exists-p temporary)
           (delete-file temporary)))
       (when load
