@@ -4,6 +4,7 @@
 // that changes it. One more file, the superlock, exists while a lock changes hands.
 
 #include "core/allocate.hpp"
+#include "core/dynarr.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/quit.hpp"
@@ -35,6 +36,57 @@ static bool locking_is_on()
     return lock_directory != nil && superlock_file != nil;
 }
 
+// ---- Life
+
+// Editors in several containers that share the directory cannot see each other's processes, and may
+// have the same process id. So while an editor has a lock, the kernel has a byte of the directory
+// locked for it, at a place that follows from the lock file's inode and from the process id.
+
+static flock byte_of_lock(const struct stat& file, int process, short type)
+{
+    constexpr int process_bits = 22;
+    flock byte = {};
+    byte.l_type = type;
+    byte.l_whence = SEEK_SET;
+    byte.l_start = (int64_t(file.st_ino) << process_bits | process) & INT64_MAX;
+    byte.l_len = 1;
+    return byte;
+}
+
+// Its descriptor, or -1. To close one would give up what is locked there.
+static int open_lock_directory()
+{
+    static constinit Dynarr<int> opened{};
+    const char* name = name_text(lock_directory);
+    struct stat wanted, known;
+    if (os_stat(name, &wanted) != 0)
+        return -1;
+    for (int descriptor : opened)
+        if (fstat(descriptor, &known) == 0 && known.st_dev == wanted.st_dev &&
+            known.st_ino == wanted.st_ino)
+            return descriptor;
+    int descriptor = os_open(name, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor >= 0)
+        opened.append(descriptor);
+    return descriptor;
+}
+
+// TYPE F_RDLCK: this process has the lock FILE now; F_UNLCK: no longer. Where there are no such locks,
+// the process id has to do.
+static void show_life(const struct stat& file, short type)
+{
+    flock byte = byte_of_lock(file, getpid(), type);
+    fcntl(open_lock_directory(), F_OFD_SETLK, &byte);
+}
+
+static bool another_editor_shows_life(const struct stat& file, int process)
+{
+    flock byte = byte_of_lock(file, process, F_WRLCK);
+    return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
+}
+
+// ---- One lock
+
 static string lock_path(Lisp_Object file)
 {
     check_string(lock_directory);
@@ -44,8 +96,6 @@ static string lock_path(Lisp_Object file)
     std::replace(name.begin(), name.end(), '/', '!');
     return path + name;
 }
-
-// ---- One lock
 
 // FLAGS beside O_WRONLY. Everybody's editor must be able to take the file over. False: errno tells
 // why.
@@ -61,61 +111,85 @@ static bool write_shared_file(const char* path, int flags, const string& text)
 
 static bool write_lock_file(const string& path, int flags)
 {
-    return write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' ');
-}
-
-// It appears with its text: whoever read an empty one would take it for damaged, and remove it.
-static bool create_lock_file(const string& path)
-{
-    string draft = path.substr(0, path.rfind('/') + 1) + "new-" + std::to_string(getpid());
-    if (!write_lock_file(draft, O_CREAT))
+    struct stat file;
+    if (!write_shared_file(path.c_str(), flags, std::to_string(getpid()) + ' '))
         return false;
-    bool created = link(draft.c_str(), path.c_str()) == 0;
-    int reason = errno;
-    unlink(draft.c_str());
-    errno = reason;
-    bool has_links = created || reason == EEXIST || reason == ENOENT;
-    return has_links ? created : write_lock_file(path, O_CREAT | O_EXCL);
+    if (lstat(path.c_str(), &file) == 0)
+        show_life(file, F_RDLCK);
+    return true;
 }
 
-// 0 if it cannot be read.
-static int read_lock_owner_pid(const string& path)
+static void remove_own_lock_file(const string& path)
+{
+    struct stat file;
+    bool exists = lstat(path.c_str(), &file) == 0;
+    unlink(path.c_str());
+    if (exists)
+        show_life(file, F_UNLCK);
+}
+
+// It appears with its text: whoever read an empty one would take it for damaged, and remove it. PLACE
+// is link, or rename to replace that of another editor.
+static bool create_lock_file(const string& path, int (*place)(const char* from, const char* to))
+{
+    string draft = path.substr(0, path.rfind('/') + 1) + "new-" + random_name_end();
+    if (!write_lock_file(draft, O_CREAT | O_EXCL))
+        return false;
+    if (place(draft.c_str(), path.c_str()) == 0) {
+        unlink(draft.c_str());
+        return true;
+    }
+    int reason = errno;
+    remove_own_lock_file(draft);
+    errno = reason;
+    bool has_links = reason == EEXIST || reason == ENOENT;
+    return !has_links && write_lock_file(path, O_CREAT | O_EXCL);
+}
+
+enum class lock_owner { none, this_editor, another, unknown };
+
+static lock_owner read_lock_owner(const string& path)
 {
     char text[20];
+    struct stat status;
     owned_descriptor file(os_open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK));
-    if (file < 0)
-        return 0;
+    if (file < 0 || fstat(file, &status) != 0)
+        return errno == ENOENT ? lock_owner::none : lock_owner::unknown;
+    int process = 0;
     ptrdiff_t size = os_read(file, text, sizeof text);
-    int owner = 0;
     if (size > 0)
-        std::from_chars(text, text + size, owner);
-    errno = 0;
-    return std::max(owner, 0);
+        std::from_chars(text, text + size, process);
+    if (process <= 0)
+        return lock_owner::unknown;
+    if (another_editor_shows_life(status, process))
+        return lock_owner::another;
+    if (process == getpid()) {
+        show_life(status, F_RDLCK); // one that had the same process id may have left the file
+        return lock_owner::this_editor;
+    }
+    return kill(process, 0) == 0 || errno == EPERM ? lock_owner::another : lock_owner::unknown;
 }
 
-// The process that holds the lock, or 0: then the lock is gone. -1: it cannot be removed.
-static int live_lock_owner(const string& path)
+// A lock without a living owner is removed. It stays unknown if that fails.
+static lock_owner live_lock_owner(const string& path)
 {
-    int owner = read_lock_owner_pid(path);
-    if (owner == 0 && errno == ENOENT)
-        return 0;
-    if (owner != 0 && (kill(owner, 0) == 0 || errno == EPERM))
-        return owner;
-    return unlink(path.c_str()) == 0 ? 0 : -1;
+    lock_owner owner = read_lock_owner(path);
+    return owner == lock_owner::unknown && unlink(path.c_str()) == 0 ? lock_owner::none : owner;
 }
 
-// 0: this process has the lock now; -1: nobody can; else the process that has it.
-static int try_claim_lock(const string& path)
+// False: another editor has the lock. True: this one has it now, or nobody can.
+static bool try_claim_lock(const string& path)
 {
-    while (!create_lock_file(path)) {
+    while (!create_lock_file(path, link)) {
         if (errno == ENOENT && mkdir(name_text(lock_directory), 0700) == 0)
             continue; // the first lock of this user
         if (errno != EEXIST)
-            return -1;
-        if (int owner = live_lock_owner(path))
-            return owner == getpid() ? 0 : owner;
+            return true;
+        lock_owner owner = live_lock_owner(path);
+        if (owner != lock_owner::none)
+            return owner != lock_owner::another;
     }
-    return 0;
+    return true;
 }
 
 // This process does: a signal may end it meanwhile, and then it gives its locks back.
@@ -164,20 +238,20 @@ static Lisp_Object lock_owner_name(const string& path)
 
 // Programs without a user that write to the same file take turns: nobody could answer a question, and
 // each needs the lock for a moment only.
-static int claim_lock_in_turn(const string& path)
+static bool claim_lock_in_turn(const string& path)
 {
     constexpr int longest_seconds = 10, attempts_per_second = 100;
-    int owner = try_claim_lock(path);
-    for (int attempt = 0; owner > 0 && attempt < longest_seconds * attempts_per_second; ++attempt) {
+    bool claimed = try_claim_lock(path);
+    for (int attempt = 0; !claimed && attempt < longest_seconds * attempts_per_second; ++attempt) {
         timespec rest{0, 1000000000 / attempts_per_second};
         nanosleep(&rest, nullptr);
         quit_check();
-        owner = try_claim_lock(path);
+        claimed = try_claim_lock(path);
     }
-    return owner;
+    return claimed;
 }
 
-static void take_lock(Lisp_Object file, int (*claim)(const string& path))
+static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
 {
     if (!locking_is_on())
         return;
@@ -198,7 +272,7 @@ static void take_lock(Lisp_Object file, int (*claim)(const string& path))
         gc_protect_array question_guard(question, 2);
         call_lisp_in_buffer(b, 2, question);
     }
-    if (claim(path) <= 0)
+    if (claim(path))
         return;
     Lisp_Object question[] = {symbols.ask_about_lock, file, lock_owner_name(path)};
     gc_protect_array question_guard(question, 3);
@@ -206,7 +280,9 @@ static void take_lock(Lisp_Object file, int (*claim)(const string& path))
         return;
     check_string(superlock_file);
     take_superlock(path);
-    write_lock_file(path, 0);
+    // Where others' files cannot be replaced, as in a shared directory, they can be written.
+    if (!create_lock_file(path, std::rename))
+        write_lock_file(path, 0);
     release_superlock();
 }
 
@@ -227,11 +303,11 @@ void release_file_lock(Lisp_Object file)
     check_string(file);
     check_string(superlock_file);
     string path = lock_path(expand_file_name(file));
-    if (read_lock_owner_pid(path) != getpid())
+    if (read_lock_owner(path) != lock_owner::this_editor)
         return;
     take_superlock(path);
-    if (read_lock_owner_pid(path) == getpid())
-        unlink(path.c_str());
+    if (read_lock_owner(path) == lock_owner::this_editor)
+        remove_own_lock_file(path);
     release_superlock();
 }
 
@@ -284,8 +360,10 @@ Lisp_Object file_locked_p(Lisp_Object name)
         return nil;
     check_string(name);
     string path = lock_path(expand_file_name(name));
-    int owner = live_lock_owner(path);
-    return owner <= 0 ? nil : owner == getpid() ? t : lock_owner_name(path);
+    lock_owner owner = live_lock_owner(path);
+    return owner == lock_owner::this_editor ? t
+           : owner == lock_owner::another   ? lock_owner_name(path)
+                                            : nil;
 }
 
 constinit primitive lock_primitives[] = {

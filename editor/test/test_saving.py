@@ -93,6 +93,20 @@ class SideBySide(FolderTest):
         with open(self.path("log"), "rb") as file:
             self.assertEqual(file.read(), b"line\n" * 2400)
 
+    @needs_namespaces
+    def test_editors_in_containers_see_which_of_them_changes_a_file(self):
+        # There, each of them is process 1.
+        change = [*UNSHARE, program("tessel-tty"), "-batch", "-eval"]
+        form = '(progn (find-file "text") (insert "x") (external-debugging-output "begun\n") {})'
+        settings = {"cwd": self.folder, "env": os.environ | {"HOME": self.folder}, "stderr": subprocess.PIPE}
+        wait = f'(call-process "sleep" nil nil nil "{PATIENCE}")'
+        with subprocess.Popen([*change, form.format(wait)], **settings) as first:
+            wait_until(lambda: b"begun" in first.stderr.readline())
+            second = subprocess.run([*change, form.format("")], **settings, check=False)
+            first.kill()
+        self.assertIn(b"File is locked", second.stderr)
+        wait_until(lambda: subprocess.run([*change, form.format("")], **settings, check=False).returncode == 0)
+
 
 class FilesOfOtherProcesses(FolderTest):
     def test_a_text_goes_where_it_came_from(self):
