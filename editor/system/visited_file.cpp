@@ -11,7 +11,10 @@
 #include <cstdlib>
 #include <ctime>
 #include <fcntl.h>
+#include <functional>
+#include <string_view>
 #include <sys/stat.h>
+#include <vector>
 
 static constinit struct {
     symbol_global verify_visited_file_modtime{"verify-visited-file-modtime"},
@@ -35,6 +38,36 @@ static int64_t birth_of(const char* path)
     return status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
 }
 
+// Of what the file at PATH holds; 0 if it cannot be read.
+static uint64_t digest_of(const char* path)
+{
+    owned_descriptor file(os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
+    std::vector<char> block(65536);
+    uint64_t digest = 1;
+    for (size_t filled = 0;;) {
+        ptrdiff_t count = os_read(file, block.data() + filled, block.size() - filled);
+        if (count < 0)
+            return 0;
+        filled += size_t(count);
+        if (count == 0 || filled == block.size()) {
+            uint64_t part = std::hash<std::string_view>()({block.data(), filled});
+            digest = digest * 0x100000001b3 ^ part;
+            filled = 0;
+        }
+        if (count == 0)
+            return digest;
+    }
+}
+
+// Whoever changes an older file gives it quite another time. The clock of a file server may differ.
+// Files of the kernel are always new, have no size, and may not be read for nothing.
+static bool may_change_unseen(const struct stat& status)
+{
+    constexpr int new_seconds = 60;
+    return S_ISREG(status.st_mode) && status.st_size > 0 &&
+           std::llabs(std::time(nullptr) - status.st_mtime) < new_seconds;
+}
+
 void note_visited_file(buffer* b, const char* path, const struct stat& status)
 {
     b->visited_modtime = status.st_mtime;
@@ -42,7 +75,9 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status)
     b->visited_inode = status.st_ino;
     b->visited_birth = birth_of(path);
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
+    b->visited_digest = may_change_unseen(status) ? digest_of(path) : 0;
 }
+
 void note_visited_time(buffer* b, int64_t time)
 {
     b->visited_modtime = time;
@@ -59,6 +94,15 @@ static bool is_another_file(const buffer* b, const struct stat& status)
            (status.st_mtim.tv_nsec != b->visited_nanoseconds &&
             (status.st_ino != b->visited_inode ||
              birth_of(name_text(b->file_name)) != b->visited_birth));
+}
+
+// Others may write to the file itself within a second, and keep its size.
+static bool has_another_text(const buffer* b, const struct stat& status)
+{
+    return b->visited_size >= 0 && b->visited_digest != 0 &&
+           (status.st_mtime != b->visited_modtime ||
+            status.st_mtim.tv_nsec != b->visited_nanoseconds) &&
+           digest_of(name_text(b->file_name)) != b->visited_digest;
 }
 
 // (verify-visited-file-modtime BUFFER)
@@ -86,7 +130,8 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     }
     // Some file systems keep even seconds only.
     int64_t then = b->visited_modtime;
-    return box_bool(now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1));
+    bool same_time = now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1);
+    return box_bool(same_time && !(now > 0 && has_another_text(b, status)));
 }
 
 // (clear-visited-file-modtime)

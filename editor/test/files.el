@@ -115,8 +115,8 @@
             (set-buffer-modified-p nil)
             (kill-buffer (current-buffer))))))
 
-(check "another file or size is a change by others also within a second, and a new date alone is none"
-       '(t nil nil nil)
+(check "another file, text or size is a change by others also within a second, and a new date alone is none"
+       '(t nil t nil nil nil)
        (in-folder
         (save-excursion
           (put-file "f" "abc")
@@ -126,6 +126,8 @@
                          (eval change)
                          (verify-visited-file-modtime (current-buffer)))
                       '((call-process-internal "touch" nil nil nil "f")
+                        (call-process-internal "sh" nil nil nil "-c" "printf xyz >f")
+                        (call-process-internal "sh" nil nil nil "-c" "printf abc >f")
                         (progn (delete-file "f") (put-file "f" "xyz")) ; often with the same inode
                         (put-file "f" "xyz")
                         (put-file "f" "abcd")))
