@@ -331,6 +331,10 @@ int install_file(const std::string& source, const std::string& destination,
     if (!has_place)
         return overwrite(file, destination, 0, settings);
     const int result = apply_owner_and_mode(file, destination, settings, !settings.owner_given);
+    // Some file systems write names long before the text, and after a power failure an empty file would
+    // stand where the old one was. To wait for the disk would cost large installations too much time.
+    if (replaces)
+        sync_file_range(file, 0, 0, SYNC_FILE_RANGE_WRITE);
     return put_into_place(copy, destination, replaces, settings) | result;
 }
 
