@@ -38,7 +38,9 @@ new_file::new_file(const std::string& given) : name(without_links(given)), writt
 bool new_file::finish()
 {
     if (file) {
-        const bool complete = !std::ferror(file);
+        // What replaces an older file is on the disk before: else a power failure could leave neither.
+        const bool complete =
+            !std::ferror(file) && !std::fflush(file) && (written == name || !fsync(fileno(file)));
         if (!std::fclose(file) && complete &&
             (written == name || !std::rename(written.c_str(), name.c_str())))
             return true;
