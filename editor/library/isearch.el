@@ -4,7 +4,10 @@
 
 (defun isearch-text (state) "Return what STATE searches for." (car state))
 (defun isearch-place (state) "Return where point is in STATE: at one end of what was found last." (nth 1 state))
-(defun isearch-found-p (state) "Say whether the text of STATE was found." (nth 2 state))
+(defun isearch-found-p (state) "Say whether the text of STATE was found." (eq (nth 2 state) t))
+(defun isearch-unfinished-p (state)
+  "Say whether STATE has no regular expression yet, but the beginning of one, such as [0-9."
+  (eq (nth 2 state) 'unfinished))
 (defun isearch-forward-p (state) "Say whether STATE searches forward." (nth 3 state))
 (defun isearch-wrapped-p (state) "Say whether STATE has gone on at the other end of the buffer." (nth 4 state))
 (defun isearch-other-end (state) "Return the other end of what was found last." (nth 5 state))
@@ -61,8 +64,9 @@ With a prefix argument, search for a regular expression."
                            (t 'unread))))
             (cond ((consp new)
                    ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.
-                   (if (and (not (isearch-found-p new))
+                   (if (and (not (or (isearch-found-p new) (isearch-unfinished-p new)))
                             (or (isearch-found-p (car states))
+                                (isearch-unfinished-p (car states))
                                 (string= (isearch-text new) (isearch-text (car states)))))
                        (ding))
                    (push new states))
@@ -71,7 +75,8 @@ With a prefix argument, search for a regular expression."
                    (if (isearch-found-p (car states))
                        (progn (goto-char start) (signal 'quit nil))
                      (while (not (isearch-found-p (car states))) (pop states))))
-                  (t (setq done t)
+                  (t (if (isearch-unfinished-p (car states)) (ding))
+                     (setq done t)
                      (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
           (if (eq window (selected-window)) (goto-char (isearch-place (car states)))))
       (isearch-unhighlight))
@@ -186,13 +191,13 @@ With a prefix argument, search for a regular expression."
       (goto-char from)
       (setq found (condition-case nil
                       (search-as-typed (isearch-function forward regexp) text)
-                    (invalid-regexp nil)))
+                    (invalid-regexp 'unfinished)))
       (list text
-            (if found (copy-marker (point) t) (isearch-place state))
-            (not (null found))
+            (if (integerp found) (copy-marker (point) t) (isearch-place state))
+            (if (integerp found) t found)
             forward
             (or wrapped (isearch-wrapped-p state))
-            (if found (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (isearch-other-end state))))))
+            (if (integerp found) (copy-marker (if forward (match-beginning 0) (match-end 0)) t) (isearch-other-end state))))))
 
 (defun isearch-show (state regexp)
   "Show STATE in the echo area, and what it found in the buffer."

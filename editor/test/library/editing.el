@@ -150,13 +150,16 @@
        ("|a\n\nb\n" (progn (occur "$") (set-buffer "*Occur*") (goto-char (point-min)))
         "|3 lines matching \"$\" in buffer edits:\n    1:a\n    2:\n    3:b\n"))
 
-(check "a search that fails ends a keyboard macro; the mark is where the last one started" '(error "z#z#z#" 5)
-       (save-excursion
-         (switch-to-buffer "macro")
-         (insert "zzz")
-         (goto-char 1)
-         (prog1 (list (condition-case e (execute-kbd-macro "\C-sz\r#" 0) (error (car e))) (buffer-string) (mark t))
-           (kill-buffer "macro"))))
+(check "a search that fails ends a keyboard macro, a regexp that is being typed does not; the mark is where the last one started"
+       '((error "z#z#z#" 5) (error "z#z#z#" 5) (error "zzz" nil) (error "zzz" nil))
+       (mapcar (lambda (keys)
+                 (save-excursion
+                   (switch-to-buffer "macro")
+                   (insert "zzz")
+                   (goto-char 1)
+                   (prog1 (list (condition-case e (execute-kbd-macro keys 0) (error (car e))) (buffer-string) (mark t))
+                     (kill-buffer "macro"))))
+               '("\C-sz\r#" "\C-u\C-s\\(z\\|[xy]\\)\r#" "\C-u\C-s[a]\r#" "\C-u\C-s[z\r#")))
 (check "in large buffers, too, places are where they are said to be" 22500000 (part-of 3 4 30000000))
 
 (check "keys that the mode has are not told as global ones" '(t nil)
