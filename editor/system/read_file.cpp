@@ -136,6 +136,9 @@ static void delete_differing_text(file_read& file, int descriptor, int size, int
         return;
     from = std::clamp(from + common.head, b->begv_char, b->zv_char);
     to = std::clamp(to - common.tail, from, b->zv_char);
+    // Undoing brings back what may be in no file, even if it was all saved within this second.
+    if (file.visit)
+        note_visited_time(b, 1);
     delete_text_range(b, from, to, file.flags());
     if (b->live())
         move_buffer_point(b, std::clamp(from, b->begv_char, b->zv_char));
@@ -220,11 +223,11 @@ static void begin_visit(const file_read& file)
         call_lisp_1(symbols.compute_truename, to_lisp(b));
 }
 
-// The buffer is as the file.
+// The buffer is as the file. A text that it replaced by mistake can be had back by undoing.
 static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
-    if (b->undo_list != t)
+    if (b->undo_list != t && !file.replace)
         b->undo_list = nil;
     b->text->save_count = b->autosave_modify_count = b->text->modify_count;
     b->saved_size = box_int(b->text->end_char - 1);
@@ -274,7 +277,8 @@ static void decode_inserted_text(file_read& file)
 // when there is no such file, which is an error all the same. START and END
 // tell which part of the file to insert, in bytes from its beginning. With
 // REPLACE, the contents take the place of the accessible text, of which all
-// stays that the file has too at its beginning and its end.
+// stays that the file has too at its beginning and its end; undoing brings back
+// the rest.
 static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Object visit,
                                                  Lisp_Object start, Lisp_Object end,
                                                  Lisp_Object replace)

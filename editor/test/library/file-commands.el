@@ -74,6 +74,18 @@
                                   (replace-match "DIRECTORY" t t message)))))))
                '((revert-buffer) (find-alternate-file default-directory))))
 
+(check "a text that was replaced by that of its file can be had back, and counts as modified"
+       '(("old" nil "oldnew" t) ("" nil "old" t))
+       (mapcar (lambda (change)
+                 (in-visited-file "old"
+                   (let ((lock-directory folder) (superlock-file (concat folder "superlock")))
+                     (eval change)
+                     (undo-boundary)
+                     (revert-buffer t t)
+                     (append (list (buffer-string) (buffer-modified-p))
+                             (progn (undo 1) (list (buffer-string) (buffer-modified-p)))))))
+               '((type "new") (put-file "f" ""))))
+
 (check "the text goes where the visited name leads now, after a question if that has changed"
        '(("1" "22" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
          ("1" "1new" ("link has changed since visited or saved.  Save anyway? ") "link" "link")
