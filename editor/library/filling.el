@@ -1,7 +1,8 @@
 ;;; filling.el --- lines that are broken and joined to fit a width
 
-;; A paragraph is made of lines that have text, between others that have none. In program modes only comments are
-;; filled. What a line begins with, blanks and the marks of a comment, is no text: it stays, and new lines get it too.
+;; A paragraph is made of lines that have text, between others that have none. Behind a page break a new one begins.
+;; In program modes only comments are filled. What a line begins with, blanks and the marks of a comment, is no text:
+;; it stays, and new lines get it too.
 ;; Scripts and makefiles have no mode of their own, so `#' is such a mark wherever the mode does not say what is, and
 ;; so is `>' for the quotations in letters.
 
@@ -27,7 +28,7 @@
   "Say whether this line has text that can be filled."
   (save-excursion
     (fill-text-start)
-    (not (or (looking-at "[ \t]*$\\|#!") ; the first line of a script names its program
+    (not (or (looking-at "[ \t\f]*$\\|#!") ; the first line of a script names its program
              (and fill-line-beginning
                   (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
                       (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))
@@ -53,6 +54,7 @@
   "Say whether this line belongs to the same paragraph as the one above."
   (and (fill-line-p)
        (= (fill-item-columns) 0)
+       (not (looking-at "[ \t]*\f"))
        (save-excursion
          (let ((mark (fill-comment-mark)))
            (and mark
@@ -172,8 +174,8 @@ Further lines begin as the second one does, or else as the first."
   (save-excursion
     (beginning-of-line)
     (unless (or fill-line-beginning (fill-line-p))
-      (skip-chars-forward " \t\n")
-      (if (eobp) (skip-chars-backward " \t\n"))
+      (skip-chars-forward " \t\n\f")
+      (if (eobp) (skip-chars-backward " \t\n\f"))
       (beginning-of-line))
     (if (not (fill-line-p))
         (if fill-line-beginning (message "No comment here"))

@@ -247,6 +247,10 @@ int g() {
                '("a b\nc|\n\nd\ne\n"
                  "  one two three four five|\nsix\n\nseven\neight\n"
                  "one\ntwo\n|")))
+(check "page breaks stay where they are" '("a|\n\f\nb c\n" "a\n\f|\nb c\n" "a b\n\fc d|\n")
+       (list (after-edit "a|\n\f\nb\nc\n" '(fill-region 1 (point-max)) 'text-mode)
+             (filled 'text-mode "a\n\f|\nb\nc\n")
+             (after-edit "a\nb\n\fc\nd|\n" '(fill-region 1 (point-max)) 'text-mode)))
 (check "filled lines begin at the left margin, or where they are indented further" "   one two three|\n   four five\n"
        (after-edit "one two three| four\nfive\n"
                    '(progn (setq fill-column 20 left-margin 3 indent-tabs-mode nil) (fill-paragraph))
