@@ -8,6 +8,7 @@ file, which is an error all the same.
 START and END tell which part of the file to insert, in bytes from its beginning.
 With REPLACE, the contents take the place of the text that is there. What both have in common at the
 beginning and at the end stays, and with it the markers there."
+  (offer-to-drop-missing-functions 'after-insert-file-functions)
   (insert-file-contents-internal filename visit start end replace))
 
 (defun confirm-overwriting (file)
@@ -28,7 +29,18 @@ LOCKNAME is the name to lock against other editors meanwhile, by default that of
                      (file (read-file-name "Write region to file: ")))
                  (confirm-overwriting file)
                  (list start end file)))
+  (offer-to-drop-missing-functions 'write-region-annotate-functions)
   (write-region-internal start end filename append visit lockname))
+
+(defun offer-to-drop-missing-functions (hook)
+  "Offer to take names that are no functions out of HOOK, which would keep each file shut, or each text unsaved.
+What stands in files may be in a code that only the missing function knows, so this is for the user to decide."
+  (let ((names (symbol-value hook)))
+    (while (consp names)
+      (if (and (symbolp (car names)) (not (fboundp (car names))) (not (noninteractive))
+               (yes-or-no-p (format "No function `%s' (%s); go on? " (car names) hook)))
+          (set hook (delq (car names) (copy-sequence (symbol-value hook)))))
+      (setq names (cdr names)))))
 
 (defun compute-buffer-file-truename (&optional buffer)
   "Note the name without symbolic links of the file that BUFFER visits, and return it."

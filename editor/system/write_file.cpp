@@ -75,8 +75,13 @@ static void collect_annotations(written_text& text)
                               : current_buffer_record->file_format;
     Lisp_Object functions = annotate_functions;
     gc_protect guard(formats, functions, text.start, text.end, text.annotations);
-    for (; is_cons(functions); functions = cdr_of(functions))
-        annotate(text, car_of(functions), nil);
+    for (; is_cons(functions); functions = cdr_of(functions)) {
+        // The user is asked about a wrong name when the text is saved. Until then, it may get lost.
+        Lisp_Object function = car_of(functions);
+        if (!auto_saving_in_progress || !is_symbol(function) ||
+            as_symbol(function).function != unbound_marker)
+            annotate(text, function, nil);
+    }
     for (; is_cons(formats); formats = cdr_of(formats))
         annotate(text, symbols.format_annotate_function, car_of(formats));
 }

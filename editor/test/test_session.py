@@ -502,6 +502,12 @@ class Session(SessionTest):
         self.type("yes RET", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
         self.type("C-x C-c", "exit anyway? ")
+        start("(setq after-insert-file-functions '(no-such) write-region-annotate-functions '(nor-this))")
+        self.type("yes RET", "the text")  # to the question about the first one
+        self.type("x M-x do-auto-save RET", "\nAuto-saving...done")
+        self.type("C-x C-s", "nor-this' (write-region-annotate-functions); go on? ")
+        self.type("yes RET", "\nWrote ")
+        self.assertEqual(self.content(self.path("text")), "xthe text\n")
         start("(add-hook 'write-file-hooks '(lambda () (set-buffer (find-file-noselect \"log\")) (insert \"x\") nil))")
         self.type("x C-x C-s", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
