@@ -4,7 +4,6 @@
 
 #include "core/quit.hpp"
 #include "core/services.hpp"
-#include "core/start_up.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -303,16 +302,17 @@ bool output_file::end_text()
 }
 
 // The system may write a name to the disk long before the text. So one that is to take an old one's place
-// is there first, but at the end of the program, where other texts wait to be written at all.
+// is on its way there first. Only who saves waits for a disk that may be busy, not who types.
 bool output_file::finish(bool forced)
 {
     bool replaces = !beside.empty();
     if (!end_text() || fstat(descriptor, &state) != 0)
         return false;
     // EINVAL: it is on no disk, as the files of the kernel.
-    if ((forced || (replaces && !preparing_for_armageddon)) && S_ISREG(state.st_mode) &&
-        fsync(descriptor) != 0 && errno != EINVAL)
+    if (forced && S_ISREG(state.st_mode) && fsync(descriptor) != 0 && errno != EINVAL)
         return false;
+    if (!forced && replaces)
+        sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
     if (descriptor.close() != 0)
         return false;
     if (!replaces)
