@@ -88,10 +88,25 @@ void queue_error_warning(const char* warning_text, Lisp_Object condition)
                             warning_text ? warning_text : "error", as_string(text).data);
 }
 
+// The hook that the user had to give up last, and how often since it came to its end.
+static constinit struct {
+    Lisp_Object hook;
+    int times;
+} given_up;
+
+// An endless one would come back with every key.
+static bool seems_endless(Lisp_Object hook)
+{
+    constexpr int times = 3;
+    if (given_up.hook != hook)
+        given_up = {hook, 0};
+    return ++given_up.times >= times;
+}
+
 static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
 {
     gc_protect guard(condition);
-    if (call.allow_quit && car_of(condition) == errors.quit)
+    if (call.allow_quit && car_of(condition) == errors.quit && !seems_endless(call.hook))
         return signal(errors.quit, cdr_of(condition));
     if (call.hook != nil)
         set(call.hook, nil);
@@ -157,7 +172,10 @@ static Lisp_Object run_trapped_hook(const trapped_call& call, Lisp_Object hook)
     Lisp_Object value = symbol_current_value(hook);
     if (value == nil || value == unbound_marker)
         return nil;
-    return trap_errors(call, [&] { return run_hook_symbol(hook); });
+    value = trap_errors(call, [&] { return run_hook_symbol(hook); });
+    if (given_up.hook == hook)
+        given_up.times = 0;
+    return value;
 }
 
 Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_symbol)

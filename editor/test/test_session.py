@@ -521,6 +521,11 @@ class Session(SessionTest):
         self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")
         self.type("c", "abc\n")  # the question is over
+        self.type("M-: (setq n 0 pre-command-hook '(lambda () (message \"%d\" (setq n (1+ n))) (while t))) RET", "\n(lambda")
+        for round in 1, 2, 3:
+            self.type("d", f"\n{round}")
+            self.type("C-g", "\nQuit" if round < 3 else "`pre-command-hook' (setting hook to nil): (quit)")
+        self.type("e", "abcde\n")
         os.unlink(self.path(".tessel"))
         self.start(self.write("text", ""))
         self.type("M-: (setq frame-icon-glyph nil defining-kbd-macro t) RET", " Def)")
