@@ -396,7 +396,8 @@ static Lisp_Object delete_other_windows(Lisp_Object window)
             w->flags.start_at_bol = pos_at_line_start(b, start);
         }
     }
-    w->flags.force_start = true;
+    // After keys that came faster than the screen is drawn, point may be elsewhere, and must stay there.
+    w->flags.force_start = position_visible_in_window(w, point_of(w));
     return nil;
 }
 

@@ -330,6 +330,18 @@ class Session(SessionTest):
         self.start(self.write("text", "one\ntwo\n"))
         self.type(f"C-n {'я' * 12} C-_ .", "one\n.two")
 
+    def test_no_copy_of_a_letter_is_nothing(self):
+        path = self.write("text", "one\n")
+        self.environment["LC_ALL"] = "C.UTF-8"
+        self.start(path)
+        self.type("M-- é C-u 0€ü| C-x C-s", "Wrote")
+        self.assertEqual(self.content(path), "ü|one\n")
+
+    def test_a_window_that_gets_larger_keeps_point(self):
+        self.start(self.write("text", "line\n" * 99))
+        self.type("C-x 2 M->", "L100--C1--Bot")
+        self.type("M-< C-x 1", "L1--C1--Top")  # before the first key has shown its place
+
     def test_replacing_with_questions(self):
         self.start(self.write("text", "a cat, a cat, a cat\n"))
         self.type("M-% cat RET dog RET", "Query replacing cat with dog")
