@@ -177,7 +177,7 @@ static Lisp_Object typed_character()
 
 // ---- Several copies of a letter
 
-static int copies_begun; // by the last self-insertion, when more of their letter may follow
+static int copies_begun = 1; // by the last self-insertion, when more of their letter may follow
 
 static bool ends_in_copies(const buffer* b, int size, int count)
 {
@@ -189,13 +189,16 @@ static bool ends_in_copies(const buffer* b, int size, int count)
     return true;
 }
 
-// The first byte of a letter was inserted several times: the others belong behind each of these.
+// The first byte of a letter was inserted several times: the others belong behind each of these. Or
+// it was not inserted at all.
 static bool go_on_with_copies(unsigned char c)
 {
     buffer* b = current_buffer_record;
-    if (copies_begun < 2 ||
+    if (copies_begun == 1 ||
         symbol_value_or_nil(symbols.last_command) != Lisp_Object(symbols.self_insert_command))
         return false;
+    if (copies_begun < 1)
+        return continues_letter(c);
     int size = size_of_begun_letter(b, c);
     if (size == 0 || !ends_in_copies(b, size, copies_begun))
         return false;
@@ -220,7 +223,7 @@ static Lisp_Object self_insert_command(Lisp_Object count)
     unsigned char c = character_byte(typed_character());
     if (unbox_int(count) == 1 && go_on_with_copies(c))
         return nil;
-    copies_begun = 0;
+    copies_begun = 1;
     for (int left = unbox_int(count); left > 0; --left) {
         quit_check();
         self_insert_char(c, left > 1);
