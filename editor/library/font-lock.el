@@ -149,8 +149,9 @@ That word is shown as code: if it still is, so is what follows, while one string
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
     (not (or (eq shown begins)
-             ;; It may also begin there.
-             (and (null begins) (eq shown (font-lock-context (min (+ position 2) (point-max)))))))))
+             ;; It may also begin there; a comment with two signs.
+             (and (null begins)
+                  (eq shown (font-lock-context (min (+ position (if (eq shown 'string) 1 2)) (point-max)))))))))
 
 (defun font-lock-context (position)
   "Return `string', `comment' or nil: what POSITION is in."

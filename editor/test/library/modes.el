@@ -380,6 +380,18 @@ int g() {
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
                  (progn (goto-char 2) (delete-char 1) (insert "* */"))
                  (delete-region 1 3))))
+(check "a string may begin with the second character of a line" '(nil nil string)
+       (let (faces)
+         (after-edit "a \"\n?\"y\"\n"
+                     '(progn
+                        (font-lock-mode 1)
+                        (run-hooks 'pre-idle-hook)
+                        (goto-char 1)
+                        (insert ";")
+                        (run-hooks 'pre-idle-hook)
+                        (setq faces (faces-at 6 7 8)))
+                     'lisp-mode)
+         faces))
 (check "a comment behind the end of a definition may have several lines" '(block-comment nil)
        (mapcar (lambda (text)
                  (let (context)
