@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <charconv>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -58,9 +59,17 @@ static bool take_owner(int file, const struct stat& old)
             fchown(file, old.st_uid, old.st_gid) == 0);
 }
 
+// Where all files have the same permissions, as on many memory sticks, it may be an error to set them.
+static bool take_permissions(int file, const struct stat& old)
+{
+    struct stat fresh;
+    return fchmod(file, old.st_mode & 07777) == 0 ||
+           (fstat(file, &fresh) == 0 && fresh.st_mode == old.st_mode);
+}
+
 static bool take_identity(int from, int to, const struct stat& old)
 {
-    return take_owner(to, old) && fchmod(to, old.st_mode & 07777) == 0 && copy_attributes(from, to);
+    return take_owner(to, old) && take_permissions(to, old) && copy_attributes(from, to);
 }
 
 // TO is its owner's alone, and stays so where it can't be given the group and the access list that
@@ -301,6 +310,32 @@ bool output_file::end_text()
     return true;
 }
 
+// Some file servers give no file the name of another. There, the old one steps aside; signals wait, as
+// they could end the program while the name leads nowhere.
+bool output_file::take_name()
+{
+    auto rename = [this](const string& from, const string& to) {
+        return renameat(directory, from.c_str(), directory, to.c_str()) == 0;
+    };
+    if (rename(beside, name))
+        return true;
+    if (errno != EPERM && errno != EEXIST)
+        return false;
+    int reason = errno;
+    string aside = beside + "-old";
+    sigset_t all, before;
+    sigfillset(&all);
+    sigprocmask(SIG_SETMASK, &all, &before);
+    bool is_aside = rename(name, aside), done = is_aside && rename(beside, name);
+    if (done)
+        unlinkat(directory, aside.c_str(), 0);
+    else if (is_aside)
+        rename(aside, name);
+    sigprocmask(SIG_SETMASK, &before, nullptr);
+    errno = reason;
+    return done;
+}
+
 // The system may write a name to the disk long before the text. So one that is to take an old one's place
 // is on its way there first. Only who saves waits for a disk that may be busy, not who types.
 bool output_file::finish(bool forced)
@@ -317,7 +352,7 @@ bool output_file::finish(bool forced)
         return false;
     if (!replaces)
         return true;
-    if (renameat(directory, beside.c_str(), directory, name.c_str()) != 0)
+    if (!take_name())
         return false;
     beside.clear();
     // Until the directory is on the disk, too, the name leads to the old text after a power failure.

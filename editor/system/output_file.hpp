@@ -51,6 +51,7 @@ private:
     bool write_beside(const char* path, bool is_true_name);
     bool open_beside(const std::string& path, bool through_links);
     void give_up_beside();
+    bool take_name();
     bool write_waiting();
     bool write_at_once(const char* bytes, size_t size);
 };

@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 static std::string steps;
+static bool names_are_kept; // no file gets the name of another
 
 int fsync(int file)
 {
@@ -29,15 +30,41 @@ int sync_file_range(int, off_t, off_t, unsigned) noexcept
 int renameat(int old_folder, const char* old_name, int new_folder, const char* new_name) noexcept
 {
     steps += " name";
+    if (names_are_kept && faccessat(new_folder, new_name, F_OK, 0) == 0) {
+        errno = EPERM;
+        return -1;
+    }
     return int(syscall(SYS_renameat2, old_folder, old_name, new_folder, new_name, 0));
 }
 
-TEST(output_file, a_text_goes_to_the_disk_before_it_replaces_another)
+struct output_file_test : testing::Test {
+    char folder[20] = "/tmp/output-XXXXXX";
+    std::string path;
+
+    void SetUp() override
+    {
+        ASSERT_TRUE(mkdtemp(folder));
+        path = std::string(folder) + "/text";
+        std::ofstream(path) << "old";
+    }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+};
+
+TEST_F(output_file_test, a_text_replaces_another_also_where_no_file_gets_the_name_of_another)
 {
-    char folder[] = "/tmp/output-XXXXXX";
-    ASSERT_TRUE(mkdtemp(folder));
-    std::string path = std::string(folder) + "/text";
-    std::ofstream(path) << "old";
+    names_are_kept = true;
+    output_file file;
+    EXPECT_TRUE(file.create(path.c_str(), 0666) && file.write("new", 3) && file.finish());
+    names_are_kept = false;
+    std::string text;
+    std::ifstream(path) >> text;
+    EXPECT_EQ(text, "new");
+    auto files = std::filesystem::directory_iterator(folder);
+    EXPECT_EQ(std::distance(begin(files), end(files)), 1);
+}
+
+TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
+{
     struct {
         bool anew, forced;
         const char* steps;
@@ -49,5 +76,4 @@ TEST(output_file, a_text_goes_to_the_disk_before_it_replaces_another)
         EXPECT_TRUE(file.write("new", 3) && file.finish(forced));
         EXPECT_EQ(steps, expected);
     }
-    std::filesystem::remove_all(folder);
 }
