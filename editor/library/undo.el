@@ -52,7 +52,7 @@ After any other command, what was undone is itself a change that can be taken ba
               left (1- left))))
     (if behind (undo-process-mark (process-mark process) behind))
     (if undone
-        (message "Undo!")
+        (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This was too much to be brought back)" "Undo!"))
       (ding)
       (message "No further undo information")))
   (undo-boundary)                       ; what others write is a record of its own

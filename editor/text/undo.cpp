@@ -5,6 +5,7 @@
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/data.hpp"
+#include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
@@ -126,6 +127,20 @@ void undo_record_insertion(buffer* b, int start, int length)
         push_change(b, cons(box_int(start), box_int(start + length)));
 }
 
+// TEXT, or that of the last deletion if it is the same: a command may replace millions of them.
+static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
+{
+    constexpr int deletion_and_insertion = 2;
+    Lisp_Object tail = b->undo_list;
+    for (int i = 0; i < deletion_and_insertion && is_cons(tail); ++i, tail = cdr_of(tail)) {
+        Lisp_Object entry = car_of(tail);
+        if (is_cons(entry) && is_string(car_of(entry)) && as_string(text).plist == nil &&
+            as_string(car_of(entry)).plist == nil && equal(car_of(entry), text) != nil)
+            return car_of(entry);
+    }
+    return text;
+}
+
 void undo_record_deletion(buffer* b, int start, Lisp_Object text)
 {
     if (text == nil || !begin_record(b))
@@ -135,7 +150,7 @@ void undo_record_deletion(buffer* b, int start, Lisp_Object text)
     if (starts_command && !is_by_program() && to_lisp(b) == command_start_buffer &&
         command_start_point != position)
         push_record(b, box_int(command_start_point));
-    push_change(b, cons(text, box_int(position)));
+    push_change(b, cons(shared_text(b, text), box_int(position)));
 }
 
 void undo_record_replacement(buffer* b, int start, Lisp_Object text)
@@ -301,26 +316,51 @@ Lisp_Object undo_boundary()
     return nil;
 }
 
+static bool memory_is_short()
+{
+    constexpr size_t little = 1 << 20, enough = 16 << 20;
+    if (arena_room_before_reserve() >= little)
+        return false;
+    collect_garbage();
+    return arena_room_before_reserve() < enough;
+}
+
+// An unwind handler. What is left of the list tells the way back from any text on it.
+static Lisp_Object forget_what_was_undone(Lisp_Object buffer_and_list)
+{
+    as<buffer>(car_of(buffer_and_list))->undo_list = cdr_of(buffer_and_list);
+    return nil;
+}
+
 // (primitive-undo N LIST)
 // Undo the changes of N commands, whose records are at the front of LIST, in the current buffer.
-// Return the rest of LIST. The undoing is recorded like any other change.
+// Return the rest of LIST. The undoing is recorded like any other change. If
+// there is too little memory for that, only the rest of LIST is kept.
 static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 {
     check_integer(n);
     int depth = binding_depth();
-    gc_protect guard(list);
+    buffer* b = current_buffer_record;
+    Lisp_Object kept = cons(current_buffer(), list);
+    gc_protect guard(list, kept);
+    bool has_rest = is_cons(list) && cdr_of(list) != nil; // else it is one record of many
     push_unwind_handler(restore_undo_in_progress, box_int(undo_in_progress));
     undo_in_progress = 1;
     // Read-only extents do not keep a change from being undone; a read-only buffer does.
-    if (current_buffer_record->read_only == nil)
+    if (b->read_only == nil)
         bind_dynamically(symbols.inhibit_read_only, t);
     for (int left = unbox_int(n); left > 0; --left) {
         for (bool same_group = true; same_group && list != nil;) {
             quit_check();
+            if (has_rest && b->undo_list != t && memory_is_short()) {
+                push_unwind_handler(forget_what_was_undone, kept);
+                b->undo_list = t;
+            }
             Lisp_Object entry = car(list);
             gc_protect entry_guard(entry);
             list = cdr(list);
             same_group = entry != nil && undo_entry(entry);
+            cdr_of(kept) = list;
         }
     }
     return unwind_to_depth(depth, list);

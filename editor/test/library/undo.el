@@ -7,6 +7,21 @@
                     (let ((last-command this-command)) (undo 1) (setq last-command this-command) (undo 1)))
         "a|"))
 
+(check "a large change is undone as a whole also where there is no memory for recording that" t
+       (let ((text (make-string 200000 ?a)) hog)
+         (save-excursion
+           (set-buffer (get-buffer-create "undo"))
+           (insert text)
+           (undo-boundary)
+           (goto-char 1)
+           (while (search-forward "a" nil t) (replace-match "xy"))
+           (condition-case nil (while t (setq hog (cons (make-vector 2500 0) hog))) (error nil))
+           (undo 1)
+           (setq hog nil)
+           (garbage-collect)
+           (prog1 (string= (buffer-string) text)
+             (kill-buffer (current-buffer))))))
+
 ;; ---- Among the changes of a program
 
 (defun do-as-program (form)
