@@ -153,11 +153,19 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
   (message "%s" (substitute-command-keys
                  "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends.")))
 
+(defun discard-input-after (condition)
+  "Forget what was typed behind the command that ended with the error CONDITION: it was meant to go on from there.
+At an end of the text, or when a text can't be saved, the user is where he was, and what he types on is kept."
+  (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer)) (eq this-command 'save-buffer)))
+      (discard-input)
+    (setq defining-kbd-macro nil)
+    (redraw-modeline)))
+
 (defun command-error (condition)
   "Tell the user about the error CONDITION, which ended a command."
   (if (eq (car condition) 'undefined-keystroke-sequence)
       (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
-  (discard-input)
+  (discard-input-after condition)
   (ding nil 'command-error)
   (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
       (zquill-update-region)            ; who marks text by holding a key down means all of it

@@ -305,6 +305,15 @@ class Session(SessionTest):
         os.unlink(path)
         self.type("x C-x C-s", "anew: the file was gone")
 
+    def test_typing_on_behind_an_error(self):
+        os.mkdir(self.path("gone"))
+        self.start(self.path("gone/text"))
+        os.rmdir(self.path("gone"))
+        # In one piece, as slow connections bring it.
+        self.type("a C-n b C-x C-s c", "abc\n")
+        self.type("C-x C-z d", "C-x C-z is undefined")
+        self.assertNotIn("abcd", self.terminal.screen.text())
+
     def test_a_backspace_key_that_sends_c_h(self):
         self.terminal = Terminal(["/bin/sh", "-c", f"stty erase ^H; exec '{program('tessel-tty')}'"], rows=12,
                                  environment=self.environment)
