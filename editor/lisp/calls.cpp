@@ -19,6 +19,10 @@
 #include "lisp/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
+#include <chrono>
+
+using std::chrono::steady_clock;
+
 static constinit struct {
     symbol_global lambda{"lambda"}, inhibit_quit{"inhibit-quit"};
 } symbols;
@@ -70,6 +74,7 @@ struct trapped_call {
     const char* warning_text;
     Lisp_Object hook = nil; // set to nil after an error, unless the error is a quit that may pass
     bool allow_quit = false;
+    steady_clock::time_point started = steady_clock::now();
 };
 
 Lisp_Object text_for_report(Lisp_Object object, Lisp_Object (*describe)(Lisp_Object))
@@ -94,19 +99,22 @@ static constinit struct {
     int times;
 } given_up;
 
-// An endless one would come back with every key.
-static bool seems_endless(Lisp_Object hook)
+// An endless one would come back with every key. One that quits by itself, to forbid a command, takes no
+// time.
+static bool seems_endless(const trapped_call& call)
 {
     constexpr int times = 3;
-    if (given_up.hook != hook)
-        given_up = {hook, 0};
+    if (steady_clock::now() - call.started < std::chrono::milliseconds(100))
+        return false;
+    if (given_up.hook != call.hook)
+        given_up = {call.hook, 0};
     return ++given_up.times >= times;
 }
 
 static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
 {
     gc_protect guard(condition);
-    if (call.allow_quit && car_of(condition) == errors.quit && !seems_endless(call.hook))
+    if (call.allow_quit && car_of(condition) == errors.quit && !seems_endless(call))
         return signal(errors.quit, cdr_of(condition));
     if (call.hook != nil)
         set(call.hook, nil);

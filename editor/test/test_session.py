@@ -545,6 +545,7 @@ class Session(SessionTest):
         self.type("M-: (setq n 0 pre-command-hook '(lambda () (message \"%d\" (setq n (1+ n))) (while t))) RET", "\n(lambda")
         for round in 1, 2, 3:
             self.type("d", f"\n{round}")
+            time.sleep(0.1)  # users are no faster
             self.type("C-g", "\nQuit" if round < 3 else "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
         os.unlink(self.path(".tessel"))
