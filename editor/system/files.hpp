@@ -58,7 +58,19 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
 Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: by this program
 void take_file_lock_to_write(Lisp_Object truename);
-void note_visited_file(buffer* b, const char* path, const struct stat& status);
+
+// Tells a text from others; the same in whatever parts it comes.
+class text_digest {
+    std::string part;
+    uint64_t value = 1;
+
+public:
+    void add(const char* bytes, size_t size);
+    uint64_t result() const;
+};
+
+// DIGEST is that of what the file holds; 0: look there.
+void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest = 0);
 void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
 
 // ---- Descriptors and directories

@@ -264,6 +264,8 @@ bool output_file::write(const void* data, size_t size)
 {
     constexpr size_t short_text = 65536;
     const char* bytes = static_cast<const char*>(data);
+    if (digest)
+        digest->add(bytes, size);
     if (waiting.size() + size > short_text)
         return write_waiting() && write_at_once(bytes, size);
     waiting.append(bytes, size);

@@ -41,6 +41,8 @@ public:
     // Leaves the file as it is to stay after a failure.
     void give_up();
 
+    text_digest* digest = nullptr; // gets what is written, if somebody wants to know
+
     int to() const { return descriptor; }
     bool old_text_stands() const { return !beside.empty(); } // the new one is not complete
     const struct stat& written() const { return state; }     // what finish left

@@ -7,12 +7,12 @@
 #include "system/times.hpp"
 #include "text/buffer.hpp"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 #include <ctime>
 #include <fcntl.h>
 #include <functional>
-#include <string_view>
 #include <sys/stat.h>
 #include <vector>
 
@@ -38,25 +38,36 @@ static int64_t birth_of(const char* path)
     return status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
 }
 
+void text_digest::add(const char* bytes, size_t size)
+{
+    constexpr size_t part_size = 65536;
+    while (size > 0) {
+        size_t count = std::min(size, part_size - part.size());
+        part.append(bytes, count);
+        bytes += count;
+        size -= count;
+        if (part.size() == part_size) {
+            value = result();
+            part.clear();
+        }
+    }
+}
+
+uint64_t text_digest::result() const
+{
+    return value * 0x100000001b3 ^ std::hash<std::string>()(part);
+}
+
 // Of what the file at PATH holds; 0 if it cannot be read.
 static uint64_t digest_of(const char* path)
 {
     owned_descriptor file(os_open(path, O_RDONLY | O_NONBLOCK | O_NOCTTY));
+    text_digest digest;
     std::vector<char> block(65536);
-    uint64_t digest = 1;
-    for (size_t filled = 0;;) {
-        ptrdiff_t count = os_read(file, block.data() + filled, block.size() - filled);
-        if (count < 0)
-            return 0;
-        filled += size_t(count);
-        if (count == 0 || filled == block.size()) {
-            uint64_t part = std::hash<std::string_view>()({block.data(), filled});
-            digest = digest * 0x100000001b3 ^ part;
-            filled = 0;
-        }
-        if (count == 0)
-            return digest;
-    }
+    ptrdiff_t count;
+    while ((count = os_read(file, block.data(), block.size())) > 0)
+        digest.add(block.data(), size_t(count));
+    return count < 0 ? 0 : digest.result();
 }
 
 // Whoever changes an older file gives it quite another time. The clock of a file server may differ.
@@ -68,14 +79,14 @@ static bool may_change_unseen(const struct stat& status)
            std::llabs(std::time(nullptr) - status.st_mtime) < new_seconds;
 }
 
-void note_visited_file(buffer* b, const char* path, const struct stat& status)
+void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest)
 {
     b->visited_modtime = status.st_mtime;
     b->visited_size = status.st_size;
     b->visited_inode = status.st_ino;
     b->visited_birth = birth_of(path);
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    b->visited_digest = may_change_unseen(status) ? digest_of(path) : 0;
+    b->visited_digest = !may_change_unseen(status) ? 0 : digest != 0 ? digest : digest_of(path);
 }
 
 void note_visited_time(buffer* b, int64_t time)
@@ -96,12 +107,14 @@ static bool is_another_file(const buffer* b, const struct stat& status)
              birth_of(name_text(b->file_name)) != b->visited_birth));
 }
 
-// Others may write to the file itself within a second, and keep its size.
+// Others may write to the file itself within a second, and keep its size. Some servers keep whole
+// seconds only: then the file need not be fetched to see that its time is the same.
 static bool has_another_text(const buffer* b, const struct stat& status)
 {
-    return b->visited_size >= 0 && b->visited_digest != 0 &&
-           (status.st_mtime != b->visited_modtime ||
-            status.st_mtim.tv_nsec != b->visited_nanoseconds) &&
+    int64_t nanoseconds = status.st_mtim.tv_nsec;
+    bool same_time = status.st_mtime == b->visited_modtime &&
+                     (nanoseconds == b->visited_nanoseconds || nanoseconds == 0);
+    return b->visited_size >= 0 && b->visited_digest != 0 && !same_time &&
            digest_of(name_text(b->file_name)) != b->visited_digest;
 }
 

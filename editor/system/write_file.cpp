@@ -214,12 +214,12 @@ static void note_saved(buffer* b, Lisp_Object visited)
     mark_changed_everywhere(change_kind::modeline);
 }
 
-static void note_written(buffer* b, Lisp_Object filename, const struct stat& file,
+static void note_written(buffer* b, Lisp_Object filename, const struct stat& file, uint64_t digest,
                          Lisp_Object visited)
 {
     if (file.st_mtime == b->visited_modtime)
         undo_forget_saved_states(b);
-    note_visited_file(b, name_text(filename), file);
+    note_visited_file(b, name_text(filename), file, digest);
     note_saved(b, visited);
 }
 
@@ -304,7 +304,10 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     push_unwind_handler(leave_annotation_buffer, original);
     collect_annotations(text);
 
+    text_digest digest;
     output_file output;
+    if (visiting)
+        output.digest = &digest;
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
     // What programs write without a word are their own files, needed for a moment.
@@ -314,7 +317,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     unwind_to_depth(depth);
 
     if (visiting && written)
-        note_written(b, filename, output.written(), visited);
+        note_written(b, filename, output.written(), append == nil ? digest.result() : 0, visited);
     else if (visiting && !output.old_text_stands()) {
         output.give_up(); // the size of the file is final then
         note_partly_written(b, filename);
