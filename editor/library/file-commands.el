@@ -265,6 +265,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
            (unless (or (and (equal truename buffer-file-truename)
                             (verify-visited-file-modtime (current-buffer)))
                        (not (file-exists-p truename)))
+             (ring-for-question)
              (unless (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
                                           (file-name-nondirectory buffer-file-name)))
                (error "Save not confirmed"))
@@ -309,7 +310,9 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                   (search-forward "\0" nil t)))
            (or (not (eq require-final-newline 'ask))
                (eobp)                   ; the user is still writing: an answer would be the text's next letter
-               (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))
+               ;; So it would be elsewhere if he types on before he can see the question.
+               (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (sit-for 0.3))
+                    (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))))
       (save-excursion
         (let ((buffer-read-only nil))
           (goto-char (point-max))

@@ -124,6 +124,11 @@ After su or sudo, HOME may be somebody else's, who could not use what is private
                            (private-file-name "~/.tessel-locks/"))
           superlock-file (concat lock-directory "superlock"))))
 
+(defun ring-for-question ()
+  "Ring the bell for a question that may come in the middle of typed text: who does not look would type on into it."
+  (unless (or executing-kbd-macro (noninteractive)) ; the bell would end a macro, which may hold the answer
+    (ding)))
+
 (defun ask-user-about-lock (file owner)
   "Ask what to do when the text of FILE is to be changed, which OWNER is changing in another editor.
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
@@ -132,6 +137,7 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
         (answer (if (noninteractive) "quit")))
     ;; Whole words only: the question may come in the middle of typed text.
     (while (not (member answer '("steal" "proceed" "quit")))
+      (ring-for-question)
       (setq answer (downcase (read-string question))
             question "Please answer steal, proceed or quit: "))
     (if (string= answer "quit")
@@ -147,6 +153,7 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
 If not, that is an error."
   (unless (or overwriting-is-agreed
               (and (not (noninteractive))
+                   (progn (ring-for-question) t)
                    (yes-or-no-p (format "%s has changed since it was read; really change the text? "
                                         (file-name-nondirectory file)))))
     (signal 'file-supersession (list "File changed on disk" file))))

@@ -304,6 +304,16 @@ class Session(SessionTest):
         self.assertEqual(self.content(path), "energy is neither\n")
         os.unlink(path)
         self.type("x C-x C-s", "anew: the file was gone")
+        # Questions that come behind what one is typing: this one waits, the other one can be heard.
+        other = self.write("other", "\nend")
+        self.type("C-x C-f other RET now C-x C-s  yes, no", "now yes, no\nend")
+        self.assertEqual(self.content(other), "now\nend")
+        self.type("C-x C-s", "Add one?")
+        self.type("y", "Wrote")
+        self.write("other", "theirs")
+        bells = self.terminal.screen.bells
+        self.type("!", "really change the text?")
+        self.assertEqual(self.terminal.screen.bells, bells + 1)
 
     def test_typing_on_behind_an_error(self):
         os.mkdir(self.path("gone"))
