@@ -28,8 +28,10 @@ LARGE_FONT = '"-*-courier-medium-r-*-*-*-180-*-*-*-*-iso8859-*"'
 
 
 class OnDisplay(FolderTest):
+    screen_size = "1000x800x24"
+
     def display(self):
-        display = Display()
+        display = Display(self.screen_size)
         self.addCleanup(display.close)
         return display
 

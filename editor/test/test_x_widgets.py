@@ -243,6 +243,15 @@ class Menus(Widgets):
 
         self.assertNotEqual(box(r"\305\201"), box("?"))
 
+    def test_letters_in_dialog_boxes_with_256_colours(self):
+        self.screen_size = "1000x800x8"
+        self.start(LC_ALL="C.UTF-8")
+        self.eval(r"""(popup-dialog-box '("\320\250" ["Yes" note t]))""")
+        self.wait_until_idle()
+        message = self.screen.picture(self.screen.window("Question"))[5:40]
+        rows = {tuple(row[20:45]) for row in message}
+        self.assertGreater(len(rows), 2)  # no black box
+
 
 class Bars(Widgets):
     def test_scrollbar(self):

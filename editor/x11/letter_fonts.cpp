@@ -56,6 +56,14 @@ bool has_any_font(char32_t code)
 
 // ---- Letters of one style
 
+// Servers paint black boxes for Xft's letters where pixels are numbers of colours, as with 256 of them.
+static bool mixes_colors(Display* display)
+{
+    const XRenderPictFormat* format =
+        XRenderFindVisualFormat(display, DefaultVisual(display, DefaultScreen(display)));
+    return format && format->type == PictTypeDirect;
+}
+
 styled_letters::styled_letters(Display* display, const letter_style& style)
     : display(display), pattern(pattern_of_family(style.cell ? "monospace" : "sans-serif")),
       style(style)
@@ -66,11 +74,13 @@ styled_letters::styled_letters(Display* display, const letter_style& style)
     FcPatternAddInteger(pattern, FC_RGBA,
                         FC_RGBA_NONE); // coloured edges would be wider than the letter
     // Where the server cannot mix colours, smooth letters would have to wait for what is below them.
-    if (XftDefaultHasRender(display))
+    if (mixes_colors(display)) {
         server_copy =
             XRenderCreateGlyphSet(display, XRenderFindStandardFormat(display, PictStandardA8));
-    else
+    } else {
         FcPatternAddBool(pattern, FC_ANTIALIAS, FcFalse);
+        FcPatternAddBool(pattern, XFT_RENDER, FcFalse);
+    }
     FcConfigSubstitute(nullptr, pattern, FcMatchPattern);
     XftDefaultSubstitute(display, DefaultScreen(display), pattern);
     fonts = sort_fonts(pattern, nullptr);
