@@ -65,17 +65,31 @@ class Menus(Widgets):
         self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
                               '(nil t nil t))""", "(25 24 25 24)")
 
-    def test_a_key_at_another_display_leaves_menus_open(self):
+    def test_each_display_has_its_own_menu(self):
         self.start()
         other = self.display()
         self.eval(f"""(progn (setq current-menubar '(("File" ["Open" (note 'open) t])))
                              (make-frame nil (make-device 'x "{other.name}")) (sit-for 0))""")
-        self.screen.point(10, 10)
-        self.screen.click(1)
-        self.settle()
-        other.point(100, 100)
-        other.key("x")
-        self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', '"x"')
+
+        def open_menu(display):
+            display.point(10, 10)
+            display.click(1)
+            self.settle()
+            display.point(100, 100)
+
+        def type_into(display, text):
+            display.key("x")
+            self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', f'"{text}"')
+
+        open_menu(self.screen)
+        type_into(other, "x")
+        open_menu(other)
+        other.key("Escape")
+        type_into(other, "xx")
+        self.screen.key("Escape")
+        type_into(self.screen, "xxx")
+        open_menu(self.screen)
+        open_menu(other)
         self.screen.point(10, 30)
         self.screen.click(1)
         self.expect("open")

@@ -6,6 +6,7 @@
 
 #include "widgets/menu_widget.hpp"
 
+#include "core/dynarr.hpp"
 #include "widgets/menu_record.hpp"
 #include "widgets/widget_class.hpp"
 #include "widgets/xzw_backend.hpp"
@@ -261,7 +262,14 @@ static void follow_pointer(Widget w, const pointer_event& event)
     show_chain(w, std::move(chain));
 }
 
-static Widget open_menu; // the one that has the pointer for itself
+// Those that have the pointer of their display for themselves.
+static constinit Dynarr<Widget> open_menus{};
+
+static void forget_open_menu(const WidgetRec* menu)
+{
+    open_menus.cur =
+        int(std::remove(open_menus.begin(), open_menus.end(), menu) - open_menus.begin());
+}
 
 static void grab_pointer(Widget w, Time time)
 {
@@ -279,14 +287,13 @@ static void grab_pointer(Widget w, Time time)
         result = grab(CurrentTime);
     }
     state.grabbed = result == GrabSuccess;
-    if (state.grabbed || state.popped_up) // keys can close what has popped up in any case
-        open_menu = w;
+    forget_open_menu(w);
+    open_menus.append(w); // keys can close it in any case
 }
 
 static void release_pointer(Widget w, Time time)
 {
-    if (open_menu == w)
-        open_menu = nullptr;
+    forget_open_menu(w);
     if (std::exchange(state_of(w).grabbed, false))
         XtUngrabPointer(w, time);
 }
@@ -304,9 +311,12 @@ static void leave(Widget w, wlib_value* chosen, Time time)
 
 bool xzw_menu_close_open(Display* display)
 {
-    if (!open_menu || (display && XtDisplay(open_menu) != display))
+    auto* menu = std::find_if(open_menus.begin(), open_menus.end(), [=](Widget w) {
+        return XtDisplay(w) == display && !wlib_widget_being_destroyed(w);
+    });
+    if (menu == open_menus.end())
         return false;
-    leave(open_menu, nullptr, CurrentTime);
+    leave(*menu, nullptr, CurrentTime);
     return true;
 }
 

@@ -7,5 +7,5 @@
 extern WidgetClass xzw_menu_class;
 
 void xzw_menu_popup(Widget menu, XEvent* event); // at the pointer
-// Closes the menu that is open, on DISPLAY unless that is null, with nothing chosen. False: there is none.
-bool xzw_menu_close_open(Display* display = nullptr);
+// Closes the menu that is open on DISPLAY, with nothing chosen. False: there is none.
+bool xzw_menu_close_open(Display* display);

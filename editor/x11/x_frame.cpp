@@ -350,7 +350,7 @@ static void x_frame_create_late(frame* f)
     if (data->owns_shell)
         x_shell_set_iconic(shell, frame_part(data->frame_widget).iconic);
     // Motif would let only the frames that were there have keys, for as long as they live.
-    xzw_menu_close_open();
+    xzw_menu_close_open(x_display(f));
     mark_popped_up(shell);
     shell->core.mapped_when_managed = False;
     XtRealizeWidget(shell);

@@ -442,7 +442,7 @@ static void x_popup_menu(Lisp_Object description, Lisp_Object event)
     Widget menu = wlib_create_widget("popup", "popup", id, tree.get(), x_data(f)->shell, true,
                                      nullptr, popup_choice_callback, popup_closed_callback);
     protect_popup_callbacks(id);
-    xzw_menu_close_open();
+    xzw_menu_close_open(x_display(f));
     if (zquill_regions)
         zquill_region_stays = true;
     ++popup_up_p;
