@@ -388,6 +388,8 @@ static Lisp_Object delete_other_windows(Lisp_Object window)
     auto accessible = [b](int position) {
         return b->begv_char <= position && position <= b->zv_char;
     };
+    // Redisplay does not keep this start when point is not visible then: it may have moved far away
+    // just before, or lines that were cut off in a narrow window take many on the screen now.
     int start = marker_char_pos(as<marker>(w->start_marks[CURRENT_LINES]));
     if (accessible(start)) {
         start = start_for_point_at_pixel(w, start, top);
@@ -396,8 +398,6 @@ static Lisp_Object delete_other_windows(Lisp_Object window)
             w->flags.start_at_bol = pos_at_line_start(b, start);
         }
     }
-    // After keys that came faster than the screen is drawn, point may be elsewhere, and must stay there.
-    w->flags.force_start = position_visible_in_window(w, point_of(w));
     return nil;
 }
 

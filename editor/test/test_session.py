@@ -356,9 +356,11 @@ class Session(SessionTest):
         self.type("M-- é C-u 0€ü| C-x C-s", "Wrote")
         self.assertEqual(self.content(path), "ü|one\n")
 
-    def test_a_window_that_gets_larger_keeps_point(self):
-        self.start(self.write("text", "line\n" * 99))
-        self.type("C-x 2 M->", "L100--C1--Bot")
+    def test_a_window_that_fills_its_frame_keeps_point(self):
+        self.start(self.write("text", ("word " * 40 + "\n") * 60))
+        self.type("C-x 3 M->", "Mark set")
+        self.type("C-x 1", "L61--C1--Bot")  # the lines are no longer cut off
+        self.type("C-x 2", "L61--C1--Bot")
         self.type("M-< C-x 1", "L1--C1--Top")  # before the first key has shown its place
 
     def test_replacing_with_questions(self):
