@@ -141,6 +141,7 @@ static void read_strings(tty_capabilities& can)
     }
     can.standout_glitch = tgetnum("sg") > 0;
     can.underline_glitch = tgetnum("ug") > 0;
+    can.wraps_at_once = tgetflag("am") > 0 && tgetflag("xn") <= 0;
 }
 
 void tty_free_capabilities(tty_console_data* tty)

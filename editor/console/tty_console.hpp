@@ -27,6 +27,8 @@ struct tty_capabilities {
     char *cursor_normal, *start_motion, *end_motion, *keypad_on, *keypad_off;
     // The attribute takes up room on the screen, so it is not used.
     bool standout_glitch, underline_glitch;
+    // The cursor leaves a line as soon as its last column is written.
+    bool wraps_at_once;
 };
 
 // What was read and is no event yet (tty_input.cpp).

@@ -6,7 +6,9 @@
 #include "console/tty_console.hpp"
 #include "core/errors.hpp"
 #include "lisp/print_targets.hpp"
+#include "text/letters.hpp"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <poll.h>
@@ -134,13 +136,36 @@ static void advance(tty_console_data* tty, int count)
     tty->real_cursor_x = tty->cursor_x;
 }
 
+// Some terminals scroll when the last cell of the screen is written. There it stays blank.
+static int columns_to_write(const tty_console_data* tty, int columns)
+{
+    bool is_last_line = tty->cursor_y >= tty->rows - 1;
+    return tty->can.wraps_at_once && is_last_line
+               ? std::min(columns, tty->columns - 1 - tty->cursor_x)
+               : columns;
+}
+
+static std::string_view first_columns(std::string_view text, int columns)
+{
+    size_t size = 0;
+    while (size < text.size()) {
+        letter_size letter = first_letter(text.substr(size));
+        columns -= letter.columns;
+        if (columns < 0)
+            break;
+        size += size_t(letter.bytes);
+    }
+    return text.substr(0, size);
+}
+
 void tty_put_characters(const console* c, std::string_view text, int columns)
 {
     if (text.empty())
         return;
     tty_console_data* tty = tty_data(c);
     sync_cursor(tty);
-    append(tty, text);
+    int shown = columns_to_write(tty, columns);
+    append(tty, shown < columns ? first_columns(text, shown) : text);
     advance(tty, columns);
 }
 
@@ -150,7 +175,7 @@ void tty_put_blanks(const console* c, int count)
         return;
     tty_console_data* tty = tty_data(c);
     sync_cursor(tty);
-    for (int i = 0; i < count; ++i)
+    for (int i = columns_to_write(tty, count); i > 0; --i)
         tty->output.append(' ');
     advance(tty, count);
 }

@@ -10,9 +10,9 @@ from collection import PATIENCE, FolderTest, program, wait_until
 from screen import Terminal
 from session import keys
 
-# A terminal that can do little: no bell, no clearing of lines, and its reverse video takes up room. What it sends
-# for one key begins what others send for another.
-POOR = r"""poor|a poor terminal, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
+# A terminal that can do little: no bell, no clearing of lines, its reverse video takes up room, and it scrolls when
+# its last cell is written. What it sends for one key begins what others send for another.
+POOR = r"""poor|a poor terminal, am, cols#40, lines#9, xmc#1, cup=\E[%i%p1%d;%p2%dH, clear=\E[H\E[J,
  smso=\E[7m, rmso=\E[27m, bold=\E[1m, sgr0=\E[m, kf0=\EX, khome=\EH, kich1=\EI, kf42=\E[[,"""
 
 
@@ -122,12 +122,15 @@ class Terminals(FolderTest):
         self.start(TERM="poor", TERMINFO=self.folder, lisp="""
 (insert "long line")
 (define-key global-map "=" '(lambda () (interactive)
-  (ding) (message "%s" (mapcar '(lambda (keys) (lookup-key function-key-map keys)) '("\\eX" "\\eH" "\\eI")))))""")
+  (ding) (message "%s" (mapcar '(lambda (keys) (lookup-key function-key-map keys)) '("\\eX" "\\eH" "\\eI")))))
+(define-key global-map "|" '(lambda () (interactive) (message "ééééé%s" (make-string 200 ?-))))""")
         self.sent_for(b"=", "([f10] [home] [insert])")
         self.assertEqual(self.terminal.screen.bells, 1)
         self.assertEqual(self.cells(7)[0][1:], ())  # no reverse video
         self.sent_for(keys("C-a C-k ."), ".\n")  # cleared with blanks
         self.assertEqual(self.terminal.screen.line(0), ".")
+        self.sent_for(b"|", "ééééé" + "-" * 74)
+        self.assertEqual(self.terminal.screen.cells[8][79][0], " ")  # or it would scroll
 
     def test_slanted_standout_is_no_reverse_video(self):
         self.start(TERM="screen")
