@@ -94,6 +94,22 @@ class Menus(Widgets):
         self.screen.click(1)
         self.expect("open")
 
+    def test_a_frame_goes_while_its_menu_opens(self):
+        self.start()
+        # What the new frame's menus consist of may lie where the old ones were.
+        self.eval("""(progn (setq old (selected-frame) current-menubar
+          '(("File" :filter (lambda (items)
+                              (setq-default current-menubar '(("Edit" ["Good" (note 'good) t])))
+                              (make-frame '(left 0 top 400))
+                              (delete-frame old t)
+                              (make-frame '(left 0 top 0))
+                              items)
+             ["Bad" (note 'bad) t]))) (sit-for 0))""")
+        self.screen.drag(1, (10, 10), (10, 30))
+        self.check("(progn (sit-for 0) (frame-live-p old))", "nil")
+        self.screen.drag(1, (10, 10), (10, 30))
+        self.expect("good")
+
     def test_menubars_with_mistakes(self):
         self.start()
         self.eval("""(progn

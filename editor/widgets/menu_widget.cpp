@@ -337,9 +337,11 @@ static bool begin(Widget w, Time time)
 
 // ---- Actions
 
-static bool is_wheel(const XEvent* event)
+// A callback may have waited, and the widget be gone, but for the toolkit.
+static bool takes(Widget w, const XEvent* event, int type)
 {
-    return event->xbutton.button > Button3;
+    bool is_wheel = type != MotionNotify && event->xbutton.button > Button3;
+    return event->type == type && !is_wheel && !wlib_widget_being_destroyed(w);
 }
 
 static void note_press(Widget w, const XEvent* event)
@@ -352,7 +354,7 @@ static void note_press(Widget w, const XEvent* event)
 
 static void start_action(Widget w, XEvent* event, String*, Cardinal*)
 {
-    if (event->type != ButtonPress || is_wheel(event))
+    if (!takes(w, event, ButtonPress))
         return;
     menu_state& state = state_of(w);
     note_press(w, event);
@@ -369,7 +371,7 @@ static void start_action(Widget w, XEvent* event, String*, Cardinal*)
 static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
-    if (event->type != MotionNotify || !state.grabbed)
+    if (!takes(w, event, MotionNotify) || !state.grabbed)
         return;
     constexpr int near = 5; // pixels: a hand that clicks is not quite still
     state.pointer_rests = state.pointer_rests &&
@@ -397,7 +399,7 @@ static bool release_keeps_menu(Widget w, Time time)
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
-    if (event->type != ButtonRelease || is_wheel(event) || !state.grabbed ||
+    if (!takes(w, event, ButtonRelease) || !state.grabbed ||
         release_keeps_menu(w, event->xbutton.time))
         return;
     leave(w, state.chain.back(), event->xbutton.time);

@@ -334,8 +334,17 @@ static void run_activate_menubar_hook()
     run_hook_symbol(symbols.activate_menubar_hook);
 }
 
-static void fill_incremental_item(wlib_value* item)
+// Lisp may wait, and the menus or their frame may go meanwhile.
+static bool has_item(int id, wlib_value* item)
 {
+    auto is_it = [](wlib_value* known, void* wanted) { return int(known == wanted); };
+    return wlib_find_entry(id) && wlib_map_values(id, is_it, item);
+}
+
+static void fill_incremental_item(int id, wlib_value* item)
+{
+    if (!has_item(id, item))
+        return;
     lisp_assert(item->type == INCREMENTAL_TYPE);
     wlib_tree tree;
     Lisp_Object description = item_lisp_object(item->call_data);
@@ -347,17 +356,20 @@ static void fill_incremental_item(wlib_value* item)
         add_item(&tree->contents, TEXT_TYPE, "No menu");
     }
     lisp_assert(tree->contents);
-    *item = std::move(*wlib_copy_tree(tree->contents.get(), wlib_change::structural));
+    if (has_item(id, item))
+        *item = std::move(*wlib_copy_tree(tree->contents.get(), wlib_change::structural));
 }
 
-static void menubar_pre_activate_callback(Widget widget, int, void* call_data)
+static void menubar_pre_activate_callback(Widget widget, int id, void* call_data)
 {
     frame* f = x_frame_of_widget(x_device_from_display(XtDisplay(widget)), widget);
     if (!f)
         return;
-    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, to_lisp(f)); });
+    Lisp_Object frame = to_lisp(f); // which may be deleted meanwhile
+    gc_protect guard(frame);
+    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, frame); });
     if (call_data)
-        return fill_incremental_item(static_cast<wlib_value*>(call_data));
+        return fill_incremental_item(id, static_cast<wlib_value*>(call_data));
     call_with_errors_as_warnings(run_activate_menubar_hook);
     call_with_errors_as_warnings([=] {
         if (f->live() && menubar_data(f))
