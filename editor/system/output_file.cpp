@@ -215,6 +215,7 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
         .swap(descriptor);
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
+    name = path;
     // The old text stays while it is not known whether there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
     return true;
@@ -338,6 +339,18 @@ bool output_file::take_name()
     return done;
 }
 
+// A file server may date the file when it is closed, by a clock of its own. Others may change the file from
+// then on: they do not move its date far.
+void output_file::note_final_date()
+{
+    const string& path = beside.empty() ? name : beside;
+    struct stat now;
+    if (fstatat(directory, path.c_str(), &now, 0) == 0 && now.st_dev == state.st_dev &&
+        now.st_ino == state.st_ino && now.st_size == state.st_size &&
+        std::llabs(now.st_mtime - state.st_mtime) > 1)
+        state = now;
+}
+
 // The system may write a name to the disk long before the text. So one that is to take an old one's place
 // is on its way there first. Only who saves waits for a disk that may be busy, not who types.
 bool output_file::finish(bool forced)
@@ -352,6 +365,7 @@ bool output_file::finish(bool forced)
         sync_file_range(descriptor, 0, 0, SYNC_FILE_RANGE_WRITE);
     if (descriptor.close() != 0)
         return false;
+    note_final_date();
     if (!replaces)
         return true;
     if (!take_name())

@@ -10,8 +10,9 @@
 // too, belongs to somebody else, is no regular file), the text goes where it is.
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
-    std::string name, beside; // in the directory; empty: the text goes where it is to stay
-    std::string waiting;      // text that is not written yet
+    std::string name;    // in the directory, or the whole path
+    std::string beside;  // in the directory; empty: the text goes where it is to stay
+    std::string waiting; // text that is not written yet
     struct stat old = {}, state = {};
     bool in_place = false; // the old text is written over
     output_file* outer;    // the one that was begun before it, and that ends after it
@@ -54,6 +55,7 @@ private:
     bool open_beside(const std::string& path, bool through_links);
     void give_up_beside();
     bool take_name();
+    void note_final_date();
     bool write_waiting();
     bool write_at_once(const char* bytes, size_t size);
 };
