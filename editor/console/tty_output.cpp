@@ -75,16 +75,17 @@ static int put_collected(int character)
     return character;
 }
 
-// Some capabilities hold pauses; few do, and the others are plain text.
+// Some capabilities hold pauses. What stands before the first goes out as it is: tputs would take a `$' at its end,
+// which may be a column, for a part of the pause.
 static void append_capability(tty_console_data* tty, const char* capability)
 {
-    if (!std::strstr(capability, "$<")) {
-        append(tty, capability);
+    const char* pause = std::strstr(capability, "$<");
+    append(tty, pause ? std::string_view(capability, size_t(pause - capability)) : capability);
+    if (!pause)
         return;
-    }
     current_tty = tty;
     ospeed = short(tty->speed_code);
-    tputs(capability, 1, put_collected);
+    tputs(pause, 1, put_collected);
 }
 
 // ---- The cursors

@@ -132,6 +132,16 @@ class Terminals(FolderTest):
         self.sent_for(b"|", "ééééé" + "-" * 74)
         self.assertEqual(self.terminal.screen.cells[8][79][0], " ")  # or it would scroll
 
+    def test_a_column_before_a_pause_is_no_part_of_it(self):
+        description = r"slow|a slow terminal, cup=\E=%p1%' '%+%c%p2%' '%+%c$<1/>, clear=^L,"
+        subprocess.run(["tic", "-o", self.folder, self.write("slow.ti", description)], check=True)
+        command = [program("tessel-tty"), "-q", "-l", self.write("start.el", '(insert "four")')]
+        terminal = Terminal(command, environment={**self.environment, "TERM": "slow", "TERMINFO": self.folder})
+        self.addCleanup(terminal.close)
+        terminal.screen.write = lambda data: None  # it knows no such motions
+        wait_until(lambda: terminal.read(1) and b"\x1b= $" in terminal.output, "the cursor behind the text", pause=0)
+        self.assertNotIn(b"$<", terminal.output)
+
     def test_slanted_standout_is_no_reverse_video(self):
         self.start(TERM="screen")
         self.assertEqual(self.cells(7)[0][1:], (7,))
