@@ -139,7 +139,7 @@ static void read_strings(tty_capabilities& can)
         can.standout_on = checked_strdup(reverse);
         can.standout_off = checked_strdup(can.all_attributes_off);
     }
-    can.standout_glitch = tgetnum("sg") > 0;
+    can.attributes_glitch = tgetnum("sg") > 0;
     can.underline_glitch = tgetnum("ug") > 0;
     can.wraps_at_once = tgetflag("am") > 0 && tgetflag("xn") <= 0;
 }

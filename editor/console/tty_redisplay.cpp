@@ -58,18 +58,29 @@ static void select_color(const console* c, Lisp_Object color, Lisp_Object tty_co
         tty_put_escape(c, {as_string(text).data, size_t(as_string(text).size)});
 }
 
+// What takes up room on the screen would move the text behind it.
+static look without_glitches(look face, const tty_capabilities& can)
+{
+    if (can.attributes_glitch)
+        face.attributes = 0;
+    else if (can.underline_glitch)
+        face.attributes &= ~attribute_underline;
+    return face;
+}
+
 static void turn_on(const console* c, look face)
 {
     const tty_capabilities& can = tty_data(c)->can;
+    face = without_glitches(face, can);
     if (face.has(attribute_highlight))
         tty_emit_capability(c, can.bold_on);
     if (face.has(attribute_blinking))
         tty_emit_capability(c, can.blink_on);
     if (face.has(attribute_dim))
         tty_emit_capability(c, can.dim_on);
-    if (face.has(attribute_underline) && !can.underline_glitch)
+    if (face.has(attribute_underline))
         tty_emit_capability(c, can.underline_on);
-    if (face.has(attribute_reverse) && !can.standout_glitch) {
+    if (face.has(attribute_reverse)) {
         tty_emit_capability(c, can.standout_on);
         std::swap(face.foreground, face.background);
     }
@@ -77,12 +88,13 @@ static void turn_on(const console* c, look face)
     select_color(c, face.background, &tty_color_strings::background);
 }
 
-static void turn_off(const console* c, const look& face)
+static void turn_off(const console* c, look face)
 {
     const tty_capabilities& can = tty_data(c)->can;
-    if (face.has(attribute_reverse) && !can.standout_glitch)
+    face = without_glitches(face, can);
+    if (face.has(attribute_reverse))
         tty_emit_capability(c, can.standout_off);
-    if (face.has(attribute_underline) && !can.underline_glitch)
+    if (face.has(attribute_underline))
         tty_emit_capability(c, can.underline_off);
     if (face.has(attribute_highlight) || face.has(attribute_dim) || face.has(attribute_blinking) ||
         is_color(face.foreground) || is_color(face.background))

@@ -121,12 +121,14 @@ class Terminals(FolderTest):
         subprocess.run(["tic", "-x", "-o", self.folder, self.write("poor.ti", POOR)], check=True)
         self.start(TERM="poor", TERMINFO=self.folder, lisp="""
 (insert "long line")
+(set-extent-face (make-extent 1 5) 'bold)
 (define-key global-map "=" '(lambda () (interactive)
   (ding) (message "%s" (mapcar '(lambda (keys) (lookup-key function-key-map keys)) '("\\eX" "\\eH" "\\eI")))))
 (define-key global-map "|" '(lambda () (interactive) (message "ééééé%s" (make-string 200 ?-))))""")
         self.sent_for(b"=", "([f10] [home] [insert])")
         self.assertEqual(self.terminal.screen.bells, 1)
-        self.assertEqual(self.cells(7)[0][1:], ())  # no reverse video
+        for row in (0, 7):  # no bold text, and no reverse video
+            self.assertEqual(self.cells(row)[0][1:], ())
         self.sent_for(keys("C-a C-k ."), ".\n")  # cleared with blanks
         self.assertEqual(self.terminal.screen.line(0), ".")
         self.sent_for(b"|", "ééééé" + "-" * 74)
