@@ -76,7 +76,7 @@
             ;; Scrolled sideways, one line shows more than a long line's end.
             truncate-lines (= (window-height (minibuffer-window)) 1)
             prompt-columns (text-columns (visible-prompt prompt)))
-      (buffer-enable-undo buffer)
+      (setq buffer-undo-list nil)       ; earlier answers don't come back
       (use-local-map (or keymap minibuffer-local-map))
       (if initial (insert (if (consp initial) (car initial) initial)))
       (if (consp initial) (goto-char (cdr initial)))

@@ -107,6 +107,7 @@ class Session(SessionTest):
         self.type("typed", "typed")  # the quit character has ended the read, not only the note
         self.type("M-x set-face-foreground RET yellow RET orangered RET",
                   "This display has no foreground colour orangered")
+        self.type("M-x C-_", "No further undo information")  # and no earlier answer
 
     def test_no_message_of_a_collection_hides_a_question(self):
         self.write(".tessel", r"""(define-key minibuffer-local-map "\C-o" '(lambda () (interactive)
