@@ -187,14 +187,16 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
 (defun recover-session ()
   "Offer the files that earlier runs of the editor have auto-saved and not saved, one by one."
   (interactive)
-  (let ((count 0))
+  (let ((count 0) offered)
     (dolist (list (lists-of-ended-runs))
       (let (left)
         (dolist (entry (read-auto-save-list list))
           (if (not (file-directory-p (file-name-directory (cdr entry))))
               (setq left t))            ; on a disk that is not mounted yet, perhaps
-          (when (auto-saved-by-owner-p (cdr entry) (car entry))
+          ;; Whoever works on the same text each day may have many lists that name the same file.
+          (when (and (not (member (cdr entry) offered)) (auto-saved-by-owner-p (cdr entry) (car entry)))
             (setq count (1+ count))
+            (push (cdr entry) offered)
             (if (yes-or-no-p (format (if (and (car entry) (saved-later-p (car entry) (cdr entry)))
                                          "%s was saved later.  Recover the older text? "
                                        "Recover %s? ")

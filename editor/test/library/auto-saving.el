@@ -156,6 +156,16 @@
                     (string= question (concat folder "f was saved later.  Recover the older text? ")))
                   questions))))
 
+(check "an auto-save file that several ended runs have listed is offered once"
+       1
+       (after-crash
+        (make-directory "own")
+        (dolist (list '("own/list-99999998-abcdef" "own/list-99999999-abcdef"))
+          (put-file list (concat folder "f\n" folder "#f#\n")))
+        (let (questions)
+          (recover-session)
+          (length questions))))
+
 (if (/= (user-uid) 0)                   ; who may write everywhere
     (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"
            '(t "new")
