@@ -3,6 +3,7 @@
 
 #include "display/redisplay.hpp"
 #include "display/toolbar.hpp"
+#include "text/letters.hpp"
 #include "text/marker.hpp"
 #include "text/text.hpp"
 
@@ -206,14 +207,14 @@ static int position_of(const screen_cell& cell)
     return std::max(cell.text_pos, 0);
 }
 
-// Behind a glyph comes the position of the next character.
-static int position_behind_glyphs(const screen_line& line, const Dynarr<screen_cell>& runes,
-                                  int rune)
+// Behind a glyph comes the position of the next character, or the line's last one.
+static int position_behind_glyphs(const window* w, const screen_line& line,
+                                  const Dynarr<screen_cell>& runes, int rune)
 {
     for (int i = rune + 1; i < runes.cur; ++i)
         if (runes[i].kind != rune_kind::glyph)
             return position_of(runes[i]);
-    return line.end_bufpos;
+    return letter_beginning(as<buffer>(w->shown_buffer), line.end_bufpos);
 }
 
 static bool is_newline(const screen_cell& cell)
@@ -246,7 +247,7 @@ static void locate_in_text(lookup& l, const screen_line& line, int row)
     found.position = found.closest_position = position_of(cell);
     bool glyphs_follow = false;
     if (cell.kind == rune_kind::glyph) {
-        found.closest_position = position_behind_glyphs(line, runes, rune);
+        found.closest_position = position_behind_glyphs(found.over, line, runes, rune);
         glyphs_follow =
             std::all_of(runes.data + rune, runes.data + runes.cur,
                         [](const auto& later) { return later.kind == rune_kind::glyph; });

@@ -461,6 +461,14 @@ class Mouse(Widgets):
         self.screen.click(2)
         self.wait_for("(buffer-substring 20 28)", '"fourfive"')
 
+    def test_a_click_behind_a_line_that_goes_on_below_parts_no_letter(self):
+        self.start(LC_ALL="C.UTF-8")
+        self.eval(r"""(let ((i 0)) (while (< i 100) (insert "\303\251") (setq i (1+ i))))""")
+        self.settle()
+        self.screen.point(*self.place(0, 79))
+        self.screen.click(1)
+        self.wait_for("(point)", "157")
+
     def test_somebody_types_elsewhere_while_text_is_selected(self):
         self.start()
         self.eval(r'(progn (insert "one two\nthree four\nfive\n") (goto-char 1) (split-window-vertically) (sit-for 0))')
