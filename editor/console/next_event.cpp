@@ -348,7 +348,8 @@ Lisp_Object discard_input()
     }
     tty_forget_pasted_text(c);
     deallocate_event(event);
-    lisp_assert(deferred_event_queue.head == nil);
+    // Whoever looks for input may find that a display is lost, and queue its end.
+    kept.append_chain(deferred_event_queue.head);
     deferred_event_queue = kept;
     return unwind_to_depth(depth);
 }
