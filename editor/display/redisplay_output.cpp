@@ -352,7 +352,7 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         top = last.baseline_y + last.line_descent - last.clipped_height;
     }
     // The corner beside the horizontal scrollbar may have been modeline.
-    if (has_changes(f, everything_looks_new) || w->flags.redraw) {
+    if (has_changes(f, everything_looks_new) || has_new_background(w) || w->flags.redraw) {
         int scrollbar = window_edge_specifier_width(w);
         if (f->scrollbars_top)
             top -= lines->cur > 0 ? 0 : scrollbar;

@@ -200,6 +200,7 @@ class Drawing(OnPlainFrame):
                 "(set-specifier left-toolbar-width 30 (current-buffer))", "(remove-specifier left-toolbar-width)",
                 """(progn (set-face-background 'default "yellow" (get-buffer-create "other"))
                           (set-face-background 'modeline "red" (get-buffer "other")) (switch-to-buffer "other"))""",
+                "(progn (setq-default truncate-lines t) (sit-for 0))", '(switch-to-buffer "a third")',
                 """(set-extent-end-glyph (make-extent 1 1) (make-glyph "a") 'whitespace)""",
                 "(select-window (minibuffer-window))"):
             self.eval(change)
