@@ -57,13 +57,25 @@ static void arm(Lisp_Object record, bool async)
     list = cons(record, list);
 }
 
+// Lisp knows a timeout by its id, so the ids begin anew before they outgrow Lisp's integers: whoever
+// waits with a limit takes one each time. Those that are still pending are left out.
+static int next_timeout_id(bool async)
+{
+    int id;
+    do {
+        id = timeout_id_counter;
+        timeout_id_counter = id == most_positive_integer ? 0 : id + 1;
+    } while (timeout_pending_p(id, async));
+    return id;
+}
+
 int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_Object function,
                      Lisp_Object object, bool async)
 {
     if (!async)
         event_source_or_error(refusal);
     pending_timeout timeout{
-        timeout_id_counter++, 0, function, object, time_of_day_after(milliseconds),
+        next_timeout_id(async), 0, function, object, time_of_day_after(milliseconds),
         resignal_milliseconds};
     arm(opaque_free_list_take(free_timeouts, &timeout), async);
     return timeout.id;
