@@ -3,19 +3,32 @@
 #include "premac.hpp"
 
 #include <cerrno>
+#include <new>
 #include <output_check.hpp>
+#include <string>
 #include <utility>
 
 FILE* outfile = stdout;
 
-static const char* output_name; // none: the standard output
-static char* kept_text;
-static size_t kept_size;
+static const char* output_name;                   // none: the standard output
+static std::string& kept_text = *new std::string; // streams are flushed after all destructors
+
+// A stream of the C library's own that keeps a text does not tell when memory runs out.
+static ssize_t keep(void*, const char* text, size_t size)
+{
+    try {
+        kept_text.append(text, size);
+    } catch (const std::bad_alloc&) {
+        errno = ENOMEM;
+        return 0;
+    }
+    return ssize_t(size);
+}
 
 void keep_output_for(const char* name)
 {
     output_name = name;
-    outfile = open_memstream(&kept_text, &kept_size);
+    outfile = fopencookie(nullptr, "w", {nullptr, keep, nullptr, nullptr});
 }
 
 void spare_input(const char* name)
@@ -33,15 +46,16 @@ bool forget_output()
 
 bool finish_output(bool complete)
 {
-    if (output_name && complete) {
+    if (output_name && complete && fflush(outfile) == 0 && !ferror(outfile)) {
         fclose(outfile);
+        remove_output_when_interrupted(output_name);
         outfile = fopen(output_name, "w");
         if (!outfile) {
             fprintf(stderr, "%s: Can't open output file `%s'.\n", program_invocation_name,
                     output_name);
             return false;
         }
-        fwrite(kept_text, 1, kept_size, outfile);
+        fwrite(kept_text.data(), 1, kept_text.size(), outfile);
     }
     if (fflush(outfile) != 0 || ferror(outfile)) {
         perror("Can't write the output");

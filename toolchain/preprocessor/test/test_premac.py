@@ -1,4 +1,6 @@
 import os
+import resource
+import signal
 import unittest
 
 from collection import FolderTest, run
@@ -236,6 +238,12 @@ class Premac(FolderTest):
         for arguments, stays in [(["none.s"], True), ([], True), ([bad], False)]: # exchanged names are no errors in one
             self.assertEqual(run("premac", "-o", output, *arguments, cwd=self.folder).returncode, 1)
             self.assertEqual(os.path.exists(output), stays, arguments)
+
+    def test_half_an_output_goes_away(self):
+        large = self.write("large.s", " x\n" * 10000)
+        result = run("premac", "-o", "out", large, cwd=self.folder,
+                     preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192)))
+        self.assertEqual((result.returncode, os.path.exists(self.path("out"))), (-signal.SIGXFSZ, False))
 
     def test_a_table_is_assembled(self):
         text, messages, status = self.premac("""\
