@@ -364,6 +364,18 @@ std::vector<bfd_vma> sort_symbols_by_size(symbols& list)
     return sizes;
 }
 
+// The whole table of OBJECT, with room behind it.
+symbols read_symbol_table(bfd* object)
+{
+    const long size = bfd_get_symtab_upper_bound(object);
+    if (size < 0)
+        bfd_fatal(bfd_get_filename(object));
+    symbols table(size / sizeof(asymbol*) + 1);
+    if (bfd_canonicalize_symtab(object, table.data()) < 0)
+        bfd_fatal(bfd_get_filename(object));
+    return table;
+}
+
 // Line numbers
 
 // What they need of one object.
@@ -379,15 +391,8 @@ struct line_reader {
     bool has_uses = false;
     std::unordered_map<std::string_view, std::vector<use>> uses; // of undefined symbols
 
-    explicit line_reader(bfd* object) : object(object)
+    explicit line_reader(bfd* object) : object(object), table(read_symbol_table(object))
     {
-        const long size = bfd_get_symtab_upper_bound(object);
-        if (size < 0)
-            bfd_fatal(bfd_get_filename(object));
-        table.resize(size / sizeof(asymbol*) + 1);
-        const long count = bfd_canonicalize_symtab(object, table.data());
-        if (count < 0)
-            bfd_fatal(bfd_get_filename(object));
         for (const asection* section = object->sections; section; section = section->next)
             has_lines |= (section->flags & SEC_DEBUGGING) != 0;
     }
@@ -510,10 +515,16 @@ void display_rel_file(bfd* object, bfd* archive)
     }
     void* compact = nullptr;
     unsigned size;
+    bfd_set_error(bfd_error_no_error);
     const long count = bfd_read_minisymbols(object, dynamic, &compact, &size);
     const allocated<void> owner(compact, std::free);
-    if (count < 0 && bfd_get_error() != bfd_error_no_symbols)
+    const bfd_error_type problem = bfd_get_error();
+    // Without memory for their names, all symbols would have the same one.
+    if (problem == bfd_error_no_memory || (count < 0 && problem != bfd_error_no_symbols))
         bfd_fatal(name);
+    // A table that cannot be read was called an absent one. Reading it again tells the reason.
+    if (count < 0 && !dynamic)
+        read_symbol_table(object);
     if (count <= 0) {
         std::fflush(stdout);
         std::fprintf(stderr, "%s: no symbols\n", name);

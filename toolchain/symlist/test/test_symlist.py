@@ -159,6 +159,18 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist("-u", "--target=none", "x.o"), (1, "", "x.o: invalid bfd target\n"))
         self.assertEqual(self.symlist(*["none"] * 256)[0], 255)
 
+    def test_a_lost_table_is_no_absent_one(self):
+        with open(os.path.join(self.folder, "x32.o"), "rb") as file:
+            data = bytearray(file.read())
+        first, = struct.unpack_from("<I", data, 32)
+        for header in range(first, len(data), 40):
+            if struct.unpack_from("<I", data, header + 4) == (2,):  # the symbols; behind the end of the file now
+                struct.pack_into("<I", data, header + 16, len(data))
+        self.write("lost.o", data)
+        status, output, messages = self.symlist("lost.o")
+        self.assertEqual((status, output), (1, ""))
+        self.assertTrue(messages.endswith("lost.o: file truncated\n"), messages)
+
     def test_options(self):
         self.assertEqual(self.symlist("-f", "x"), (1, "", "x: invalid output format\n"))
         self.assertEqual(self.symlist("-t", "h"), (1, "", "h: invalid radix\n"))
