@@ -15,6 +15,7 @@
 #include <cerrno>
 #include <csignal>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/wait.h>
 
 bool delete_exited_processes;
@@ -158,11 +159,20 @@ static void call_sentinel(process* p, const std::string& message)
     unwind_to_depth(depth);
 }
 
+// No more than there is now: programs that the process has started may go on writing for ever.
+static void read_waiting_output(process* p)
+{
+    int size = 0;
+    if (p->infd < 0 || ioctl(p->infd, FIONREAD, &size) != 0)
+        return;
+    for (int count; size > 0 && (count = process_read_output(p)) > 0;)
+        size -= count;
+}
+
 static void report_change(process* p)
 {
     p->update_tick = p->tick;
-    while (process_read_output(p) > 0)
-        ;
+    read_waiting_output(p);
     std::string message = process_status_text(p);
     bool ended = p->status == process_symbols.signal || p->status == process_symbols.exit;
     if (ended)

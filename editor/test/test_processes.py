@@ -60,6 +60,14 @@ class OnTerminal(FolderTest):
                                 (start-process "p" (current-buffer) "sh" "-c" "sleep 0.1; echo hea''rd; read line"))""".replace("\n", ""))
         self.expect("heard")
 
+    def test_what_an_ended_process_has_started_may_write_for_ever(self):
+        self.start()
+        self.expect("*scratch*")
+        self.evaluate("""(let ((p (start-process "p" nil "sh" "-c" "yes & sleep 0.1")))
+                           (set-process-filter p '(lambda (p text) (let ((i 30000)) (while (> (setq i (1- i)) 0)))))
+                           (set-process-sentinel p '(lambda (p text) (insert text))))""".replace("\n", ""))
+        self.expect("finished")
+
     def test_undoing_leaves_what_a_process_writes(self):
         os.mkfifo(self.path("lines"))
         self.start()
