@@ -7,6 +7,7 @@
 #include "core/define.hpp"
 
 #include <cstddef>
+#include <string>
 
 struct process : lcrecord_head {
     Lisp_Object name, command;
@@ -24,6 +25,9 @@ struct process : lcrecord_head {
     bool from_descriptors; // made of open ones; it stays open at the end of its output
     bool output_watched;   // by the event source, which keeps this
     bool lacks_room;       // its output waits since a piece could not be inserted
+    bool takes_no_input;   // the user has quit the waiting for it
+    bool input_ends;       // behind what is being written
+    std::string* unsent;   // what is being written; more may follow it
     static record_type_pair type;
 };
 
@@ -57,7 +61,7 @@ Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: t
 // ---- Output and input (process_io.cpp)
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
-void write_to_process(process* p, const char* bytes, size_t size); // BYTES must not move
+void write_to_process(process* p, std::string text);
 // Into its live buffer. False: a warning tells why that was not possible.
 bool insert_at_process_mark(process* p, const char* text, int size);
 // A filter or sentinel.

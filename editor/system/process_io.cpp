@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>
@@ -28,6 +29,8 @@
 #include <sys/socket.h>
 #include <unistd.h>
 #include <utility>
+
+using std::chrono::steady_clock;
 
 static constinit struct {
     symbol_global accept_process_output{"accept-process-output"};
@@ -146,9 +149,16 @@ int process_read_output(process* p)
 
 // ---- Input
 
+static const char takes_no_input[] = "Process %s takes no input";
+
+struct input_wait {
+    steady_clock::time_point last_taken = steady_clock::now();
+    bool quit_wanted = false; // since then
+};
+
 // Until P takes more, or another process has output, or a second has passed: the process may wait
 // for the editor to read what it has written.
-static void wait_until_writable(const process* p)
+static void wait_until_writable(process* p, input_wait& wait)
 {
     pollfd watched[MAXDESC + 1] = {{p->outfd, POLLOUT, 0}};
     int count = 1;
@@ -156,9 +166,27 @@ static void wait_until_writable(const process* p)
         if (const process* other = as<process>(car_of(tail)); other->output_watched)
             watched[count++] = {other->infd, POLLIN, 0};
     poll(watched, nfds_t(count), 1000);
+    p->takes_no_input = true; // this stays when the user gives up the waiting
     quit_check();
+    // Filters cannot be quit. One that waits for a stuck process would never let the user go on.
+    quit_is_due();
+    wait.quit_wanted |= quit_flag != nil;
+    if (wait.quit_wanted && steady_clock::now() - wait.last_taken > std::chrono::seconds(1)) {
+        quit_flag = nil;
+        signal_error_formatted(takes_no_input, name_text(p->name));
+    }
     if (!watched[0].revents)
         call_lisp_0(symbols.accept_process_output);
+    p->takes_no_input = false;
+}
+
+// The user has not waited for P, and shall not have to again.
+static void refuse_if_stuck(process* p)
+{
+    pollfd watched{p->outfd, POLLOUT, 0};
+    if (p->takes_no_input && poll(&watched, 1, 0) == 0)
+        signal_error_formatted(takes_no_input, name_text(p->name));
+    p->takes_no_input = false;
 }
 
 static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t size)
@@ -171,29 +199,68 @@ static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t
     return result;
 }
 
-void write_to_process(process* p, const char* bytes, size_t size)
+// False: see errno.
+static bool end_input(const process* p)
+{
+    owned_descriptor nowhere(os_open("/dev/null", O_WRONLY | O_CLOEXEC));
+    if (nowhere < 0)
+        return false;
+    if (network_process_p(p))
+        shutdown(p->outfd, SHUT_WR); // the other descriptor keeps the connection open
+    dup3(nowhere, p->outfd, O_CLOEXEC);
+    return true;
+}
+
+static Lisp_Object end_writing(Lisp_Object x)
+{
+    process* p = as<process>(x);
+    p->unsent = nullptr;
+    if (std::exchange(p->input_ends, false) && p->outfd >= 0)
+        end_input(p);
+    return nil;
+}
+
+// While this waits, filters are called. What they write to the same process follows the text: it
+// must not come into its middle, nor may they wait within each other.
+void write_to_process(process* p, std::string text)
 {
     Lisp_Object held = to_lisp(p);
     gc_protect guard(held);
     if (p->lacks_room) // who has made some wants an answer
         set_process_filter(held, nil);
+    if (p->unsent && p->outfd >= 0) {
+        if (p->unsent->size() + text.size() > most_positive_integer)
+            signal_error_formatted(takes_no_input, name_text(p->name));
+        if (!p->input_ends)
+            p->unsent->append(text);
+        return;
+    }
+    refuse_if_stuck(p);
+    int depth = binding_depth();
+    push_unwind_handler(end_writing, held);
+    p->unsent = &text;
+    size_t sent = 0;
+    input_wait wait;
     do {
         if (p->outfd < 0)
             signal_error_with_object("Process not open for writing", to_lisp(p));
-        ptrdiff_t count = write_without_sigpipe(p->outfd, bytes, size);
+        ptrdiff_t count = write_without_sigpipe(p->outfd, text.data() + sent, text.size() - sent);
         if (count >= 0) {
-            bytes += count;
-            size -= size_t(count);
+            sent += size_t(count);
+            wait = {};
         } else if (errno == EPIPE) {
             set_process_status(p, process_symbols.exit, 256, false);
             close_process_channels(p);
             signal_error_formatted("SIGPIPE raised on process %s; closed it", name_text(p->name));
         } else if (errno == EAGAIN) {
-            wait_until_writable(p);
+            if (sent > text.size() / 2)
+                text.erase(0, std::exchange(sent, 0));
+            wait_until_writable(p, wait);
         } else {
             signal_file_error_errno("writing to process", list_of_one(to_lisp(p)));
         }
-    } while (size > 0);
+    } while (sent < text.size());
+    unwind_to_depth(depth);
 }
 
 // (process-send-region PROCESS START END)
@@ -207,7 +274,7 @@ static Lisp_Object process_send_region(Lisp_Object x, Lisp_Object start, Lisp_Ob
     buffer_range_from_args(current_buffer_record, start, end, &from, &to, 0);
     std::string text(size_t(to - from), '\0');
     copy_text(current_buffer_record, from, to, text.data());
-    write_to_process(p, text.data(), text.size());
+    write_to_process(p, std::move(text));
     return nil;
 }
 
@@ -224,7 +291,7 @@ static Lisp_Object process_send_string(Lisp_Object x, Lisp_Object string, Lisp_O
     string_range_from_args(string, from, to, &start, &end,
                            position_nil_is_bound | position_negative_from_end);
     std::string text(as_string(string).data + start, size_t(end - start));
-    write_to_process(p, text.data(), text.size());
+    write_to_process(p, std::move(text));
     return nil;
 }
 
@@ -233,16 +300,14 @@ static Lisp_Object process_send_string(Lisp_Object x, Lisp_Object string, Lisp_O
 // Return PROCESS.
 static Lisp_Object process_send_eof(Lisp_Object x)
 {
-    const process* p = resolve_process_arg(x);
+    process* p = resolve_process_arg(x);
     if (p->status != process_symbols.run)
         signal_error_formatted("Process %s not running", name_text(p->name));
-    owned_descriptor nowhere(os_open("/dev/null", O_WRONLY | O_CLOEXEC));
-    if (nowhere < 0)
+    if (p->unsent)
+        p->input_ends = true;
+    else if (!end_input(p))
         signal_file_error_errno("Opening output file",
                                 list_of_one(string_from_zstring("/dev/null")));
-    if (network_process_p(p))
-        shutdown(p->outfd, SHUT_WR); // the other descriptor keeps the connection open
-    dup3(nowhere, p->outfd, O_CLOEXEC);
     return x;
 }
 

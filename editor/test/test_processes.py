@@ -68,6 +68,17 @@ class OnTerminal(FolderTest):
                            (set-process-sentinel p '(lambda (p text) (insert text))))""".replace("\n", ""))
         self.expect("finished")
 
+    def test_the_user_need_not_wait_for_a_process_that_takes_no_input(self):
+        self.start()
+        self.expect("*scratch*")
+        self.evaluate("""(progn (start-process "stuck" nil "sleep" "100")
+                                (set-process-filter (start-process "p" nil "sh" "-c" "while sleep 0.1; do echo; done")
+                                  '(lambda (p text) (message "Writ%s" "ing") (process-send-string "stuck" (make-string 99999 ?x)))))""".replace("\n", ""))
+        self.expect("Writing")
+        self.terminal.type(keys("C-g"))
+        self.terminal.wait_for(lambda screen: "text" in screen.text() or self.terminal.type(b"text"))
+        self.expect("Process stuck takes no input")
+
     def test_undoing_leaves_what_a_process_writes(self):
         os.mkfifo(self.path("lines"))
         self.start()

@@ -133,6 +133,16 @@
          (delete-process p)
          (list (length got) (string= got text))))
 
+(check "what a filter writes to a process follows the text that it is still taking, and so does the end"
+       '(t "answer\n")
+       (let ((got "") (text (make-string 200000 ?x)) (p (start "p" nil "sleep 0.3; exec cat")))
+         (set-process-filter p '(lambda (process output) (setq got (concat got output))))
+         (set-process-filter (start "other" nil "sleep 0.1; echo answer")
+                             '(lambda (process output) (process-send-string p output) (process-send-eof p)))
+         (process-send-string p text)
+         (wait-for-end p)
+         (list (string= (substring got 0 200000) text) (substring got 200000))))
+
 (check "all that a program wrote before its end is read, also when it ends before that"
        "text\n"
        (let ((got "") (p (start "p" nil "echo text")))
