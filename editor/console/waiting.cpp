@@ -3,6 +3,7 @@
 
 #include "console/command_loop.hpp"
 #include "console/event_source.hpp"
+#include "console/tty_console.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
@@ -31,6 +32,16 @@ static void read_event(Lisp_Object event)
     notify_process_status_changes();
     quit_check();
     next_event_from_source(event, false);
+}
+
+// Who quits at another terminal or display gives up what he does there, not this.
+static void leave_quit_to_its_console(Lisp_Object event)
+{
+    Lisp_Object quits = fake_quit_char_pending && controlling_console_is_live()
+                            ? controlling_terminal_console
+                            : event_console_or_default(event);
+    if (quits != selected_console_value)
+        quit_flag = nil;
 }
 
 static void leave_for_later(Lisp_Object event)
@@ -91,6 +102,7 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
             break;
         }
         read_event(event);
+        leave_quit_to_its_console(event);
         if (command_event_type_p(as_event(event))) {
             quit_check();
             deferred_event_queue.append(copy_event(event));
