@@ -412,13 +412,15 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
     (if (= count 0) (message "(No files need saving)"))))
 
 (defun save-buffers-kill-quill (&optional no-question)
-  "Offer to save each modified buffer, then end the editor. Ask before that ends programs that it runs."
+  "Offer to save each modified buffer, then end the editor.
+Ask before that if others use it, or if it ends programs that it runs."
   (interactive "P")
   (let ((enable-recursive-minibuffers t) modified) ; a question may be open
     (save-some-buffers no-question)
     (dolist (buffer (buffer-list))
       (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))
     (when (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
+               (others-agree-p "Others use this editor, too; end it for all? ")
                (processes-may-end-p))
       (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; when no other function prevents the end
       (unwind-protect

@@ -40,10 +40,18 @@
     (raise-frame frame)
     (select-frame frame)))
 
+(defun others-agree-p (question)
+  "Say whether the editor may go away; ask QUESTION if it has frames at other terminals or displays."
+  (let ((enable-recursive-minibuffers t) (console (selected-console)) others)
+    (dolist (frame (frame-list))
+      (or (eq (device-console (frame-device frame)) console) (setq others t)))
+    (or (not others) (yes-or-no-p question))))
+
 (defun suspend-or-iconify ()
   "Suspend the editor, to go on with the shell's other jobs; on a display, make the selected frame an icon."
   (interactive)
-  (if (eq (console-type) 'x) (iconify-frame) (suspend-quill)))
+  (cond ((eq (console-type) 'x) (iconify-frame))
+        ((others-agree-p "Others use this editor, too; stop it for all? ") (suspend-quill))))
 
 (defun find-file-other-frame (name)
   "Edit the file NAME in a new frame."
