@@ -164,7 +164,7 @@ Three octal digits give the character with that code."
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
 The quit character is one like others. A text that is pasted then is returned as a whole."
-  (let ((inhibit-quit t) (event (save-excursion (next-command-event))))
+  (let ((inhibit-quit t) (event (save-excursion (next-event-typed-here))))
     (or (prog1 (pasted-text event) (setq quit-flag nil))
         (progn (push event unread-command-events)
                (read-letter-or-code)))))
@@ -233,10 +233,11 @@ Behind digits it ends the argument, so that the next key may be a digit, too."
 (defun read-prefix-argument (factor digits negative)
   "Read the rest of a prefix argument and set `prefix-arg' to it.
 FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no part of it is left unread."
-  (let (event more)
+  (let ((console (selected-console)) event more)
     (while (progn
              (setq event (with-meta-from-escape (next-command-event) "0123456789-")
                    more (and (eq (event-type event) 'key-press)
+                             (typed-at-p console event)
                              (key-part-of-argument event digits negative)))
              (cond ((memq more '(nil end)) nil)
                    ((eq more '-) (setq negative t))

@@ -61,7 +61,7 @@ What is left of a sentence goes on in the next line, unless that has columns, as
 
 (defun read-key-to-describe (prompt)
   "Show PROMPT and return the keys that are typed. Of a letter outside of ASCII, the first one tells everything."
-  (let ((keys (read-key-sequence prompt)))
+  (let ((keys (read-keys-typed-here prompt)))
     (letter-of-last-key keys)
     (clear-message)
     keys))

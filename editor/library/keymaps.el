@@ -8,7 +8,7 @@
 
 (defun read-key-to-set (prompt)
   "Show PROMPT and return the keys that are typed. A letter outside of ASCII is several keys, and none of them its own."
-  (let ((keys (read-key-sequence prompt)))
+  (let ((keys (read-keys-typed-here prompt)))
     (if (> (length (letter-of-last-key keys)) 1)
         (error "Letters outside of ASCII cannot run commands"))
     keys))

@@ -283,7 +283,7 @@ grew, or `stuck'."
   "Return the character of the next key that has one."
   (let (event character)
     (save-excursion                     ; the user may go to another frame before typing
-      (while (null (setq event (next-command-event)
+      (while (null (setq event (next-event-typed-here)
                          character (event-to-character event nil t)))
         ;; Who closes a hidden window again does not see what is asked.
         (if (eq (event-type event) 'misc-user) (show-selected-frame))))
@@ -294,14 +294,28 @@ grew, or `stuck'."
   (or executing-kbd-macro               ; wherever it was recorded
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
-(defun read-answer ()
-  "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place.
-Who types at another terminal does not see the question: it is given up, and the key does there what it does."
-  (let* ((x-latin-letters-wanted t) (console (selected-console)) (answer (read-char)))
-    (unless (typed-at-p console last-input-event)
-      (setq unread-command-events (cons (copy-event last-input-event) unread-command-events))
+(defun next-event-typed-here ()
+  "Return the next event of the user.
+Who types at another terminal does not see what is asked: it is given up, and the key does there what it does."
+  (let* ((console (selected-console)) (event (next-command-event)))
+    (unless (typed-at-p console event)
+      (setq unread-command-events (cons (copy-event event) unread-command-events))
       (signal 'quit nil))
-    answer))
+    event))
+
+(defun read-keys-typed-here (prompt)
+  "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events.
+As for `next-event-typed-here', those of another terminal are not meant."
+  (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
+    (unless (typed-at-p console (aref keys 0))
+      (setq unread-command-events (append keys unread-command-events))
+      (signal 'quit nil))
+    keys))
+
+(defun read-answer ()
+  "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."
+  (let ((x-latin-letters-wanted t))
+    (read-char)))
 
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."

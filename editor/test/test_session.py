@@ -185,13 +185,39 @@ class Session(SessionTest):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
         for keys_here, shown in (("C-s tw", "I-search: tw"), ("M-% two RET 2 RET", "Query replacing two"),
-                                 ("""M-: (y-or-n-p "Really? ") RET""", "Really? ")):
+                                 ("""M-: (y-or-n-p "Really? ") RET""", "Really? "),
+                                 ("C-h c", "Describe key briefly"), ("C-q", ""), ("C-u", "")):
             self.type("M-< " + keys_here, shown)
-            other.type(b"y a!")
-            other.expect("y a!")
-            self.type("C-g M->", "y a!one\ntwo")
+            other.type(b"3 a!")
+            other.expect("3 a!")
+            self.type("C-g M->", "3 a!one\ntwo")
             other.type(b"\x7f" * 4)
             other.expect("one\ntwo")
+        other.close()
+
+    def test_nobody_quits_what_is_typed_at_another_terminal(self):
+        self.start()
+        other = self.open_terminal()
+        for one, two in (self.terminal, other), (other, self.terminal):
+            one.type(b"text\x18")
+            two.expect("text")
+            two.type(b"\x07")
+            two.expect("Quit")
+            one.type(b"h\x17")  # C-x h selects everything
+            two.wait_for(lambda screen: "text" not in screen.text())
+        other.close()
+
+    def test_nobody_takes_the_editor_from_others_without_knowing(self):
+        self.start()
+        other = self.open_terminal()
+        other.type(keys("C-z"))
+        other.expect("stop it for all?")
+        other.type(keys("no RET"))
+        other.type(keys("C-x C-c"))
+        other.expect("end it for all?")
+        self.type("goes on", "goes on")
+        other.type(keys("yes RET"))
+        self.assertEqual(self.wait_for_end(), 0)
         other.close()
 
     def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
