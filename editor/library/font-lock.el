@@ -148,10 +148,15 @@ That word is shown as code: if it still is, so is what follows, while one string
   (let ((shown (cdr (assq (get-text-property position 'face)
                           '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
         (begins (font-lock-context position)))
-    (not (or (eq shown begins)
-             ;; It may also begin there; a comment with two signs.
-             (and (null begins)
-                  (eq shown (font-lock-context (min (+ position (if (eq shown 'string) 1 2)) (point-max)))))))))
+    (cond ((not (eq shown begins))
+           ;; It may also begin there; a comment with two signs.
+           (or begins
+               (not (eq shown (font-lock-context (min (+ position (if (eq shown 'string) 1 2)) (point-max)))))))
+          (begins
+           ;; It may have ended earlier.
+           (let ((end (next-single-property-change position 'face nil (point-max))))
+             (and (< end (point-max))
+                  (eq begins (font-lock-context (1+ end)))))))))
 
 (defun font-lock-context (position)
   "Return `string', `comment' or nil: what POSITION is in."

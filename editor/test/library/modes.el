@@ -375,11 +375,12 @@ int g() {
     letters))
 (defun numbers (from to) (if (<= from to) (cons from (numbers (1+ from) to))))
 (check "what becomes a comment or ceases to be one looks so"
-       '("cccccccccccc" "cccccnnnnnnnnnn" "nnnnnnnnnn")
+       '("cccccccccccc" "cccccnnnnnnnnnn" "nnnnnnnnnn" "ccccccccccccccc")
        (mapcar 'colours-after
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
                  (progn (goto-char 2) (delete-char 1) (insert "* */"))
-                 (delete-region 1 3))))
+                 (delete-region 1 3)
+                 (progn (run-hooks 'pre-idle-hook) (goto-char 1) (insert "/*\n")))))
 (check "a string may begin with the second character of a line" '(nil nil string)
        (let (faces)
          (after-edit "a \"\n?\"y\"\n"
