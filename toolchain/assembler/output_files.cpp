@@ -7,6 +7,7 @@
 #include "options.hpp"
 
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <libiberty/libiberty.h>
 #include <output_check.hpp>
@@ -75,8 +76,8 @@ void output_file_close()
     if (!bfd_close(std::exchange(stdoutput, nullptr)))
         cannot("FATAL: Can't close %s\n");
     bfd_set_error(bfd_error_system_call);
-    remove_output(out_file_name); // other names of an old file keep it
-    FILE* file = fopen(out_file_name, "w");
+    int descriptor = create_output(out_file_name, O_WRONLY); // other names of an old file keep it
+    FILE* file = descriptor < 0 ? nullptr : fdopen(descriptor, "w");
     if (!file)
         cannot("FATAL: Can't create %s");
     char block[1 << 16];

@@ -1,6 +1,8 @@
 #include "output_check.hpp"
 
+#include <cerrno>
 #include <csignal>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <sys/stat.h>
@@ -53,6 +55,19 @@ void remove_output(const char* name)
 {
     if (can_be_removed(name))
         unlink(name);
+}
+
+int create_output(const char* name, int access)
+{
+    for (;;) {
+        std::error_code problem;
+        bool is_new = can_be_removed(name)
+                          ? unlink(name) == 0 || errno == ENOENT
+                          : !exists(std::filesystem::symlink_status(name, problem));
+        int file = open(name, access | O_CREAT | O_CLOEXEC | (is_new ? O_EXCL : O_TRUNC), 0666);
+        if (file >= 0 || !is_new || errno != EEXIST)
+            return file;
+    }
 }
 
 static const char* unfinished_output;

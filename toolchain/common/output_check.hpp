@@ -18,6 +18,10 @@ bool holds_object(const char* name);
 // goes, or a link to one that is not /dev/stdout, which root could lose otherwise.
 void remove_output(const char* name);
 
+// Opens NAME for what a program writes, with the ACCESS of open(); -1 when it can't, and errno tells why.
+// An ordinary file is a new one, so that two runs with the same output don't mix theirs.
+int create_output(const char* name, int access);
+
 // From here on, an interrupt leaves nothing of the output, which may not be there yet: one that comes while
 // it is made would leave it empty.
 void remove_output_when_interrupted(const char* name);

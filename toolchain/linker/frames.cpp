@@ -8,7 +8,7 @@
 #include "segments.hpp"
 
 #include <algorithm>
-#include <fstream>
+#include <unistd.h>
 
 static void for_each_input(output_section_statement* os,
                            const std::function<void(asection*)>& visit)
@@ -217,11 +217,9 @@ struct function_frame {
 static byte_list written_contents(const asection* section)
 {
     byte_list bytes(section->size);
-    std::ifstream file;
-    if (bfd_flush(state.output_bfd) == 0)
-        file.open(state.output_filename, std::ios::binary);
-    if (!file.seekg(section->filepos) ||
-        !file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size())))
+    if (bfd_flush(state.output_bfd) != 0 ||
+        pread(state.output_descriptor, bytes.data(), bytes.size(), section->filepos) !=
+            ssize_t(bytes.size()))
         bytes.clear();
     return bytes;
 }

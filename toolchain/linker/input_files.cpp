@@ -7,6 +7,7 @@
 #include "script_grammar.hpp"
 
 #include <cstring>
+#include <fcntl.h>
 #include <output_check.hpp>
 #include <unordered_map>
 
@@ -31,10 +32,12 @@ static bfd* open_output(const char* name)
     const bfd_target* target = bfd_find_target(output_target, nullptr);
     if (target && target->flavour == bfd_target_elf_flavour && holds_text(name))
         fatal("%P%F: the output would overwrite the text `%s'\n", name);
-    remove_output_when_interrupted(name);
-    bfd* output = bfd_openw(name, output_target);
-    if (!output && bfd_get_error() == bfd_error_invalid_target)
+    if (!target)
         fatal("%P%F: target %s not found\n", output_target);
+    remove_output_when_interrupted(name);
+    bfd_set_error(bfd_error_system_call);
+    int file = state.output_descriptor = create_output(name, O_RDWR);
+    bfd* output = file < 0 ? nullptr : bfd_fdopenw(name, output_target, file);
     if (!output)
         fatal("%P%F: cannot open output file %s: %E\n", name);
     state.output_bfd = output;

@@ -72,6 +72,7 @@ struct link_state {
     const char* program_name;
     const char* output_filename = "a.out"; // null once the output is complete
     bfd* output_bfd;
+    int output_descriptor; // its name may belong to another link by now
     const char* default_target;
     bool trace_files;
     bool trace_file_tries;

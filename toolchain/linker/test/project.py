@@ -9,6 +9,9 @@ from collection import FolderTest, program, run, run_i386
 # Ends the program with the status in %ebx.
 EXIT = "\n movl $1, %eax\n int $0x80\n"
 
+# The object-file library leaves memory to the end of the program.
+ENVIRONMENT = {**os.environ, "ASAN_OPTIONS": "detect_leaks=0"}
+
 
 def member(name, contents):
     return b"%-16s%-12d%-6d%-6d%-8o%-10d`\n" % (name, 0, 0, 0, 0o644, len(contents)) + \
@@ -45,9 +48,7 @@ class Project(FolderTest):
 
     def tether(self, *arguments):
         """Returns status, output and messages; the program calls itself "tether" in these."""
-        # The object-file library leaves memory to the end of the program.
-        environment = {**os.environ, "ASAN_OPTIONS": "detect_leaks=0"}
-        result = run("tether", *arguments, cwd=self.folder, env=environment)
+        result = run("tether", *arguments, cwd=self.folder, env=ENVIRONMENT)
         texts = [text.decode().replace(program("tether"), "tether") for text in (result.stdout, result.stderr)]
         return result.returncode, *texts
 

@@ -5,7 +5,7 @@ import subprocess
 import unittest
 
 from collection import program, wait_until
-from project import EXIT, Project
+from project import ENVIRONMENT, EXIT, Project
 
 CALLS = "f: call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n"
 UNDEFINED = "".join("a.o(.text+0x%x): undefined reference to `missing'\n" % offset for offset in range(1, 26, 5))
@@ -138,6 +138,17 @@ class Messages(Project):
         linker.terminate()
         self.assertEqual(linker.wait(), -signal.SIGTERM)
         self.assertFalse(os.path.exists(self.path("b.o")))
+
+    def test_links_at_the_same_time_do_not_mix_their_outputs(self):
+        self.compile(a="nop", b=".fill 9999")
+        traces_fill_the_pipe = 50 * ["./" * 1000 + "a.o"]
+        with subprocess.Popen([program("tether"), "-r", "-t", *traces_fill_the_pipe, "-o", "c"],
+                              cwd=self.folder, env=ENVIRONMENT, stdout=subprocess.PIPE) as first:
+            first.stdout.read(1)
+            self.link("-r", "b.o", "-o", "c")
+            second = self.read("c")
+            first.communicate()
+        self.assertEqual((first.returncode, self.read("c")), (0, second))
 
     def test_arguments(self):
         self.compile(a="nop")
