@@ -176,6 +176,10 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     int depth = binding_depth();
     Lisp_Object id = wait == 0 ? nil : box_int(schedule_timeout(wait, 0, nil, nil, false));
     push_unwind_handler(disable_timeout_unwind, id);
+    // A filter that was called while a text was written may wait for the answer to what follows that.
+    if ((id != nil || process != nil) && write_more_to_processes())
+        push_unwind_handler(disable_timeout_unwind,
+                            box_int(schedule_timeout(20, 20, nil, nil, false)));
     bind_change_author(change_author::awaited_program);
     nested_wait_flag = true;
     Lisp_Object result = nil;
@@ -184,6 +188,7 @@ static Lisp_Object accept_process_output(Lisp_Object process, Lisp_Object second
     uint32_t pieces_before = pieces;
     Lisp_Object status_before = p ? p->status : nil;
     while (result == nil) {
+        write_more_to_processes();
         bool any_changed = notify_process_status_changes();
         if (pieces != pieces_before) { // with the end of a process, the last of its output was read
             result = t;

@@ -21,13 +21,13 @@ struct process : lcrecord_head {
     int32_t tick, update_tick; // changes of its status, and how many of them were reported
     uint32_t pieces_read;      // of its output
     bool core_dumped, kill_without_query;
-    bool hook_error_told;  // a warning for every piece of its output would help nobody
-    bool from_descriptors; // made of open ones; it stays open at the end of its output
-    bool output_watched;   // by the event source, which keeps this
-    bool lacks_room;       // its output waits since a piece could not be inserted
-    bool takes_no_input;   // the user has quit the waiting for it
-    bool input_ends;       // behind what is being written
-    std::string* unsent;   // what is being written; more may follow it
+    bool hook_error_told;         // a warning for every piece of its output would help nobody
+    bool from_descriptors;        // made of open ones; it stays open at the end of its output
+    bool output_watched;          // by the event source, which keeps this
+    bool lacks_room;              // its output waits since a piece could not be inserted
+    bool takes_no_input;          // the user has quit the waiting for it
+    bool input_ends;              // behind what is being written
+    struct process_input* unsent; // while it is written; more may follow it
     static record_type_pair type;
 };
 
@@ -62,6 +62,8 @@ Lisp_Object set_process_filter(Lisp_Object process, Lisp_Object filter); // t: t
 
 int process_read_output(process* p); // bytes read; 0: the end; -1: see errno
 void write_to_process(process* p, std::string text);
+// What is being written, as far as the processes take it now. False: there is nothing.
+bool write_more_to_processes();
 // Into its live buffer. False: a warning tells why that was not possible.
 bool insert_at_process_mark(process* p, const char* text, int size);
 // A filter or sentinel.

@@ -151,14 +151,16 @@ int process_read_output(process* p)
 
 static const char takes_no_input[] = "Process %s takes no input";
 
-struct input_wait {
+struct process_input {
+    std::string text;
+    size_t sent = 0;
     steady_clock::time_point last_taken = steady_clock::now();
     bool quit_wanted = false; // since then
 };
 
 // Until P takes more, or another process has output, or a second has passed: the process may wait
 // for the editor to read what it has written.
-static void wait_until_writable(process* p, input_wait& wait)
+static void wait_until_writable(process* p)
 {
     pollfd watched[MAXDESC + 1] = {{p->outfd, POLLOUT, 0}};
     int count = 1;
@@ -170,8 +172,9 @@ static void wait_until_writable(process* p, input_wait& wait)
     quit_check();
     // Filters cannot be quit. One that waits for a stuck process would never let the user go on.
     quit_is_due();
-    wait.quit_wanted |= quit_flag != nil;
-    if (wait.quit_wanted && steady_clock::now() - wait.last_taken > std::chrono::seconds(1)) {
+    p->unsent->quit_wanted |= quit_flag != nil;
+    if (p->unsent->quit_wanted &&
+        steady_clock::now() - p->unsent->last_taken > std::chrono::seconds(1)) {
         quit_flag = nil;
         signal_error_formatted(takes_no_input, name_text(p->name));
     }
@@ -197,6 +200,34 @@ static ptrdiff_t write_without_sigpipe(int descriptor, const char* bytes, size_t
     install_signal_handler(SIGPIPE, previous);
     errno = saved_errno;
     return result;
+}
+
+static ptrdiff_t write_more(const process* p)
+{
+    process_input& input = *p->unsent;
+    ptrdiff_t count = write_without_sigpipe(p->outfd, input.text.data() + input.sent,
+                                            input.text.size() - input.sent);
+    if (count > 0) {
+        input.sent += size_t(count);
+        input.last_taken = steady_clock::now();
+        input.quit_wanted = false;
+        if (input.sent > input.text.size() / 2)
+            input.text.erase(0, std::exchange(input.sent, 0));
+    }
+    return count;
+}
+
+bool write_more_to_processes()
+{
+    bool any = false;
+    for (Lisp_Object tail = process_list; is_cons(tail); tail = cdr_of(tail)) {
+        const process* p = as<process>(car_of(tail));
+        if (p->unsent && p->outfd >= 0 && p->unsent->sent < p->unsent->text.size()) {
+            any = true;
+            write_more(p);
+        }
+    }
+    return any;
 }
 
 // False: see errno.
@@ -229,37 +260,31 @@ void write_to_process(process* p, std::string text)
     if (p->lacks_room) // who has made some wants an answer
         set_process_filter(held, nil);
     if (p->unsent && p->outfd >= 0) {
-        if (p->unsent->size() + text.size() > most_positive_integer)
+        if (p->unsent->text.size() + text.size() > most_positive_integer)
             signal_error_formatted(takes_no_input, name_text(p->name));
         if (!p->input_ends)
-            p->unsent->append(text);
+            p->unsent->text += text;
         return;
     }
     refuse_if_stuck(p);
     int depth = binding_depth();
     push_unwind_handler(end_writing, held);
-    p->unsent = &text;
-    size_t sent = 0;
-    input_wait wait;
+    process_input input{std::move(text)};
+    p->unsent = &input;
     do {
         if (p->outfd < 0)
             signal_error_with_object("Process not open for writing", to_lisp(p));
-        ptrdiff_t count = write_without_sigpipe(p->outfd, text.data() + sent, text.size() - sent);
-        if (count >= 0) {
-            sent += size_t(count);
-            wait = {};
-        } else if (errno == EPIPE) {
+        if (write_more(p) >= 0)
+            continue;
+        if (errno == EPIPE) {
             set_process_status(p, process_symbols.exit, 256, false);
             close_process_channels(p);
             signal_error_formatted("SIGPIPE raised on process %s; closed it", name_text(p->name));
-        } else if (errno == EAGAIN) {
-            if (sent > text.size() / 2)
-                text.erase(0, std::exchange(sent, 0));
-            wait_until_writable(p, wait);
-        } else {
-            signal_file_error_errno("writing to process", list_of_one(to_lisp(p)));
         }
-    } while (sent < text.size());
+        if (errno != EAGAIN)
+            signal_file_error_errno("writing to process", list_of_one(to_lisp(p)));
+        wait_until_writable(p);
+    } while (input.sent < input.text.size());
     unwind_to_depth(depth);
 }
 
