@@ -3,9 +3,11 @@
 #include "premac.hpp"
 
 #include <cerrno>
+#include <fcntl.h>
 #include <new>
 #include <output_check.hpp>
 #include <string>
+#include <unistd.h>
 #include <utility>
 
 FILE* outfile = stdout;
@@ -49,7 +51,9 @@ bool finish_output(bool complete)
     if (output_name && complete && fflush(outfile) == 0 && !ferror(outfile)) {
         fclose(outfile);
         remove_output_when_interrupted(output_name);
-        outfile = fopen(output_name, "w");
+        // A second make in the folder may be reading the same text: it is never emptied.
+        int file = open(output_name, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+        outfile = file < 0 ? nullptr : fdopen(file, "w");
         if (!outfile) {
             fprintf(stderr, "%s: Can't open output file `%s'.\n", program_invocation_name,
                     output_name);
@@ -57,7 +61,10 @@ bool finish_output(bool complete)
         }
         fwrite(kept_text.data(), 1, kept_text.size(), outfile);
     }
-    if (fflush(outfile) != 0 || ferror(outfile)) {
+    bool lost = fflush(outfile) != 0 || ferror(outfile);
+    if (output_name && complete && !lost) // an older text may be longer; devices have no length
+        lost = ftruncate(fileno(outfile), off_t(kept_text.size())) != 0 && errno != EINVAL;
+    if (lost) {
         perror("Can't write the output");
         complete = false;
     }

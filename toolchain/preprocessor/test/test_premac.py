@@ -1,9 +1,10 @@
 import os
 import resource
 import signal
+import subprocess
 import unittest
 
-from collection import FolderTest, run
+from collection import FolderTest, program, run
 
 
 def lines(text):
@@ -244,6 +245,18 @@ class Premac(FolderTest):
         result = run("premac", "-o", "out", large, cwd=self.folder,
                      preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (8192, 8192)))
         self.assertEqual((result.returncode, os.path.exists(self.path("out"))), (-signal.SIGXFSZ, False))
+
+    def test_who_reads_an_output_never_finds_it_empty(self):
+        source, output = self.write("in.s", " x\n" * 100000 + " .END\n"), self.path("out")
+        command = [program("premac"), "-o", output, source]
+        self.write("out", "a longer text\n" * 100000)
+        subprocess.run(command, check=True)
+        sizes = {3 * 100000}
+        for _ in range(20):
+            with subprocess.Popen(command) as process:
+                while process.poll() is None:
+                    sizes.add(os.path.getsize(output))
+        self.assertEqual(sizes, {3 * 100000})
 
     def test_a_table_is_assembled(self):
         text, messages, status = self.premac("""\
