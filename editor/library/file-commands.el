@@ -311,7 +311,7 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
            (or (not (eq require-final-newline 'ask))
                (eobp)                   ; the user is still writing: an answer would be the text's next letter
                ;; So it would be elsewhere if he types on before he can see the question.
-               (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (sit-for 0.3))
+               (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
                     (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))))
       (save-excursion
         (let ((buffer-read-only nil))
@@ -319,6 +319,20 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
           (condition-case nil           ; a hook for changes that fails does not prevent the saving
               (insert "\n")
             (error nil))))))
+
+(defun writes-on-p ()
+  "Say whether the user goes on writing at once.
+A y or n that no letter follows is none of the text: who saves such files often answers the question in advance."
+  (let* ((first (event-typed-at-once))
+         (answers (and first (memq (event-to-character first) '(?y ?n))))
+         (second (if answers (event-typed-at-once)))
+         (letter (if second (event-to-character second))))
+    (setq unread-command-events (append (delq nil (list first second)) unread-command-events))
+    (and first (or (not answers) (and letter (>= letter ?\ ))))))
+
+(defun event-typed-at-once ()
+  "Return the next event of the user if it comes within a moment, else nil."
+  (and (not (sit-for 0.3)) (input-pending-p) (next-command-event)))
 
 (defun save-buffer-to-file ()
   "Write the whole buffer to its file, and keep a copy of the old file as a backup the first time."

@@ -336,7 +336,9 @@ class Session(SessionTest):
         self.type("C-x C-f other RET now C-x C-s  yes, no", "now yes, no\nend")
         self.assertEqual(self.content(other), "now\nend")
         self.type("C-x C-s", "Add one?")
-        self.type("y", "Wrote")
+        self.type("n", "Wrote")
+        self.type("! C-x C-s y", "no!\n", "\nWrote")  # who knows the question answers it in advance
+        self.assertEqual(self.content(other), "now yes, no!\nend\n")
         self.write("other", "theirs")
         bells = self.terminal.screen.bells
         self.type("!", "really change the text?")
