@@ -362,7 +362,7 @@ address picture::file_of(int descriptors, int information, const char* name, int
         const std::uint64_t flags = number_in(next_value(), 8);
         file.mode = flags & O_PATH ? 0 : ((flags & O_ACCMODE) + 1) & O_ACCMODE;
         mount_id = number_in(next_value());
-        locks = rest.substr(std::min(rest.find("lock:"), rest.size()));
+        locks = text.substr(std::min(text.find("\nlock:"), text.size() - 1) + 1);
     }
     struct statx status {};
     if (!status_at_hand(descriptors, name, status)) {

@@ -74,6 +74,9 @@ at(34, socket.socket(socket.AF_NETLINK, socket.SOCK_RAW))
 at(35, open("gone", "w")); os.unlink("gone")
 at(36, open("/proc/meminfo"))
 at(37, os.open("/proc/" + str(os.getppid()), os.O_RDONLY))
+import ctypes  # only root may have such a table; the kernel tells of its locked memory
+table = ctypes.CDLL(None).syscall(321, 0, (ctypes.c_uint * 32)(2, 4, 4, 1), 128)
+if table >= 0: at(41, table)
 at(1234, open("regular"))
 os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
 """)
@@ -112,6 +115,8 @@ os.dup2(20, 12345) if __import__("resource").getrlimit(7)[0] > 12345 else None
         }
         if "*345" in shown:
             expected["*345"] = "u[W ] VREG .*"
+        if "41" in shown:
+            expected["41"] = "u  VCHR .* STR->bpf-map"
         for descriptor, pattern in expected.items():
             with self.subTest(descriptor=descriptor):
                 self.assertRegex(shown[descriptor][29:], f"^{pattern}$")
