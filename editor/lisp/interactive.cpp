@@ -18,7 +18,9 @@
 #include "lisp/start_up_steps.hpp"
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
+#include "text/letters.hpp"
 #include "text/marker.hpp"
+#include "text/text.hpp"
 
 #include <algorithm>
 #include <string>
@@ -452,9 +454,15 @@ static Lisp_Object call_by_letters(Lisp_Object function, const std::string& text
     note_interactive_input_read();
     bind_dynamically(symbols.command_debug_status, nil);
     // Typed text means letters. Commands in Lisp see to that themselves.
-    if (is<subr>(follow_function_indirection(function, false)) && spec.starts_with('s'))
+    bool is_primitive = is<subr>(follow_function_indirection(function, false));
+    if (is_primitive && spec.starts_with('s'))
         bind_dynamically(symbols.whole_letters, t);
     Lisp_Object result = funcall_core(count + 1, values);
+    // So does a typed position, which may lie within one: what is typed next would break it.
+    if (is_primitive && spec.starts_with('N'))
+        move_buffer_point(
+            current_buffer_record,
+            letter_beginning(current_buffer_record, current_buffer_record->point_char));
     if (region_stays)
         zquill_region_stays = true;
     return unwind_to_depth(depth, result);

@@ -52,6 +52,10 @@
   (search-as-typed (if backward 'search-backward 'search-forward) text)
   (point))
 
+(edits "a typed position is that of a letter, not one of its bytes"
+       ("|aжb" (progn (let ((current-prefix-arg 3)) (call-interactively 'goto-char)) (insert "-")) "a-|жb")
+       ("|aжb" (progn (let ((current-prefix-arg 4)) (call-interactively 'goto-char)) (insert "-")) "aж-|b"))
+
 (edits "searching: small letters find both cases, capitals only themselves"
        ("|Привет привет" (typed-search "привет") "Привет| привет")
        ("|Привет ПРИВЕТ" (typed-search "ПРИВЕТ") "Привет ПРИВЕТ|")
