@@ -9,6 +9,7 @@
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
 #include "text/marker.hpp"
+#include "text/undo.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -136,9 +137,6 @@ static void delete_differing_text(file_read& file, int descriptor, int size, int
         return;
     from = std::clamp(from + common.head, b->begv_char, b->zv_char);
     to = std::clamp(to - common.tail, from, b->zv_char);
-    // Undoing brings back what may be in no file, even if it was all saved within this second.
-    if (file.visit)
-        note_visited_time(b, 1);
     delete_text_range(b, from, to, file.flags());
     if (b->live())
         move_buffer_point(b, std::clamp(from, b->begv_char, b->zv_char));
@@ -227,7 +225,9 @@ static void begin_visit(const file_read& file)
 static void note_unmodified(const file_read& file, bool unlock)
 {
     buffer* b = file.b;
-    if (b->undo_list != t && !file.replace)
+    if (file.replace)
+        undo_forget_saved_states(b); // what was saved may be in no file now
+    else if (b->undo_list != t)
         b->undo_list = nil;
     b->text->save_count = b->autosave_modify_count = b->text->modify_count;
     b->saved_size = box_int(b->text->end_char - 1);

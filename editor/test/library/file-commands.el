@@ -75,16 +75,20 @@
                '((revert-buffer) (find-alternate-file default-directory))))
 
 (check "a text that was replaced by that of its file can be had back, and counts as modified"
-       '(("old" nil "oldnew" t) ("" nil "old" t))
-       (mapcar (lambda (change)
+       '(("old" nil "oldnew" t) ("" nil "old" t) ("theirs" nil "old" t))
+       (mapcar (lambda (case)
                  (in-visited-file "old"
                    (let ((lock-directory folder) (superlock-file (concat folder "superlock")))
-                     (eval change)
+                     (eval (car case))
                      (undo-boundary)
                      (revert-buffer t t)
                      (append (list (buffer-string) (buffer-modified-p))
-                             (progn (undo 1) (list (buffer-string) (buffer-modified-p)))))))
-               '((type "new") (put-file "f" ""))))
+                             (progn (undo (cdr case)) (list (buffer-string) (buffer-modified-p)))))))
+               '(((type "new") . 1)
+                 ((put-file "f" "") . 1)
+                 ;; A program may change the file in the second in which it was saved.
+                 ((progn (type "new")
+                         (call-process "sh" nil nil nil "-c" "cp -p f g; printf theirs >f; touch -r g f")) . 2))))
 
 (check "the text goes where the visited name leads now, after a question if that has changed"
        '(("1" "22" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
