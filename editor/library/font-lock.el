@@ -152,8 +152,8 @@ That word is shown as code: if it still is, so is what follows, while one string
            ;; It may also begin there; a comment with two signs.
            (or begins
                (not (eq shown (font-lock-context (min (+ position (if (eq shown 'string) 1 2)) (point-max)))))))
-          (begins
-           ;; It may have ended earlier.
+          ;; One that began here may have ended earlier; what only goes on here ends where it did.
+          ((and begins (not (memq (char-syntax (char-after position)) '(?\  ?w ?_ ?>))))
            (let ((end (next-single-property-change position 'face nil (point-max))))
              (and (< end (point-max))
                   (eq begins (font-lock-context (1+ end)))))))))
