@@ -187,12 +187,16 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
 (defun recover-session ()
   "Offer the files that earlier runs of the editor have auto-saved and not saved, one by one."
   (interactive)
-  (let ((count 0) offered)
+  (let* ((count 0)
+         (recovered (auto-save-files-of-changed-texts))
+         (offered recovered))
     (dolist (list (lists-of-ended-runs))
       (let (left)
         (dolist (entry (read-auto-save-list list))
-          (if (not (file-directory-p (file-name-directory (cdr entry))))
-              (setq left t))            ; on a disk that is not mounted yet, perhaps
+          (if (or (member (cdr entry) recovered)
+                  ;; It may be on a disk that is not mounted yet.
+                  (not (file-directory-p (file-name-directory (cdr entry)))))
+              (setq left t))
           ;; Whoever works on the same text each day may have many lists that name the same file.
           (when (and (not (member (cdr entry) offered)) (auto-saved-by-owner-p (cdr entry) (car entry)))
             (setq count (1+ count))
@@ -209,6 +213,16 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
         (do-auto-save t)                ; writes the list of this run, which has what was recovered
         (unless left (delete-file list))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))
+
+(defun auto-save-files-of-changed-texts ()
+  "Return the names of the auto-save files that unsaved texts of this run have. No other text may be written there."
+  (let (names)
+    (dolist (buffer (buffer-list))
+      (if (buffer-modified-p buffer)
+          (save-excursion
+            (set-buffer buffer)
+            (setq names (append own-auto-save-files names)))))
+    names))
 
 (defun visited-and-modified-p (file)
   "Say whether a buffer holds changes of FILE that are not saved, such as another text that was recovered."

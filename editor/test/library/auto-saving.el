@@ -166,6 +166,18 @@
           (recover-session)
           (length questions))))
 
+(check "a text that was recovered already is not offered once more: both would have the same auto-save file"
+       '(nil "more auto-saved\n")
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (recover-file "f")
+        (insert "more ")
+        (let (questions)
+          (recover-session)
+          (do-auto-save t)
+          (list questions (file-text "#f#")))))
+
 (if (/= (user-uid) 0)                   ; who may write everywhere
     (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"
            '(t "new")
