@@ -324,7 +324,7 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
   "Say whether the user goes on writing at once.
 A y or n that no letter follows is none of the text: who saves such files often answers the question in advance."
   (let* ((first (event-typed-at-once))
-         (answers (and first (memq (event-to-character first) '(?y ?n))))
+         (answers (and first (typed-at-p (selected-console) first) (memq (event-to-character first) '(?y ?n))))
          (second (if answers (event-typed-at-once)))
          (letter (if second (event-to-character second))))
     (setq unread-command-events (append (delq nil (list first second)) unread-command-events))
