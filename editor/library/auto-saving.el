@@ -170,9 +170,9 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
 
 (defun recover-text (saved)
   "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on."
-  (let ((buffer-read-only nil))
+  (let ((buffer-read-only nil) (recovering-text t))
     (widen)
-    (insert-file-contents saved nil nil nil t))
+    (replace-text-by-file saved nil))
   (goto-char (point-min))
   (setq buffer-auto-save-file-name saved)
   (push saved own-auto-save-files)

@@ -76,12 +76,45 @@ With VISIT, the buffer is written in the same format again."
   (let ((start (point))
         (others (- (buffer-size) length))
         (entry (if format (assq format file-formats) (format-at-point))))
-    (if visit (setq buffer-file-format nil)) ; a text that DECODE fails on is written as it is
+    ;; A text that DECODE fails on is written as it is, and so is one that is auto-saved while a password is asked for.
+    (if (or visit (and entry recovering-text)) (setq buffer-file-format nil))
     (when entry
       (funcall (nth 2 entry) start (+ start length))
-      (if visit (setq buffer-file-format (list (car entry))))
+      (if (or visit recovering-text) (setq buffer-file-format (list (car entry))))
       (goto-char start))
     (- (buffer-size) others)))
+
+(defvar recovering-text nil
+  "Non-nil while an auto-save file is read. What was in a format there is written in it, even if its file is gone.")
+
+(defun replace-text-by-file (file visit)
+  "Replace the text of the current buffer by that of FILE, which the buffer visits from now on if VISIT says so.
+One undo command takes that back. If FILE cannot be decoded, as without its password, the old text stays, and it is
+saved in its old format."
+  (let ((buffer (current-buffer))
+        (text (if (or file-formats after-insert-file-functions) (buffer-string)))
+        (place (point))
+        (records buffer-undo-list)
+        (format buffer-file-format)
+        (modified (buffer-modified-p))
+        (unchanged (verify-visited-file-modtime (current-buffer)))
+        done)
+    (unwind-protect
+        (progn (insert-file-contents file visit nil nil t)
+               (undo-together records)
+               (setq done t))
+      (when (and text (not done) (buffer-name buffer))
+        (set-buffer buffer)
+        (let ((buffer-file-truename nil)) ; the lock comes last
+          (without-change-hooks
+           (erase-buffer)
+           (insert text)))
+        (goto-char place)
+        (setq buffer-undo-list records
+              buffer-file-format format)
+        (set-buffer-modified-p modified)
+        (if buffer-file-truename (lock-buffer))
+        (or unchanged (set-visited-file-modtime '(0 . 1))))))) ; the user is asked again before he overwrites it
 
 (defun format-at-point ()
   "Return the entry of `file-formats' for the text after point, or nil."

@@ -61,6 +61,15 @@ After any other command, what was undone is itself a change that can be taken ba
         ;; Not even the end ends the row of undo commands: the next one would bring back what this row has undone.
         this-command 'undo))
 
+(defun undo-together (records)
+  "Let one undo command take back all that was recorded since `buffer-undo-list' was RECORDS.
+No text in between was the saved one."
+  (let ((last (if (and (consp buffer-undo-list) (not (eq buffer-undo-list records))) buffer-undo-list)))
+    (while (and (cdr last) (not (eq (cdr last) records)))
+      (if (and (cadr last) (not (eq (car-safe (cadr last)) t)))
+          (setq last (cdr last))
+        (setcdr last (cddr last))))))
+
 (defun undo-process-mark (mark behind)
   "Choose where a process goes on to write when text came back between its MARK and BEHIND: at the beginning of a line."
   (if (and (< mark behind)

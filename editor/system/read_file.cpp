@@ -249,25 +249,36 @@ static void signal_not_found(const file_read& file)
     signal_file_error_errno("Opening input file", list_of_one(file.filename));
 }
 
-// Functions that turn what the file holds into what the buffer shows find it behind point.
-static void decode_inserted_text(file_read& file)
+// Functions that turn what the file holds into what the buffer shows find it behind point. What a text
+// that was replaced has in common with the file was not inserted, but belongs to it.
+static void decode_text(file_read& file)
 {
-    if (file.inserted > 0 && is_defined(symbols.format_decode)) {
-        Lisp_Object length =
-            call_lisp_3(symbols.format_decode, nil, box_int(file.inserted), box_bool(file.visit));
-        check_integer(length);
-        file.inserted = unbox_int(length);
+    buffer* b = file.b;
+    int length = file.inserted, size = 0, changes = 0;
+    if (file.replace && b->live()) {
+        move_buffer_point(b, b->begv_char);
+        length = size = b->zv_char - b->begv_char;
+        changes = b->text->modify_count;
     }
-    Lisp_Object functions = file.inserted > 0 ? after_insert_functions : nil;
+    if (length > 0 && is_defined(symbols.format_decode)) {
+        Lisp_Object value =
+            call_lisp_3(symbols.format_decode, nil, box_int(length), box_bool(file.visit));
+        check_integer(value);
+        length = unbox_int(value);
+    }
+    Lisp_Object functions = length > 0 ? after_insert_functions : nil;
     gc_protect guard(functions);
     for (; is_cons(functions); functions = cdr_of(functions)) {
-        Lisp_Object length = call_lisp_1(car_of(functions), box_int(file.inserted));
-        if (length != nil) {
-            check_natnum(length);
-            file.inserted = unbox_int(length);
+        Lisp_Object value = call_lisp_1(car_of(functions), box_int(length));
+        if (value != nil) {
+            check_natnum(value);
+            length = unbox_int(value);
         }
         quit_check();
     }
+    bool stays = file.replace && length == size && b->live() && b->text->modify_count == changes;
+    if (!stays)
+        file.inserted = length;
 }
 
 // (insert-file-contents-internal FILENAME &optional VISIT START END REPLACE)
@@ -327,7 +338,8 @@ static Lisp_Object insert_file_contents_internal(Lisp_Object filename, Lisp_Obje
         if (handled ? b->visited_modtime == -1 : !file.found)
             signal_not_found(file);
     }
-    decode_inserted_text(file);
+    if (!handled)
+        decode_text(file);
     if (file.visit && b->live() && is_modified(b))
         note_unmodified(file, value == nil);
     unwind_to_depth(depth);

@@ -57,6 +57,18 @@
                      (leave-auto-save-file-to-others) ; and when the file is saved
                      (short buffer-auto-save-file-name)))))
 
+(check "a text whose file is gone is recovered with the format that it was auto-saved in"
+       '("new auto-saved\n" "MARK\nnew auto-saved\n")
+       (after-crash
+        (let ((file-formats '((marked "MARK\n" (lambda (start end) (delete-region start (+ start 5)))
+                                      (lambda (start end) (list (cons start "MARK\n")))))))
+          (put-file "#f#" "MARK\nauto-saved\n")
+          (delete-file "f")
+          (recover-file "f")
+          (insert "new ")
+          (save-buffer)
+          (list (buffer-string) (let (file-formats) (file-text "f"))))))
+
 (check-t "who wants no directory for auto-save files can visit files all the same"
          (let ((auto-save-directory nil)) (string-match "/\\.tessel-saves/#f\\." (car (auto-save-names "/f" t)))))
 

@@ -169,9 +169,28 @@
                        (progn (write-file "g.c") (funcall written "g.c"))
                        (progn (put-file "h" "string") (funcall written "h"))))
                (in-visited-file "MARK\nold"
-                 (let ((decoding-fails t)) (outcome '(revert-buffer t t)))
+                 (let ((decoding-fails t)) (outcome '(insert-file-contents "f" t nil nil t)))
                  (list (buffer-string)
                        (progn (type "new") (save-buffer) (funcall written "f")))))))
+
+(check "a text that is read again is decoded as a whole; who has no password for that keeps the old one, in its format"
+       '("old" ("No" "oldnew" t "MARK\noldnew") ("oldnew" "MARK\nother"))
+       (let ((file-formats (list marked-format))
+             (written (lambda () (let ((file-formats nil)) (file-text (concat folder "f"))))))
+         (in-visited-file "MARK\nMARS"   ; both the text and the file begin with MAR
+           (let ((file-formats nil)) (put-file "f" "MARK\nold"))
+           (revert-buffer t t)
+           (list (buffer-string)
+                 (progn (type "new")
+                        (list (let ((decoding-fails t)) (outcome '(revert-buffer t t)))
+                              (buffer-string)
+                              (buffer-modified-p)
+                              (progn (save-buffer) (funcall written))))
+                 (progn (let ((file-formats nil)) (put-file "f" "MARK\nother"))
+                        (undo-boundary)
+                        (revert-buffer t t)
+                        (let (last-command) (undo))
+                        (list (buffer-string) (funcall written)))))))
 
 (check "a file that is gone, or was never there, is written although nothing was changed"
        '("old" "")
