@@ -26,8 +26,11 @@ other arguments and the value are those of `call-process'."
          (file (concat directory "/input")))
     (make-private-directory directory)
     (unwind-protect
-        (let ((buffer-file-format nil))
-          (write-region start end file nil 'quiet)
+        (progn
+          ;; The program gets the text as it is here, not as files keep it. While it runs, an auto-save file may
+          ;; have to be written, in the format that keeps a secret.
+          (let ((buffer-file-format nil) (auto-save-file-format t) write-region-annotate-functions)
+            (write-region start end file nil 'quiet))
           (if (not (and delete (not (stringp start))))
               (apply 'call-process program (list file directory) buffer display arguments)
             ;; The text stays until all has gone well.

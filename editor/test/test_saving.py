@@ -55,6 +55,15 @@ class Killed(FolderTest):
                 self.assertEqual(file.read().strip(b"<>"), line * 2**18)
             os.unlink(saved)
 
+    def test_a_text_is_auto_saved_in_its_format_while_a_command_reads_it(self):
+        script = self.write("edit.el", """(setq file-formats '((marked "MARK" ignore (lambda (start end) '((1 . "MARK"))))))
+            (find-file "text") (insert "secret") (setq buffer-file-format '(marked))
+            (call-process-region 1 7 "sh" nil nil nil "-c" "kill $PPID; sleep 1")""")
+        subprocess.run([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
+                       env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE)
+        with open(self.path("#text#"), encoding="ascii") as file:
+            self.assertEqual(file.read(), "MARKsecret")
+
     def test_no_half_of_a_copy_stays(self):
         self.write("text", "x" * 9999999)
         script = self.write("copy.el", """(external-debugging-output "begun\n")

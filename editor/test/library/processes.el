@@ -12,18 +12,22 @@
                    (buffer-string)))
                '(end 3 1)))
 
-(check "nobody else can look into the input of a command, and while that runs nothing is left of it"
-       '("drwx------" "")
+(check "a command gets the text as it is, nobody else can look into its input, and while it runs nothing is left of that"
+       '("drwx------" "" "text")
        (in-folder
         (let* ((folder default-directory) mode
                (process-environment (cons (concat "TMPDIR=" folder) process-environment))
-               (write-region-annotate-functions
-                (list (lambda (start end)
-                        (setq mode (nth 8 (file-attributes (car (directory-files folder t "^tessel")))))
-                        nil))))
-          (in-text "text"
-            (call-process-region 1 5 "ls" t t nil folder)
-            (list mode (buffer-string))))))
+               (write-region-annotate-functions (list (lambda (start end) (list (cons start "MARK")))))
+               (write (symbol-function 'write-region)))
+          (fset 'write-region (lambda (&rest arguments)
+                                (setq mode (nth 8 (file-attributes (car (directory-files folder t "^tessel")))))
+                                (apply write arguments)))
+          (unwind-protect
+              (in-text "text"
+                (call-process-region 1 5 "ls" t t nil folder)
+                (list mode (buffer-string)
+                      (progn (insert "text") (call-process-region 1 5 "cat" t t) (buffer-string))))
+            (fset 'write-region write)))))
 
 (defvar questions nil)
 (defvar answer nil)
