@@ -33,7 +33,8 @@ using event_type_code::timeout;
 event_queue deferred_event_queue;
 
 Lisp_Object pre_idle_hook, unread_command_events, unread_command_event;
-static bool focus_follows_mouse, latin_letters_wanted;
+static Lisp_Object latin_letters_wanted;
+static bool focus_follows_mouse;
 static Lisp_Object keyboard_translate_table;
 
 static constinit struct {
@@ -270,7 +271,7 @@ static bool settle_key(event* e)
         return true;
     Lisp_Object c = event_console_or_default(to_lisp(e));
     bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
-    if (begins && !latin_letters_wanted)
+    if (begins && latin_letters_wanted != t && latin_letters_wanted != c)
         return true;
     if (e->key.in_sequence == nil)
         return false;
@@ -370,7 +371,7 @@ constinit forwarded_variable next_event_variables[] = {
     // *Non-nil means that the window system's keyboard focus follows the mouse.
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
-    // Non-nil means that keys of other scripts are the Latin letters of their places.
+    // The console where keys of other scripts are the Latin letters of their places; t: all consoles.
     // Questions that one key answers set this.
     {"x-latin-letters-wanted", latin_letters_wanted},
     // Events of the user to read before any others.
@@ -398,8 +399,9 @@ void register_symbols_event_stream()
 
 void register_variables_event_stream()
 {
-    focus_follows_mouse = latin_letters_wanted = false;
-    pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table = nil;
+    focus_follows_mouse = false;
+    pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table =
+        latin_letters_wanted = nil;
     define_forwarded_variables(next_event_variables);
     deferred_event_queue = {nil, nil};
     register_static_root(&deferred_event_queue.head);

@@ -145,7 +145,7 @@ When point is in the last unit or behind it, that one is exchanged with the one 
 Terminals send a key with Meta as these two. Code that reads events itself has to put them together."
   (if (not (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e)))
       event
-    (let* ((next (next-command-event))
+    (let* ((next (next-event-typed-here))
            (character (if (eq (event-type next) 'key-press) (event-to-character next))))
       (if (memq character (append characters nil))
           (character-to-event (list 'meta character))
@@ -233,11 +233,10 @@ Behind digits it ends the argument, so that the next key may be a digit, too."
 (defun read-prefix-argument (factor digits negative)
   "Read the rest of a prefix argument and set `prefix-arg' to it.
 FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no part of it is left unread."
-  (let ((console (selected-console)) event more)
+  (let (event more)
     (while (progn
-             (setq event (with-meta-from-escape (next-command-event) "0123456789-")
+             (setq event (with-meta-from-escape (next-event-typed-here) "0123456789-")
                    more (and (eq (event-type event) 'key-press)
-                             (typed-at-p console event)
                              (key-part-of-argument event digits negative)))
              (cond ((memq more '(nil end)) nil)
                    ((eq more '-) (setq negative t))

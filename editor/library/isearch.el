@@ -54,9 +54,9 @@ With a prefix argument, search for a regular expression."
     (unwind-protect
         (while (not done)
           (isearch-show (car states) regexp)
-          (setq event (with-meta-from-escape (next-command-event) "pn")
+          (setq event (with-meta-from-escape (next-event-typed-here) "pn")
                 character (if (eq (event-type event) 'key-press) (event-to-character event)))
-          (let ((new (cond ((not (and (eq window (selected-window)) (typed-at-p (selected-console) event))) 'unread)
+          (let ((new (cond ((not (eq window (selected-window))) 'unread)
                            ((eq (event-type event) 'key-press)
                             (isearch-step (car states) start regexp event character ring))
                            ((setq text (pasted-text event))

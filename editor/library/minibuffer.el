@@ -294,18 +294,57 @@ grew, or `stuck'."
   (or executing-kbd-macro               ; wherever it was recorded
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
+(defvar consoles-asked nil
+  "The terminals and displays where a key is awaited while others work elsewhere.")
+
 (defun next-event-typed-here ()
-  "Return the next event of the user.
-Who types at another terminal does not see what is asked: it is given up, and the key does there what it does."
-  (let* ((console (selected-console)) (event (next-command-event)))
-    (unless (typed-at-p console event)
-      (setq unread-command-events (cons (copy-event event) unread-command-events))
-      (signal 'quit nil))
+  "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile.
+What he is asked there is given up as soon as somebody types who was asked before."
+  (let ((console (selected-console)) (window (selected-window)) (buffer (current-buffer)) (question (car message-stack))
+        event)
+    (while (not (typed-at-p console (setq event (next-event-for-all console))))
+      (if (or (memq (cdfw-console (event-channel event)) consoles-asked) (not (console-live-p console)))
+          (quit-before event))
+      (act-for-others event console)
+      (show-message-again question))
+    (unless (eq console (selected-console))
+      (or (and (window-live-p window) (buffer-name buffer)) (quit-before event))
+      (select-window window)
+      (set-buffer buffer)
+      (show-message-again question))
     event))
+
+(defun next-event-for-all (console)
+  "Return the next event of any user. The cursor is in the question of CONSOLE only until somebody else goes on."
+  (let ((cursor-in-echo-area (and cursor-in-echo-area (eq console (selected-console)))))
+    (next-command-event)))
+
+(defun quit-before (event)
+  "Give up what is going on. EVENT is for the next command."
+  (setq unread-command-events (cons (copy-event event) unread-command-events))
+  (signal 'quit nil))
+
+(defun act-for-others (event console)
+  "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
+  (let ((consoles-asked (cons console consoles-asked))
+        (this-command this-command)
+        (current-prefix-arg current-prefix-arg)
+        (cursor-in-echo-area nil)
+        (inhibit-quit nil))
+    (save-match-data
+      (select-console (cdfw-console (event-channel event)))
+      (set-buffer (window-buffer))
+      (condition-case problem
+          (dispatch-event event)
+        ((error quit) (command-error problem))))))
+
+(defun show-message-again (shown)
+  "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."
+  (if (and shown (null message-stack)) (append-message (car shown) (cdr shown))))
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events.
-As for `next-event-typed-here', those of another terminal are not meant."
+Who types at another terminal or display is not meant: that ends the question."
   (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
     (unless (typed-at-p console (aref keys 0))
       (setq unread-command-events (append keys unread-command-events))
@@ -314,7 +353,7 @@ As for `next-event-typed-here', those of another terminal are not meant."
 
 (defun read-answer ()
   "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."
-  (let ((x-latin-letters-wanted t))
+  (let ((x-latin-letters-wanted (selected-console)))
     (read-char)))
 
 (defun y-or-n-p (question)

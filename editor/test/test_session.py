@@ -195,6 +195,21 @@ class Session(SessionTest):
             other.expect("one\ntwo")
         other.close()
 
+    def test_who_searches_or_is_asked_goes_on_while_others_type(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET"))
+        for begun, ended, text in (("C-s w", "o RET !", "one two! two"), ("C-u", "3x", "xxxone two two"),
+                                   ("M-% two RET 2 RET y", "n", "one 2 two"), ("C-q", "C-a", "^Aone two two"),
+                                   ("""M-: (if (y-or-n-p "Really? ") (insert "yes ")) RET""", "y", "yes one two two")):
+            self.type("C-x h C-w one two two M-<", "one two two")
+            self.type(begun)
+            other.type(b"\x06typed")  # there is nothing behind the end
+            other.expect("typed")
+            self.type(ended, text)
+            other.type(b"\x01\x0b")
+        other.close()
+
     def test_nobody_quits_what_is_typed_at_another_terminal(self):
         self.start()
         other = self.open_terminal()
