@@ -143,7 +143,7 @@ Minor modes have one. They are for the user: no text switches off its own auto-s
   "Offer to read the file of BUFFER again when it changed on disk."
   (save-excursion
     (set-buffer buffer)
-    (if (and (not (verify-visited-file-modtime buffer))
+    (if (and (visited-file-changed-p)
              (file-exists-p buffer-file-name)
              (yes-or-no-p (format (if (buffer-modified-p)
                                       "File %s changed on disk; discard your edits? "
@@ -262,8 +262,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
          (let* ((truename (file-truename buffer-file-name))
                 (gone (not (or (file-exists-p truename) (verify-visited-file-modtime (current-buffer)))))
                 overwriting-is-agreed)
-           (unless (or (and (equal truename buffer-file-truename)
-                            (verify-visited-file-modtime (current-buffer)))
+           (unless (or (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
                        (not (file-exists-p truename)))
              (ring-for-question)
              (unless (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "

@@ -178,6 +178,11 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
     (leave-auto-save-file-to-others)
     (string= answer "steal")))
 
+(defun visited-file-changed-p ()
+  "Say whether others have changed what the file of the current buffer holds, or removed it.
+Who switches between versions of a program there and back, or formats a text that is in form, writes the same anew."
+  (not (or (verify-visited-file-modtime (current-buffer)) (visited-file-has-old-text-p))))
+
 (defvar overwriting-is-agreed nil
   "Non-nil while a text is saved that may replace what others have written to the file.")
 
@@ -185,6 +190,7 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
   "Ask whether to change the text of FILE although others changed the file since it was read.
 If not, that is an error."
   (unless (or overwriting-is-agreed
+              (visited-file-has-old-text-p)
               (and (not (noninteractive))
                    (progn (ring-for-question) t)
                    (yes-or-no-p (format "%s has changed since it was read; really change the text? "

@@ -207,13 +207,22 @@ static bool is_defined(Lisp_Object function)
     return as_symbol(function).function != unbound_marker;
 }
 
+static uint64_t digest_of_text(const buffer* b)
+{
+    text_digest digest;
+    auto [first, second] = runs_between(b, b->begv_char, b->zv_char);
+    for (text_run run : {first, second})
+        digest.add(reinterpret_cast<const char*>(run.data()), run.size());
+    return digest.result();
+}
+
 static void begin_visit(const file_read& file)
 {
     buffer* b = file.b;
     if (!file.found)
         note_visited_time(b, -1);
     else if (file.regular)
-        note_visited_file(b, name_text(file.filename), file.status);
+        note_visited_file(b, name_text(file.filename), file.status, digest_of_text(b));
     else
         note_visited_time(b, 0);
     b->file_name = file.filename;

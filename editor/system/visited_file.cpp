@@ -71,12 +71,10 @@ static uint64_t digest_of(const char* path)
 }
 
 // Whoever changes an older file gives it quite another time. The clock of a file server may differ.
-// Files of the kernel are always new, have no size, and may not be read for nothing.
 static bool may_change_unseen(const struct stat& status)
 {
     constexpr int new_seconds = 60;
-    return S_ISREG(status.st_mode) && status.st_size > 0 &&
-           std::llabs(std::time(nullptr) - status.st_mtime) < new_seconds;
+    return std::llabs(std::time(nullptr) - status.st_mtime) < new_seconds;
 }
 
 void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest)
@@ -86,7 +84,11 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_inode = status.st_ino;
     b->visited_birth = birth_of(path);
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
-    b->visited_digest = !may_change_unseen(status) ? 0 : digest != 0 ? digest : digest_of(path);
+    // Files of the kernel are always new, have no size, and may not be read for nothing.
+    bool has_text = status.st_size > 0 || digest == text_digest().result();
+    b->visited_digest = !S_ISREG(status.st_mode) || !has_text      ? 0
+                        : digest == 0 && may_change_unseen(status) ? digest_of(path)
+                                                                   : digest;
 }
 
 void note_visited_time(buffer* b, int64_t time)
@@ -145,6 +147,23 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     int64_t then = b->visited_modtime;
     bool same_time = now == then || (now > 0 && then > 0 && std::llabs(now - then) == 1);
     return box_bool(same_time && !(now > 0 && has_another_text(b, status)));
+}
+
+// (visited-file-has-old-text-p)
+// Return t if the file that the current buffer visits holds what it held when it was read or written.
+// The time at which it was written again is that of the visit from now on.
+static Lisp_Object visited_file_has_old_text_p()
+{
+    buffer* b = current_buffer_record;
+    if (!is_string(b->file_name) || b->visited_size < 0 || b->visited_digest == 0)
+        return nil;
+    const char* path = name_text(b->file_name);
+    struct stat status;
+    if (os_stat(path, &status) != 0 || !S_ISREG(status.st_mode) ||
+        status.st_size != b->visited_size || digest_of(path) != b->visited_digest)
+        return nil;
+    note_visited_file(b, path, status, b->visited_digest);
+    return t;
 }
 
 // (clear-visited-file-modtime)
@@ -239,6 +258,7 @@ static Lisp_Object file_newer_than_file_p(Lisp_Object first, Lisp_Object second)
 
 constinit primitive visited_file_primitives[] = {
     {"verify-visited-file-modtime", verify_visited_file_modtime},
+    {"visited-file-has-old-text-p", visited_file_has_old_text_p},
     {"clear-visited-file-modtime", clear_visited_file_modtime},
     {"visited-file-modtime", visited_file_modtime},
     {"set-visited-file-modtime", set_visited_file_modtime, required(0)},

@@ -212,6 +212,21 @@
                       (buffer-name))
                (progn (type "new") (buffer-string)))))
 
+(check "a file that was written anew with the text that it had is no reason for a question"
+       '((nil nil "oldnewer") (file-supersession ("File f changed on disk; read it again? ") "theirs"))
+       (mapcar (lambda (text)
+                 (in-visited-file "old"
+                   (let ((write-anew (lambda () (delete-file "f") (put-file "f" text))))
+                     (funcall write-anew)
+                     (list (condition-case problem (progn (type "new") nil) (error (car problem)))
+                           (progn (funcall write-anew)
+                                  (find-file "f")
+                                  (if (buffer-modified-p) (save-buffer))
+                                  questions)
+                           (progn (unless questions (type "er") (save-buffer))
+                                  (file-text "f"))))))
+               '("old" "theirs")))
+
 (check "a file that cannot be saved does not keep the others from being saved"
        '("Save not confirmed" "oldnew" "theirs")
        (in-visited-file "old"
