@@ -155,10 +155,12 @@ void undo_record_deletion(buffer* b, int start, Lisp_Object text)
 
 void undo_record_replacement(buffer* b, int start, Lisp_Object text)
 {
-    if (text == nil)
+    if (text == nil || b->undo_list == t)
         return;
     undo_record_deletion(b, start, text);
-    undo_record_insertion(b, start, as_string(text).size);
+    // Nothing may stand between the two, such as a record of the saved state, at which undoing ends
+    // once that is no longer the file's.
+    push_change(b, cons(box_int(start), box_int(start + as_string(text).size)));
 }
 
 void undo_forget_saved_states(buffer* b)

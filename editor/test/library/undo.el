@@ -22,6 +22,18 @@
            (prog1 (string= (buffer-string) text)
              (kill-buffer (current-buffer))))))
 
+(check "a word that was put into capitals is there again at once, also when the text was saved meanwhile" "one\n"
+       (in-folder
+        (put-file "f" "one\n")
+        (find-file "f")
+        (upcase-region 1 4)
+        (set-visited-file-modtime '(1 . 1))
+        (undo-boundary)
+        (undo 1)
+        (prog1 (buffer-string)
+          (set-buffer-modified-p nil)
+          (kill-buffer (current-buffer)))))
+
 ;; ---- Among the changes of a program
 
 (defun do-as-program (form)
