@@ -301,28 +301,21 @@ grew, or `stuck'."
   "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile.
 What he is asked there is given up as soon as somebody types who was asked before."
   (let ((console (selected-console)) (window (selected-window)) (buffer (current-buffer)) (question (car message-stack))
-        event)
-    (while (not (typed-at-p console (setq event (next-event-for-all console))))
-      (if (or (memq (cdfw-console (event-channel event)) consoles-asked) (not (console-live-p console)))
-          (quit-before event))
+        (cursor-in-echo-area cursor-in-echo-area)
+        event others)
+    (while (not (typed-at-p console (setq event (next-command-event))))
+      (when (memq (cdfw-console (event-channel event)) consoles-asked)
+        (setq unread-command-events (cons (copy-event event) unread-command-events))
+        (signal 'quit nil))
       (act-for-others event console)
-      (show-message-again question))
-    (unless (eq console (selected-console))
-      (or (and (window-live-p window) (buffer-name buffer)) (quit-before event))
+      (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
       (select-window window)
       (set-buffer buffer)
+      (setq others t
+            cursor-in-echo-area nil)    ; it is in their text
       (show-message-again question))
+    (if others (show-message-again question)) ; a key removes it where the cursor is elsewhere
     event))
-
-(defun next-event-for-all (console)
-  "Return the next event of any user. The cursor is in the question of CONSOLE only until somebody else goes on."
-  (let ((cursor-in-echo-area (and cursor-in-echo-area (eq console (selected-console)))))
-    (next-command-event)))
-
-(defun quit-before (event)
-  "Give up what is going on. EVENT is for the next command."
-  (setq unread-command-events (cons (copy-event event) unread-command-events))
-  (signal 'quit nil))
 
 (defun act-for-others (event console)
   "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."

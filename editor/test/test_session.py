@@ -208,7 +208,13 @@ class Session(SessionTest):
             other.expect("typed")
             self.type(ended, text)
             other.type(b"\x01\x0b")
+        self.type("""M-: (add-hook 'delete-frame-hook '(lambda (f) (set-buffer "text") (goto-char 1) (insert "gone"))) RET""")
+        self.type("C-x h C-w one two M-< C-s t", "I-search: t")
+        other.type(b"typed")
+        other.expect("typed")
         other.close()
+        self.expect("goneone two")
+        self.type("w RET !", "goneone tw!o")
 
     def test_nobody_quits_what_is_typed_at_another_terminal(self):
         self.start()
