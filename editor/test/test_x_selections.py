@@ -173,15 +173,20 @@ class Selections(OnDisplay):
             self.assertEqual(self.next_note(), refused, breaks_off)
 
         self.touch(100)
-        self.check("""(progn (setq x-sent-selection-hooks '(lambda (selection target sent) (note sent)))
+        self.check("""(progn (setq x-sent-selection-hooks '(lambda (selection target sent) (note sent)) x-selection-timeout 1)
                              (own-selection (make-string 20000000 ?x))
                              (list-fonts "-") nil)""", "nil") # the server answers once it knows the owner
-        window = self.screen.make_window()
-        self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)
-        self.screen.wait_for_event(31, SelectionEvent)
-        self.screen.XDestroyWindow(self.screen.display, window)
-        self.screen.sync()
-        self.expect("nil")
+        for breaks_off in ("ends", "hangs while the user types"):
+            window = self.screen.make_window()
+            self.screen.XConvertSelection(self.screen.display, 1, 31, 31, window, 0)
+            self.screen.wait_for_event(31, SelectionEvent)
+            if breaks_off == "ends":
+                self.screen.XDestroyWindow(self.screen.display, window)
+                self.screen.sync()
+            else:
+                self.screen.key("F9")
+            self.expect("nil")
+        self.expect("touched")
 
     def test_a_program_that_sends_more_than_there_is_room_for(self):
         steps = self.screen.announce_pieces(self.screen.make_window())

@@ -215,7 +215,8 @@ static void write_for(const XSelectionRequestEvent& request, const x_property_da
                      first, end);
 }
 
-// False: the one who asks is gone.
+// False: the one who asks is gone, or hangs. The user has not asked for anything, and need not even
+// know that somebody else has.
 static bool send_in_pieces(const device* d, const XSelectionRequestEvent& request,
                            const x_property_data& data, size_t piece)
 {
@@ -229,8 +230,8 @@ static bool send_in_pieces(const device* d, const XSelectionRequestEvent& reques
     send_notify(request, request.property);
     // An empty piece is the end.
     for (size_t first = 0;; first += piece) {
-        if (!x_await_property_change(requestor, request.requestor, request.property,
-                                     PropertyDelete))
+        if (!x_await_property_change(requestor, request.requestor, request.property, PropertyDelete,
+                                     x_selection_timeout))
             return false;
         size_t start = std::min(first, data.items.size());
         write_for(request, data, start, std::min(start + piece, data.items.size()));

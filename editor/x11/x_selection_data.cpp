@@ -331,6 +331,7 @@ struct property_wait {
     int state;
     const selection_partner& partner;
     property_wait* next;
+    int patience = 0; // the timeout after which others come first; 0: none
     bool over = false;
 
     ~property_wait();
@@ -354,17 +355,35 @@ property_wait::~property_wait()
     end_wait(this);
 }
 
+static bool keeps_others_waiting(const property_wait& wait)
+{
+    return wait.patience != 0 && !timeout_pending_p(wait.patience, false) &&
+           (user_input_pending() || wait.partner.came_between());
+}
+
+static Lisp_Object cancel_patience(Lisp_Object id)
+{
+    cancel_timeout(unbox_int(id), false);
+    return nil;
+}
+
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
-                             int state)
+                             int state, int patience)
 {
     property_wait wait{x_display(partner.d), window, property, state, partner, property_waits};
     property_waits = &wait;
+    int depth = binding_depth();
+    if (patience > 0) {
+        wait.patience = schedule_timeout(int64_t(patience) * 1000, 0, nil, nil, false);
+        push_unwind_handler(cancel_patience, box_int(wait.patience));
+    }
     wait_until_condition(
         [](void* argument) {
             const auto* wait = static_cast<property_wait*>(argument);
-            return wait->over || wait->partner.is_gone();
+            return wait->over || wait->partner.is_gone() || keeps_others_waiting(*wait);
         },
         &wait);
+    unwind_to_depth(depth);
     return wait.over;
 }
 

@@ -48,7 +48,8 @@ public:
     selection_partner(const selection_partner&) = delete;
     selection_partner& operator=(const selection_partner&) = delete;
 
-    bool is_gone() const; // it, or the display
+    bool is_gone() const;                      // it, or the display
+    bool came_between() const { return next; } // something is sent or received that waits for this
     static bool exists() { return first; }
     static void note_destroyed(const XDestroyWindowEvent& event);
 };
@@ -58,9 +59,10 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
                                     Lisp_Object target, Atom selection);
 
 // Until the partner writes a property (PropertyNewValue) or deletes it (PropertyDelete). False: it
-// is gone. The user can quit.
+// is gone, or has done nothing for PATIENCE seconds (0: no limit) and keeps the user or another
+// program waiting. The user can quit.
 bool x_await_property_change(const selection_partner& partner, Window window, Atom property,
-                             int state);
+                             int state, int patience = 0);
 
 // ---- Primitives of the other files
 
