@@ -144,7 +144,8 @@ Two clicks in a row select whole words, three whole lines."
   "Insert the text that is selected, here or in another program, where the mouse is."
   (interactive "*e")
   (let ((text (or (get-selection)
-                  (let ((text (x-get-cutbuffer-internal 'CUT_BUFFER0))) (and text (text-from-latin-1 text))))))
+                  (let ((text (x-get-cutbuffer-internal 'CUT_BUFFER0)))
+                    (and text (text-as-offered 'CLIPBOARD (text-from-latin-1 text)))))))
     (if (null text) (error "No text is selected"))
     (when (mouse-set-point event)
       (barf-if-buffer-read-only)

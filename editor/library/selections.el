@@ -10,7 +10,19 @@
   "Offer TEXT to other programs as SELECTION, by default `PRIMARY', on DEVICE, by default the selected one."
   (let ((selection (or selection 'PRIMARY)))
     (if (eq selection 'PRIMARY) (setq primary-selection-buffer (current-buffer)))
+    (put selection 'offered-text text)
     (x-own-selection-internal selection text device)))
+
+(defun text-as-offered (selection text)
+  "Return TEXT, which has come as SELECTION, or what was offered here as that, if TEXT is only a copy of it.
+Copies are in the letters of other programs: they have no bytes outside of letters, and perhaps none of this locale's."
+  (let ((offered (get selection 'offered-text)))
+    (if (and (stringp offered)
+             (not (equal text offered))
+             (or (equal text (text-from-utf-8 (text-in-utf-8 offered)))
+                 (equal text (text-from-latin-1 (text-in-latin-1 offered)))))
+        offered
+      text)))
 
 (defun disown-selection (&optional selection)
   "No longer offer other programs anything as SELECTION, by default `PRIMARY'."
@@ -26,12 +38,14 @@
   "Return the text that some program offers as SELECTION, by default `PRIMARY', or nil if there is none."
   (let ((selection (or selection 'PRIMARY)))
     (if (x-selection-exists-p selection)
-        (condition-case problem
-            (text-from-utf-8 (x-get-selection-internal selection 'UTF8_STRING))
-          ;; Who does not answer at all is not asked again.
-          (error (if (equal (nth 1 problem) "selection owner couldn't convert")
-                     (text-from-latin-1 (x-get-selection-internal selection 'STRING))
-                   (signal (car problem) (cdr problem))))))))
+        (text-as-offered
+         selection
+         (condition-case problem
+             (text-from-utf-8 (x-get-selection-internal selection 'UTF8_STRING))
+           ;; Who does not answer at all is not asked again.
+           (error (if (equal (nth 1 problem) "selection owner couldn't convert")
+                      (text-from-latin-1 (x-get-selection-internal selection 'STRING))
+                    (signal (car problem) (cdr problem)))))))))
 
 ;; ---- The forms in which other programs ask for text
 

@@ -109,6 +109,19 @@ class Selections(OnDisplay):
         self.check("(current-kill 0)", '"caf\xe9 ?"')
         self.check("(x-get-selection-internal 'CLIPBOARD 'UTF8_STRING)", '"caf\xc3\xa9 \xe2\x82\xac"')
 
+    def test_what_was_copied_here_comes_back_as_it_was(self):
+        for (editor, x), (manager, elsewhere), text in (
+                ((self, 100), (self.other, 600), r'"caf\303\251 \342\202\254"'),  # more letters than the locale has
+                ((self.other, 600), (self, 100), r'"caf\351"')):  # bytes that are no letters there
+            self.touch(x)
+            editor.check(f"(progn (own-selection {text}) (equal (get-selection) {text}))", "t")
+            editor.eval(f"(kill-new {text})")
+            self.touch(elsewhere)
+            manager.eval("(own-selection (get-selection 'CLIPBOARD) 'CLIPBOARD)")
+            editor.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
+            self.touch(x)
+            editor.check(f"(equal (current-kill 0) {text})", "t")
+
     def test_a_killed_buffer_gives_up_its_selection_but_not_what_was_cut(self):
         self.touch(100)
         self.eval('(progn (kill-new "cut") (set-buffer (get-buffer-create "text")) (own-selection "selected"))')
