@@ -7,6 +7,7 @@
 #include "display/redisplay_variables.hpp"
 #include "text/changes.hpp"
 #include "text/columns.hpp"
+#include "text/line_scan.hpp"
 #include "text/marker.hpp"
 #include "text/text.hpp"
 
@@ -79,16 +80,9 @@ static int count_newlines(const buffer* b, int from, int to)
     return count_newlines(first) + count_newlines(second);
 }
 
-static int line_start(const buffer* b, int position)
+static int line_number(buffer* b, int position)
 {
-    while (position > b->begv_char && text_byte(b, position - 1) != '\n')
-        --position;
-    return position;
-}
-
-static int line_number(const buffer* b, int position)
-{
-    int start = line_start(b, position);
+    int start = scan_to_newline_quiet(b, position, -1);
     if (!is_known_line_good(b))
         known_line = {b->uid, b->begv_char, 0, b->begv_char, 1};
     int from = known_line.position;
