@@ -318,13 +318,13 @@ const char* readable_name(const symbolS* symbol)
 }
 
 // The parts of an operator's value do not fit together.
-static void report_operation(const symbolS* symbol, const symbolS* left, const symbolS* right)
+static void report_operation(const symbolS* symbol, std::initializer_list<const symbolS*> operands)
 {
     const char* file;
     unsigned line;
     bool placed = expr_symbol_where(symbol, &file, &line);
     bool undefined = false;
-    for (const symbolS* operand : {left, right}) {
+    for (const symbolS* operand : operands) {
         if (S_IS_DEFINED(operand))
             continue;
         undefined = true;
@@ -415,6 +415,9 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
     case O_bit_not:
     case O_logical_not: {
         resolve_symbol_value(left);
+        // No relocation can turn an address round.
+        if (S_GET_SEGMENT(left) != absolute_section)
+            report_operation(symbol, {left});
         offsetT operand = S_GET_VALUE(left);
         operand = value.X_op == O_uminus    ? wrapping_subtract(0, operand)
                   : value.X_op == O_bit_not ? ~operand
@@ -423,10 +426,17 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
         settle_section(symbol, absolute_section);
         return left->sy_resolved;
     }
+    case O_big: {
+        const char* file;
+        unsigned line;
+        if (expr_symbol_where(symbol, &file, &line))
+            koda_bad_where(file, line, "%s number invalid; zero assumed",
+                           value.X_add_number > 0 ? "bignum" : "floating point");
+        return false;
+    }
     case O_illegal:
     case O_symbol_rva:
     case O_register:
-    case O_big:
     case O_max:
         return false;
     default:
@@ -440,7 +450,7 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
     bool distance =
         value.X_op == O_subtract && segment == S_GET_SEGMENT(right) && is_normal_section(segment);
     if (!absolute && !distance)
-        report_operation(symbol, left, right);
+        report_operation(symbol, {left, right});
     *result = wrapping_add(own, operate(value.X_op, S_GET_VALUE(left), S_GET_VALUE(right)));
     settle_section(symbol, absolute_section);
     return left->sy_resolved && right->sy_resolved;
