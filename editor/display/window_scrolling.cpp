@@ -8,6 +8,7 @@
 #include "lisp/calls.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
+#include "text/letters.hpp"
 #include "text/marker.hpp"
 #include "text/text.hpp"
 
@@ -49,6 +50,14 @@ static void move_point(window* w, int position)
         move_buffer_point(b, position);
     else
         set_marker(w->point_marks[CURRENT_LINES], box_int(position), w->shown_buffer);
+}
+
+// A line may begin within a letter that is shown byte by byte. What is typed there would break it.
+static void move_point_to_line(window* w, int start)
+{
+    const buffer* b = buffer_of(w);
+    start = std::clamp(start, b->begv_char, b->zv_char);
+    move_point(w, letter_beginning(b, start) == start ? start : letter_end(b, start));
 }
 
 // Redisplay keeps the start even when point is not visible then.
@@ -224,9 +233,9 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     start_window_at(w, new_start);
     if (line_start_cache_visible(w, new_start, old_point))
         return;
-    move_point(w, lines > 0 || (lines < 0 && w->is_minibuffer())
-                      ? new_start
-                      : vertical_motion_by_lines(w, new_start));
+    move_point_to_line(w, lines > 0 || (lines < 0 && w->is_minibuffer())
+                              ? new_start
+                              : vertical_motion_by_lines(w, new_start));
 }
 
 static errb_mode at_buffer_boundary()
@@ -357,7 +366,7 @@ static Lisp_Object move_to_middle_line(window* w)
     int start = std::clamp(start_position(w), b->begv_char, b->zv_char);
     line_kind kind = up_to_date ? CURRENT_LINES : MOTION_LINES;
     int point = point_of(w);
-    move_point(w, middle_line_start(w, kind, start, point));
+    move_point_to_line(w, middle_line_start(w, kind, start, point));
     return box_int(middle_line_index(w, kind, start, point));
 }
 
@@ -381,7 +390,7 @@ Lisp_Object move_to_window_line(Lisp_Object line, Lisp_Object window)
         start_window_at(w, start);
     }
     int moved;
-    move_point(w, line_start_after_motion(w, start, n, &moved));
+    move_point_to_line(w, line_start_after_motion(w, start, n, &moved));
     return box_int(moved);
 }
 

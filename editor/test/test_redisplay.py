@@ -145,6 +145,9 @@ TEXTS = {
         ["a" * 29 + "\\"] * 4 + ["aend"], (4, 4)),
     "a start within a line that is no longer wrapped": (
         '(insert "b" (make-string 299 ?a)) (sit-for 0) (setq truncate-lines t)', ["b" + "a" * 28 + "$"], None),
+    "typing at a line that begins within a letter": (
+        r'(insert (make-string 25 ?a) "\342\200\215b") (goto-char 1) (sit-for 0) (scroll-up 1) (insert "x")',
+        [r"\200\215xb"], (0, 9)),
     "scrolling in steps": ('(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n10\n11\n12") (goto-char 1) (sit-for 0)'
                            "(setq scroll-step 2) (goto-char 21)", ["3", "4", "5", "6", "7", "8", "9", "10"], (7, 2)),
 }
