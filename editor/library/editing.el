@@ -81,7 +81,7 @@
   (let ((column (current-column)))
     (save-excursion
       (break-line 1)
-      (indent-to column))))
+      (indent-as-here-to column))))
 
 ;; ---- Exchanging
 

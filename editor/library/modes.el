@@ -111,19 +111,27 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
     (save-excursion
       (beginning-of-line)
       (unless (= (current-indentation) column)
-        (delete-region (point) (progn (skip-chars-forward " \t") (point)))
-        (let ((indent-tabs-mode (and (>= column tab-width) (indented-with-tabs-p))))
-          (indent-to column))))
+        (indent-as-here-to column)
+        (delete-region (point) (progn (skip-chars-forward " \t") (point)))))
     (unless after-text (back-to-indentation))))
+
+(defun indent-as-here-to (column)
+  "Insert what lines are indented with here up to COLUMN."
+  (let ((indent-tabs-mode (and (>= column tab-width) (indented-with-tabs-p))))
+    (indent-to column)))
 
 (defun indented-with-tabs-p ()
   "Say whether lines are indented with tabs here: as the nearest one is that could be, or as `indent-tabs-mode' has it.
-Some languages tell tabs from blanks, and people don't like both in one file."
+Some languages tell tabs from blanks, and people don't like both in one file. YAML and Python, which have no mode, allow
+no tabs behind lines that begin with a few blanks."
   (let ((pattern (concat "^\\(\t\\|" (make-string tab-width ?\ ) "\\)")))
     (save-excursion
       (if (or (re-search-backward pattern nil t) (re-search-forward pattern nil t))
           (eq (char-after (point-at-bol)) ?\t)
-        indent-tabs-mode))))
+        (goto-char (point-min))
+        (and indent-tabs-mode
+             (not (and (eq indent-line-function 'indent-like-line-above)
+                       (re-search-forward "^ +[^ \n]" nil t))))))))
 
 (defvar code-cache nil
   "What `code-state' has found last: (TICK FROM LINE START PLACE (OPEN . COLUMN)...).
@@ -197,7 +205,7 @@ between two of these. The function BETWEEN-P says, given STATE and PLACE, whethe
                        (skip-chars-forward " \t" end)
                        (if (< (point) end) (current-column)))))))
     (if (and column (> column start))
-        (progn (delete-horizontal-space) (indent-to column))
+        (progn (delete-horizontal-space) (indent-as-here-to column))
       (insert "\t"))))
 
 (defun indent-lines (start end indent)

@@ -214,7 +214,10 @@ int g() {
        ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
        ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b")
        ("        a|" (newline-and-indent) "        a\n        |")
-       ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|"))
+       ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|")
+       ("|a:\n  b: c\n" (let ((indent-tabs-mode t)) (indent-rigidly 1 (point-max) 8)) "|        a:\n          b: c\n")
+       ("  a: bcd |ef" (let ((indent-tabs-mode t)) (split-line)) "  a: bcd |\n         ef")
+       ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb"))
 
 (edits "definitions"
        ("int f()\n{\n    a;\n}\n\nint g() {\n    if (b) {\n    }\n    |c;\n}\nd" (beginning-of-defun)
