@@ -89,6 +89,12 @@ class Session(SessionTest):
         self.type("z C-x e", "*scratch*")
         self.assertNotIn("yes", self.terminal.screen.text())
 
+    def test_a_keyboard_macro_ends_at_a_question_that_it_does_not_answer(self):
+        self.start(self.write("text", "one"))
+        for keys_after in ("x", ""):
+            self.type(f'M-: (execute-kbd-macro "z\\C-x\\C-s{keys_after}" 5) RET', "Macro ended at", "Add one?")
+        self.type("!", "zz!one")
+
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
         self.type("C-u 100000000a C-g", "Quit")
