@@ -134,15 +134,13 @@ MIXED says whether others have written here, too."
 When they took the place of as many others and all are there, each of those comes back where its successor is."
   (let* ((place (undo-place start))
          (pieces (undo-take (- end start) 'car))
-         ;; The first change of a saved text has its record of that twice.
-         (rest (if (eq (car-safe (car pending-undo-list)) t) (cdr pending-undo-list) pending-undo-list))
-         (old (car rest))
+         (old (car pending-undo-list))
          (text (when (and (stringp (car-safe old)) (= (length (car old)) (- end start)) (= (abs (cdr old)) start)
-                          (not (eq (cadr rest) undo-program-mark)) (not (rassq 0 pieces))
+                          (not (eq (cadr pending-undo-list) undo-program-mark)) (not (rassq 0 pieces))
                           ;; The end of a line stays with it.
                           (eq (eq (aref (car old) 0) ?\n)
                               (eq (char-after (+ place (if (= (car (car pieces)) 0) (cdr (car pieces)) 0))) ?\n)))
-                 (setq pending-undo-list (cdr rest))
+                 (pop pending-undo-list)
                  (car old)))
          (offset 0) undone)
     (dolist (piece pieces)
