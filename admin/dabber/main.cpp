@@ -4,8 +4,8 @@
 #include "arguments.hpp"
 #include "compare.hpp"
 #include "object_view.hpp"
+#include "standard_streams.hpp"
 #include "symbols.hpp"
-#include "terminal.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -96,7 +96,7 @@ void patch(int target, const char* name, const patch_request& request)
 
 int main(int argc, char** argv)
 {
-    protect_terminal();
+    protect_standard_streams();
     bool pretend = false;
     bool kernel = false;
     opterr = 0;

@@ -6,7 +6,7 @@
 #include "messages.hpp"
 #include "modes.hpp"
 #include "paths.hpp"
-#include "terminal.hpp"
+#include "standard_streams.hpp"
 
 #include <clocale>
 #include <cstdio>
@@ -171,7 +171,7 @@ void resolve_owner_group(request& request)
 
 int main(int argc, char** argv)
 {
-    protect_terminal();
+    protect_standard_streams();
     program_name = argv[0];
     std::set_new_handler(
         [] { report_error(EXIT_FAILURE, 0, gettext("virtual memory exhausted")); });

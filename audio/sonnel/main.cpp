@@ -4,8 +4,8 @@
 #include "failure.hpp"
 #include "header.hpp"
 #include "sinks.hpp"
+#include "standard_streams.hpp"
 #include "synth.hpp"
-#include "terminal.hpp"
 
 #include <algorithm>
 #include <cinttypes>
@@ -222,7 +222,7 @@ static void play(const settings& s)
 
 int main(int argc, char** argv)
 {
-    protect_terminal();
+    protect_standard_streams();
     try {
         play(parse_arguments(argc, argv));
         return 0;

@@ -5,7 +5,7 @@
 #include "output.hpp"
 #include "printers.hpp"
 #include "settings.hpp"
-#include "terminal.hpp"
+#include "standard_streams.hpp"
 
 #include <algorithm>
 #include <csignal>
@@ -331,7 +331,7 @@ void report_statistics()
 
 int main(int argc, char** argv)
 {
-    protect_terminal();
+    protect_standard_streams();
     parse_options(argc, argv);
     bpf_u_int32 local_net = 0, net_mask = 0;
     std::string device;

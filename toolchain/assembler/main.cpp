@@ -14,8 +14,8 @@
 
 #include <libiberty/libiberty.h>
 #include <macro.hpp>
+#include <standard_streams.hpp>
 #include <string>
-#include <terminal.hpp>
 #include <unistd.h>
 #include <utility>
 #include <vector>
@@ -84,7 +84,7 @@ int main(int argc, char** argv)
 {
     start_time = get_run_time();
     start_of_heap = static_cast<char*>(sbrk(0));
-    protect_terminal();
+    protect_standard_streams();
     myname = argv[0];
     xmalloc_set_program_name(myname);
     hex_init();

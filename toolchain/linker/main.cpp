@@ -13,9 +13,9 @@
 
 #include <cstring>
 #include <output_check.hpp>
+#include <standard_streams.hpp>
 #include <sys/stat.h>
 #include <target_names.hpp>
-#include <terminal.hpp>
 #include <unistd.h>
 
 args_type command_line;
@@ -267,7 +267,7 @@ int main(int argc, char** argv)
 {
     long start_time = get_run_time();
     auto start_break = static_cast<const char*>(sbrk(0));
-    protect_terminal();
+    protect_standard_streams();
     state.program_name = argv[0];
     xmalloc_set_program_name(argv[0]);
     bfd_init();

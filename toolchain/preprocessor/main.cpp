@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <getopt.h>
-#include <terminal.hpp>
+#include <standard_streams.hpp>
 
 bool alternate;
 bool mri;
@@ -124,7 +124,7 @@ static void parse_options(int argc, char** argv)
 int main(int argc, char** argv)
 {
     program_name = argv[0];
-    protect_terminal();
+    protect_standard_streams();
     parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
     // All of them first: an error in one removes the output.

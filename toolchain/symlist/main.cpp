@@ -11,10 +11,10 @@
 #include <malloc.h>
 #include <memory>
 #include <span>
+#include <standard_streams.hpp>
 #include <string>
 #include <string_view>
 #include <target_names.hpp>
-#include <terminal.hpp>
 #include <unordered_map>
 #include <vector>
 
@@ -767,7 +767,7 @@ void read_options(int argc, char** argv)
 
 int main(int argc, char** argv)
 {
-    protect_terminal();
+    protect_standard_streams();
     program_name = argv[0];
     bfd_init();
     bfd_set_error_program_name(program_name);

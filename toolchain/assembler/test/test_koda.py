@@ -156,6 +156,16 @@ class Errors(unittest.TestCase):
             self.assertIn(b"FATAL: Can't " + reason, result.stderr)
             self.assertEqual(result.returncode, 1)
 
+    def test_no_message_ends_in_the_object(self):
+        with tempfile.TemporaryDirectory() as folder:
+            path = os.path.join(folder, "x.o")
+            objects = []
+            for closing in None, lambda: os.close(2):
+                run("koda", "-o", path, input=b".byte 300\n", preexec_fn=closing)
+                with open(path, "rb") as file:
+                    objects.append(file.read())
+        self.assertEqual(*objects)
+
     def test_only_ordinary_files_are_removed(self):
         with tempfile.TemporaryDirectory() as folder:
             pipe = os.path.join(folder, "pipe")

@@ -1,7 +1,8 @@
-#include "terminal.hpp"
+#include "standard_streams.hpp"
 
 #include <cstdio>
 #include <cstring>
+#include <fcntl.h>
 #include <langinfo.h>
 #include <locale.h>
 #include <string>
@@ -73,8 +74,17 @@ static void protect(FILE*& stream, int& descriptor, int buffering)
     }
 }
 
-void protect_terminal()
+// What has been opened as a path only can be neither read nor written, like what is closed.
+static void occupy_closed_streams()
 {
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0)
+            open("/", O_PATH); // takes the lowest free number
+}
+
+void protect_standard_streams()
+{
+    occupy_closed_streams();
     static int output = STDOUT_FILENO, errors = STDERR_FILENO;
     protect(stdout, output, _IOLBF);
     protect(stderr, errors, _IOLBF);
