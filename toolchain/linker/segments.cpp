@@ -200,6 +200,10 @@ void record_segments()
     if (!plans_headers())
         return;
     drop_empty_segments(program_headers);
+    // Where the number never settled, code was placed behind more headers. Without pages, it is only
+    // loaded if it lies behind as many in the file.
+    if (!(state.output_bfd->flags & D_PAGED))
+        program_headers.resize(std::max(program_headers.size(), header_count), {PT_NULL, {}});
     for (program_header& header : program_headers)
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,
                              0, header.has_headers && header.type == PT_LOAD, header.has_headers,

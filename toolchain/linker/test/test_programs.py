@@ -222,6 +222,8 @@ OPTIONS = [
     (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
     (["-N"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
     (["-n"], "movl $5, %ebx", "", 5),
+    # Code that ends beside a page's end: with one header more, one less is needed.
+    (["-n"], "movl word, %ebx\n ret\n .org 0xfa9", ".data\n.align 4\n.globl word\nword: .long 5", 5),
     (["-s"], "movl $5, %ebx", "", 5),
     (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
     (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
