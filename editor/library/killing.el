@@ -118,9 +118,15 @@ With a prefix argument, kill that many lines, backward when it is negative."
 (defvar yank-beginning nil
   "A marker where the text just yanked begins. Unlike the mark, it stays there when a program writes before the text.")
 
+(defun insert-copied-text (text)
+  "Insert TEXT, without newlines at its end where a name is asked for: whole lines are copied, but no name ends so."
+  (insert (if (and minibuffer-completion-table (window-minibuffer-p (selected-window)))
+              (substring text 0 (string-match "\n*\\'" text))
+            text)))
+
 (defun yank-text (text)
   "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
-  (insert text)
+  (insert-copied-text text)
   (if yank-beginning (set-marker yank-beginning nil))
   (setq yank-beginning (copy-marker (mark t) t)))
 

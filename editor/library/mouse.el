@@ -150,7 +150,7 @@ Two clicks in a row select whole words, three whole lines."
     (when (mouse-set-point event)
       (barf-if-buffer-read-only)
       (push-mark (point) t)
-      (insert text))))
+      (insert-copied-text text))))
 
 (defun mouse-drag-modeline (event)
   "Move the border between the window above the mouse and the one below it, until the button is released."

@@ -346,6 +346,8 @@ class Session(SessionTest):
         self.type("C-x b")
         self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # a copied line
         self.type("M-: (buffer-name) RET", '"notes"')
+        self.type('M-: (kill-new "killed\\n") RET C-x b C-y RET', "- killed ")
+        self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is meant
         self.type(begin[:3])
         time.sleep(0.1)  # a slow connection may divide the sign
         self.type(begin[3:] + b"\x18b" + end, "^Xb")
