@@ -16,7 +16,9 @@
 #include "lisp/catch.hpp"
 #include "lisp/loader.hpp"
 
+#include <cerrno>
 #include <cstdio>
+#include <fcntl.h>
 #include <string>
 #include <vector>
 
@@ -112,8 +114,18 @@ static void run_steps(std::span<const start_up_step> steps)
 // Leaves the first run for another one in the same Lisp world.
 struct restart {};
 
+// Whoever starts the editor may have closed the standard descriptors. The next file or connection would take their
+// place, and get what is printed. So they are filled with what can't be used either, and printing still fails.
+static void fill_standard_descriptors()
+{
+    for (int descriptor = 0; descriptor <= 2; ++descriptor)
+        if (fcntl(descriptor, F_GETFD) == -1 && errno == EBADF)
+            open("/dev/null", descriptor == 0 ? O_WRONLY : O_RDONLY); // gets the lowest free one
+}
+
 void run_editor(const start_up_table& table, int argc, char** argv)
 {
+    fill_standard_descriptors();
     suppress_early_backtrace = false;
     if (!initialized) {
         restart_argc = 0;

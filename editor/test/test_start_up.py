@@ -48,10 +48,10 @@ class StartUp(FolderTest):
         self.assertIn(b"COUNT", result.stdout)
 
     def test_output_that_is_lost_is_a_failure(self):
-        with open("/dev/full", "wb") as full:
-            result = subprocess.run([program("tessel-tty"), "-batch", "-eval", "(princ 1)"], stdout=full,
+        for streams in (">/dev/full", "<&- >&-"):  # closed ones go to no file that the editor opens itself
+            result = subprocess.run(["sh", "-c", f'"$0" -batch -eval "(princ 1)" {streams}', program("tessel-tty")],
                                     stderr=subprocess.PIPE, timeout=PATIENCE)
-        self.assertEqual(result.returncode, 1)
+            self.assertEqual(result.returncode, 1, streams)
 
     def test_options_that_need_something(self):
         for arguments, message in [(["-t"], b"Option `-t' requires an argument"),
