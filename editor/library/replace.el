@@ -114,11 +114,13 @@ last newline."
 
 (defun replace-take-back (place)
   "Go back to PLACE, as `perform-replace' remembers it, and return non-nil if its old text had to be put back."
-  (goto-char (car place))
-  (when (cdr place)
-    (delete-region (car place) (nth 2 place))
-    (save-excursion (insert (nth 1 place)))
-    t))
+  (let ((start (car place)) (end (nth 2 place)))
+    ;; START goes along with what comes right behind an empty new text, END does not.
+    (goto-char (if end (min start end) start))
+    (when end
+      (if (< start end) (delete-region start end))
+      (save-excursion (insert (nth 1 place)))
+      t)))
 
 (defun shift-groups (text)
   "Return the regular expression or replacement TEXT for a pattern with one more pair of parentheses around it."

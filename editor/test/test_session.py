@@ -428,6 +428,8 @@ class Session(SessionTest):
         self.type("y^", "a cat, a cat, a cat")
         self.type("yn!", "a dog, a cat, a dog", "Replaced 2 occurrences")
         self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the same again
+        self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
+        self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
 
     def test_a_list_of_lines_leads_to_them(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
