@@ -6,6 +6,7 @@
 #include "system/start_up_steps.hpp"
 #include "system/times.hpp"
 #include "text/buffer.hpp"
+#include "text/undo.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -192,6 +193,7 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
         note_visited_time(b, recorded_time(time));
         return nil;
     }
+    undo_forget_saved_states(b); // another file may have the same time
     Lisp_Object name = expand_file_name(b->file_name), buffer = to_lisp(b);
     gc_protect guard(name, buffer);
     if (auto value = ask_file_name_handler(symbols.set_visited_file_modtime, {name}, nil))

@@ -90,6 +90,17 @@
                  ((progn (type "new")
                          (call-process "sh" nil nil nil "-c" "cp -p f g; printf theirs >f; touch -r g f")) . 2))))
 
+(check "a text that was saved in one file is not that of another one, even if both have the same time"
+       '("old" t)
+       (in-visited-file "old"
+         (type "new")
+         (undo-boundary)
+         (call-process "sh" nil nil nil "-c" "echo theirs >g; touch -r f g")
+         (setq answers '(t))
+         (set-visited-file-name "g")
+         (undo 1)
+         (list (buffer-string) (buffer-modified-p))))
+
 (check "the text goes where the visited name leads now, after a question if that has changed"
        '(("1" "22" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
          ("1" "1new" ("link has changed since visited or saved.  Save anyway? ") "link" "link")
