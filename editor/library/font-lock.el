@@ -145,10 +145,10 @@ That word is shown as code: if it still is, so is what follows, while one string
 
 (defun font-lock-differs-p (position)
   "Say whether the text at POSITION is in a string or comment and does not look so, or the other way round."
-  (let ((shown (cdr (assq (get-text-property position 'face)
-                          '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
-        (begins (font-lock-context position)))
-    (cond ((not (eq shown begins))
+  (let ((shown (font-lock-shown position)) (begins (font-lock-context position)))
+    (cond ((eq (char-syntax (char-after position)) ?\") ; it looks like code, whether a string ends or begins there
+           (not (eq (font-lock-shown (1+ position)) (font-lock-context (1+ position)))))
+          ((not (eq shown begins))
            ;; It may also begin there; a comment with two signs.
            (or begins
                (not (eq shown (font-lock-context (min (+ position (if (eq shown 'string) 1 2)) (point-max)))))))
@@ -157,6 +157,11 @@ That word is shown as code: if it still is, so is what follows, while one string
            (let ((end (next-single-property-change position 'face nil (point-max))))
              (and (< end (point-max))
                   (eq begins (font-lock-context (1+ end)))))))))
+
+(defun font-lock-shown (position)
+  "Return `string', `comment' or nil: what the text at POSITION looks like."
+  (cdr (assq (get-text-property position 'face)
+             '((font-lock-string-face . string) (font-lock-comment-face . comment)))))
 
 (defun font-lock-context (position)
   "Return `string', `comment' or nil: what POSITION is in."
