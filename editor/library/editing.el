@@ -164,7 +164,7 @@ Three octal digits give the character with that code."
 (defun read-quoted-letter ()
   "Return the next letter that is typed, or the character of up to three octal digits, as a string.
 The quit character is one like others. A text that is pasted then is returned as a whole."
-  (let ((inhibit-quit t) (event (save-excursion (next-event-typed-here))))
+  (let* ((inhibit-quit t) (event (save-excursion (next-event-typed-here))))
     (or (prog1 (pasted-text event) (setq quit-flag nil))
         (progn (push event unread-command-events)
                (read-letter-or-code)))))

@@ -471,6 +471,8 @@ class Session(SessionTest):
         self.type("M-#", "M-# is undefined")
         self.type("C-q", "C-q -")
         self.type("C-g", "^Gshown twice")  # the quit character, too, is one to insert
+        self.type("""M-: (progn (add-timeout 0.1 'message "Waits") (quoted-insert 1)) RET""", "\nWaits")
+        self.type("C-g", "^G^Gshown twice")  # also before the key has been shown
         self.type("C-h t", "A first lesson", "*Tutorial*")
 
     def test_keys_that_need_more_than_their_command(self):
