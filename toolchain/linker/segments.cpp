@@ -58,7 +58,7 @@ static std::vector<program_header> loaded_segments()
 {
     bfd_vma page = link_info.maxpagesize;
     auto page_of = [page](bfd_vma address) { return address / page; };
-    bool paged = state.output_bfd->flags & D_PAGED;
+    bool paged = config.magic_demand_paged;
 
     std::vector<program_header> segments;
     const asection* last = nullptr;
@@ -145,7 +145,7 @@ static std::vector<program_header> plan_headers()
     add(PT_INTERP, ".interp");
     // The headers themselves are loaded when there is room on the first page. Dynamic programs need
     // them in memory: then they have the page before.
-    if (state.output_bfd->flags & D_PAGED && !segments.empty()) {
+    if (config.magic_demand_paged && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;
         segments.front().has_headers =
@@ -187,7 +187,7 @@ bool plan_segments()
     program_headers = plan_headers();
     // With pages there is room for the headers of empty segments, too: addresses do not depend on
     // whether a program has data. Without, code follows the headers in the file as it does in memory.
-    if (!(state.output_bfd->flags & D_PAGED))
+    if (!config.magic_demand_paged)
         drop_empty_segments(program_headers);
     size_t count = program_headers.size();
     if (++plans > enough)
@@ -200,10 +200,8 @@ void record_segments()
     if (!plans_headers())
         return;
     drop_empty_segments(program_headers);
-    // Where the number never settled, code was placed behind more headers. Without pages, it is only
-    // loaded if it lies behind as many in the file.
-    if (!(state.output_bfd->flags & D_PAGED))
-        program_headers.resize(std::max(program_headers.size(), header_count), {PT_NULL, {}});
+    // The system loads whole pages of the file, also of programs that share a page between code and data.
+    state.output_bfd->flags |= D_PAGED;
     for (program_header& header : program_headers)
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,
                              0, header.has_headers && header.type == PT_LOAD, header.has_headers,

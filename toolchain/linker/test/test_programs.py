@@ -226,6 +226,7 @@ OPTIONS = [
     (["-n"], "movl word, %ebx\n ret\n .org 0xfa9", ".data\n.align 4\n.globl word\nword: .long 5", 5),
     (["-s"], "movl $5, %ebx", "", 5),
     (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
+    (["-N", "-Ttext", "30000"], "movl $5, %ebx", "", 5),
     (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
     (["--split-by-file"], "movl word, %ebx", ".data\n.globl word\nword: .long 5", 5),
     # A return that was put on the stack, where C programs with nested functions have code, too.
