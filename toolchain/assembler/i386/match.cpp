@@ -92,7 +92,9 @@ static bool choose_suffix(const uint32_t overlaps[])
         if (last && (last->reg_type & ot_reg) &&
             (overlaps[insn.operands - 1] & (ot_reg | ot_acc))) {
             bool byte = last->reg_type & ot_reg8;
-            if (insn.suffix == 'b' ? !byte && last->reg_num >= 4 : byte)
+            // Some forms have no size for bytes: `cmpb $1,%ecx' would compare all of %ecx.
+            bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
+            if (insn.suffix == 'b' ? !byte && (last->reg_num >= 4 || !has_bytes) : byte)
                 koda_bad("register does not match opcode suffix");
         }
     }

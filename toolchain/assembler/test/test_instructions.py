@@ -46,6 +46,8 @@ ERRORS = [
     ("movb %al,%si", "operands given don't match any known 386 instruction"),
     ("xchg %cx,%eax", "operands given don't match any known 386 instruction"),
     ("movb $1,%si", "register does not match opcode suffix"),
+    ("cmpb $1,%ecx", "register does not match opcode suffix"),
+    ("incb %eax", "register does not match opcode suffix"),
     ("push $1000", "no opcode suffix given; can't determine immediate size"),
     ("inc (%eax)", "no opcode suffix given and no register operands; can't size instruction"),
     ("mov $foo,(%eax)", "no opcode suffix given and no register operands; can't size instruction"),
