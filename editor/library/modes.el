@@ -229,7 +229,18 @@ between two of these. The function BETWEEN-P says, given STATE and PLACE, whethe
 (defun indent-rigidly (start end columns)
   "Move the lines between START and END to the right by COLUMNS, the prefix argument; to the left if it is negative."
   (interactive "*r\np")
-  (indent-lines start end (lambda () (indent-line-to (max 0 (+ (current-indentation) columns))))))
+  (indent-lines start end (lambda () (move-line-by columns))))
+
+(defun move-line-by (columns)
+  "Move the text of this line to the right by COLUMNS, or to the left.
+A tab behind blanks belongs to the text, where the mode knows none: YAML has scripts and makefiles in its blocks."
+  (beginning-of-line)
+  (let ((blanks (if (and (eq indent-line-function 'indent-like-line-above) (looking-at " +\t"))
+                    (- (match-end 0) (point) 1)
+                  0)))
+    (cond ((< (+ blanks (min columns 0)) 1) (indent-line-to (max 0 (+ (current-indentation) columns))))
+          ((> columns 0) (insert-char ?\  columns))
+          (t (delete-char (- columns))))))
 
 (defun tab-to-tab-stop ()
   "Insert blanks up to the next tab stop."

@@ -216,6 +216,8 @@ int g() {
        ("        a|" (newline-and-indent) "        a\n        |")
        ("\ta|" (let (indent-tabs-mode) (newline-and-indent)) "\ta\n\t|")
        ("|a:\n  b: c\n" (let ((indent-tabs-mode t)) (indent-rigidly 1 (point-max) 8)) "|        a:\n          b: c\n")
+       ("|a: |\n  all:\n  \tcc\n" (indent-rigidly 1 (point-max) 4) "|    a: |\n      all:\n      \tcc\n")
+       ("|    a: |\n      all:\n      \tcc\n" (indent-rigidly 1 (point-max) -4) "|a: |\n  all:\n  \tcc\n")
        ("  a: bcd |ef" (let ((indent-tabs-mode t)) (split-line)) "  a: bcd |\n         ef")
        ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb"))
 
