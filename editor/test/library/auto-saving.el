@@ -190,6 +190,12 @@
           (do-auto-save t)
           (list questions (file-text "#f#")))))
 
+(check "a text that is not auto-saved is not so under another name either, and a new one is from its first name on"
+       '(nil "#h#")
+       (after-crash
+        (list (progn (find-file "f") (auto-save-mode -1) (write-file "g") buffer-auto-save-file-name)
+              (progn (switch-to-buffer "new") (write-file "h") (short buffer-auto-save-file-name)))))
+
 (if (/= (user-uid) 0)                   ; who may write everywhere
     (check "where nothing can be written beside a file, its auto-save file is in a directory of one's own"
            '(t "new")
