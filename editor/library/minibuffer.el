@@ -44,9 +44,11 @@
   "*Non-nil means that commands in the minibuffer may read there too.")
 
 (defun visible-prompt (prompt)
-  "Return PROMPT, or only its end where it would leave no room for an answer: that has the question."
-  (let ((window (minibuffer-window)))
-    (text-cut prompt (max 20 (- (* (window-width window) (window-height window)) 10)) 0)))
+  "Return PROMPT, or only its ends where it would leave no room for an answer: one has the question.
+The other one may be the name of the file that it is about."
+  (let* ((window (minibuffer-window))
+         (room (max 20 (- (* (window-width window) (window-height window)) 10))))
+    (text-cut prompt room (/ room 3))))
 
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
