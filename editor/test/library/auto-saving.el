@@ -104,6 +104,19 @@
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
 
+(check "the list names what was auto-saved of a text that gets another file, also where it cannot be moved there"
+       '(("g" "#g#") ("g" "#f<2>#"))
+       (let ((rename-file (symbol-function 'rename-file)))
+         (mapcar (lambda (function)
+                   (after-crash
+                    (find-file "f")
+                    (insert "new ")
+                    (do-auto-save t)
+                    (fset 'rename-file function)
+                    (unwind-protect (set-visited-file-name "g") (fset 'rename-file rename-file))
+                    (mapcar 'short (lines-of-file auto-save-list-file-name))))
+                 (list rename-file (lambda (&rest names) (signal 'file-error (cons "No space" names)))))))
+
 (check "a text on a disk that is not there yet is offered later" "typed\n"
        (after-crash
         (make-directory "own")
