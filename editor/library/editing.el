@@ -120,15 +120,17 @@ When point is in the last unit or behind it, that one is exchanged with the one 
   (transpose-subr 'forward-sexp count))
 
 (defun transpose-lines (count)
-  "Exchange this line with the one before and go behind both. With a prefix argument, move that one COUNT lines down."
+  "Exchange this line with the one before and go behind both. With a prefix argument, move that one COUNT lines down.
+What is hidden behind a line goes with it."
   (interactive "*p")
-  (beginning-of-line)
+  (beginning-of-shown-line)
+  (if (line-hidden-p) (forward-shown-line -1))
   (if (bobp) (forward-line 1))
   (if (not (and (bolp) (> (point) (point-min)))) (error "Don't have two things to transpose"))
-  (let* ((start (save-excursion (forward-line -1) (point)))
+  (let* ((start (save-excursion (forward-line-with-hidden -1) (point)))
          (end (point))
          (target (progn (goto-char (if (> count 0) end start))
-                        (if (> (forward-line count) 0) (insert "\n"))
+                        (if (> (forward-line-with-hidden count) 0) (insert "\n"))
                         (or (bolp) (insert "\n"))
                         (point))))
     (cond ((> target end)

@@ -65,17 +65,29 @@ Text that may not be deleted is remembered all the same."
   (copy-region-as-kill start end)
   (delete-region start end))
 
+(defvar kill-line-emptied nil
+  "Where \\[kill-line] last killed all text of a line that was shown.")
+
 (defun kill-line (&optional count)
   "Kill the rest of the line, or the line's end when nothing else is left.
-With a prefix argument, kill that many lines, backward when it is negative."
+With a prefix argument, kill that many lines, backward when it is negative.
+When all of a line goes, what is hidden behind it goes with it."
   (interactive "P")
-  (kill-region (point)
-               (save-excursion
-                 (cond (count (forward-line (prefix-numeric-value count)))
-                       ((eobp) (signal 'end-of-buffer nil))
-                       ((looking-at "[ \t]*$") (forward-line 1))
-                       (t (end-of-line)))
-                 (point))))
+  (let* ((at-end (looking-at "[ \t]*$"))
+         ;; Lines that were empty before are no headings: they may stand within the hidden text.
+         (with-hidden (and (bolp)
+                           (if at-end
+                               (and (eq last-command 'kill-region) (eq kill-line-emptied (point)))
+                             (not (in-hidden-text-p)))))
+         (go-down (if with-hidden 'forward-line-with-hidden 'forward-line)))
+    (setq kill-line-emptied (if (and with-hidden (not at-end)) (point)))
+    (kill-region (point)
+                 (save-excursion
+                   (cond (count (funcall go-down (prefix-numeric-value count)))
+                         ((eobp) (signal 'end-of-buffer nil))
+                         (at-end (funcall go-down 1))
+                         (t (end-of-line)))
+                   (point)))))
 
 (defun kill-word (count)
   "Kill the text up to the end of the COUNTth word from here."

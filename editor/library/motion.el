@@ -52,15 +52,20 @@
     (forward-over-hidden-text)
     t))
 
+(defun line-hidden-p ()
+  "Say whether `selective-display' hides the line of point because of its indentation."
+  (and (integerp selective-display)
+       (> selective-display 0)
+       (>= (current-indentation) selective-display)))
+
 (defun forward-shown-line (count)
   "Go down COUNT lines, up when it is negative, past what `selective-display' or the property `invisible' hides.
 Return how many lines are missing."
   (let* ((here (point))
          (left (forward-line count))
-         (columns (if (and (integerp selective-display) (> selective-display 0)) selective-display))
          (step (if (< count 0) 'previous-shown-line 'next-shown-line))
          (missing (abs count)))
-    (if (not (or columns
+    (if (not (or (and (integerp selective-display) (> selective-display 0))
                  (map-extents (lambda (extent argument) t) nil (max (1- (min here (point))) (point-min))
                               (min (1+ (max here (point))) (point-max)) nil nil 'invisible)))
         ;; `forward-line' takes the end of a last line without newline for another line.
@@ -68,11 +73,23 @@ Return how many lines are missing."
       (goto-char here)
       (while (and (> missing 0)
                   (let (moved)
-                    (while (and (setq moved (funcall step)) columns (>= (current-indentation) columns)))
+                    (while (and (setq moved (funcall step)) (line-hidden-p)))
                     moved))
         (setq here (point) missing (1- missing)))
       (goto-char here)                  ; all that follows may be hidden
       missing)))
+
+(defun in-hidden-text-p ()
+  "Say whether point is where nothing is shown, as after a search."
+  (or (line-hidden-p)
+      (and (not (bobp)) (not (eobp)) (text-hidden-p (1- (point))) (text-hidden-p (point)))))
+
+(defun forward-line-with-hidden (count)
+  "Go down COUNT lines, up when it is negative. Hidden lines belong to the one above that is shown.
+Return how many lines are missing."
+  (let ((missing (forward-shown-line count)))
+    (if (and (> missing 0) (> count 0)) (goto-char (point-max)))
+    missing))
 
 (defun line-move (count)
   "Go down COUNT lines, up when it is negative, and keep to the column."

@@ -23,7 +23,7 @@
   (save-excursion
     (goto-char position)
     (cond ((= clicks 1) (cons position position))
-          ((= clicks 3) (cons (point-at-bol) (progn (forward-line 1) (point))))
+          ((= clicks 3) (cons (point-at-bol) (progn (forward-line-with-hidden 1) (point))))
           ((eobp) (cons position position))
           ((let ((whole-letters t)) (looking-at "\\sw"))
            (forward-word 1)

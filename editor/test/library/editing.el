@@ -103,6 +103,20 @@
        ("a\nb\nc\n|d" (progn (hide 3 7) (previous-line 1)) "|a\nb\nc\nd")
        ("a\nbcd\ne|f" (progn (hide 3 6) (previous-line 1)) "a\nbcd|\nef")
        ("|a\nb\nc" (progn (hide 2 6) (condition-case nil (next-line 1) (end-of-buffer nil))) "|a\nb\nc"))
+(load (expand-file-name "../library/mouse.el" (car load-path)) nil t) ; only programs with X have it
+(defun fold () (setq selective-display 1))
+(edits "whole lines take along what is hidden behind them"
+       ("* a\n|* b\n  c\n* d" (progn (fold) (kill-line) (let ((last-command 'kill-region)) (kill-line))) "* a\n|* d")
+       ("* a\n|  b\n  c" (progn (fold) (kill-line) (let ((last-command 'kill-region)) (kill-line))) "* a\n|  c")
+       ("a\n|b\nc\nd" (progn (hide 2 6) (kill-line) (let ((last-command 'kill-region)) (kill-line))) "a\n|c\nd")
+       ("* a\n|\n  b\n* c" (progn (fold) (kill-line)) "* a\n|  b\n* c")
+       ("|* a\n  b\n* c\n  d" (progn (fold) (kill-line 2)) "|")
+       ("|a\nb\nc" (progn (hide 2 4) (kill-line 1)) "|c")
+       ("* a|\n  b\n* c" (progn (fold) (kill-line)) "* a|  b\n* c")
+       ("* |a\n  b\n* c" (let ((line (progn (fold) (mouse-unit 3 3)))) (kill-region (car line) (cdr line))) "|* c")
+       ("* a\n  b\n* |c\n  d\n* e" (progn (fold) (transpose-lines 1)) "* c\n  d\n* a\n  b\n|* e")
+       ("* a\n  b\n* c\n  |d" (progn (fold) (transpose-lines 1)) "* c\n  d\n* a\n  b\n|")
+       ("a\nb\nc|\nd" (progn (hide 4 6) (transpose-lines 1)) "b\nc\na\n|d"))
 (edits "motion"
        ("abc\nde|f\nghij" (progn (next-line 1) (let ((last-command 'next-line)) (previous-line 2))) "ab|c\ndef\nghij")
        ("abcdef\nx\nabcde|f" (progn (previous-line 1) (let ((last-command 'previous-line)) (previous-line 1)))
