@@ -84,6 +84,16 @@ Return how many lines are missing."
   (or (line-hidden-p)
       (and (not (bobp)) (not (eobp)) (text-hidden-p (1- (point))) (text-hidden-p (point)))))
 
+(defun leave-hidden-text ()
+  "If only hidden text is before the end of the line, go to the end of the shown text above it.
+The mouse finds the former end where the latter is shown."
+  (when (line-hidden-p)
+    (while (and (line-hidden-p) (= (forward-line -1) 0)))
+    (end-of-line))
+  (if (eolp)
+      (while (and (not (bobp)) (text-hidden-p (1- (point))))
+        (goto-char (max (previous-extent-change (point)) (point-min))))))
+
 (defun forward-line-with-hidden (count)
   "Go down COUNT lines, up when it is negative. Hidden lines belong to the one above that is shown.
 Return how many lines are missing."

@@ -129,7 +129,8 @@ Two clicks in a row select whole words, three whole lines."
         (push-mark position t)
         (mouse-select anchor position clicks)
         (mouse-track-region anchor clicks)
-        (mouse-offer-region)))))
+        (mouse-offer-region)
+        (if (= (point) (mark t)) (leave-hidden-text))))))
 
 (defun mouse-extend-region (event)
   "Let the region reach from the mark, or from point when there is no region, to where the mouse is."
@@ -149,6 +150,7 @@ Two clicks in a row select whole words, three whole lines."
     (if (null text) (error "No text is selected"))
     (when (mouse-set-point event)
       (barf-if-buffer-read-only)
+      (leave-hidden-text)
       (push-mark (point) t)
       (insert-copied-text text))))
 

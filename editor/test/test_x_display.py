@@ -485,6 +485,12 @@ class Input(OnDisplay):
         self.screen.key("x", "Control_L")
         self.screen.type("e")
         self.wait_for("(buffer-string)", '"ZZword"')
+        # What is typed behind a line does not go into those that are hidden there.
+        self.eval(r'''(progn (erase-buffer) (insert "ab\n  c\nd") (setq selective-display 1) (sit-for 0)
+                         (set-mouse-pixel-position (selected-window) 200 1))''')
+        self.screen.click(1)
+        self.screen.type("Z")
+        self.wait_for(r'(equal (buffer-string) "abZ\n  c\nd")', "t")
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (note (list (event-button event) (event-x-pixel event) (event-y-pixel event)))))""")
         self.screen.point(123, 45)
