@@ -238,7 +238,7 @@ A tab behind blanks belongs to the text, where the mode knows none: YAML has scr
   (let ((blanks (if (and (eq indent-line-function 'indent-like-line-above) (looking-at " +\t"))
                     (- (match-end 0) (point) 1)
                   0)))
-    (cond ((< (+ blanks (min columns 0)) 1) (indent-line-to (max 0 (+ (current-indentation) columns))))
+    (cond ((or (= blanks 0) (< (+ blanks columns) 0)) (indent-line-to (max 0 (+ (current-indentation) columns))))
           ((> columns 0) (insert-char ?\  columns))
           (t (delete-char (- columns))))))
 

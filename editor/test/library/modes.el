@@ -218,6 +218,7 @@ int g() {
        ("|a:\n  b: c\n" (let ((indent-tabs-mode t)) (indent-rigidly 1 (point-max) 8)) "|        a:\n          b: c\n")
        ("|a: |\n  all:\n  \tcc\n" (indent-rigidly 1 (point-max) 4) "|    a: |\n      all:\n      \tcc\n")
        ("|    a: |\n      all:\n      \tcc\n" (indent-rigidly 1 (point-max) -4) "|a: |\n  all:\n  \tcc\n")
+       ("|  all:\n  \tcc\n" (indent-rigidly 1 (point-max) -2) "|all:\n\tcc\n")
        ("  a: bcd |ef" (let ((indent-tabs-mode t)) (split-line)) "  a: bcd |\n         ef")
        ("a:\n|b" (let ((indent-tabs-mode t)) (indent-rigidly (point) (point-max) 8)) "a:\n|\tb"))
 
