@@ -112,9 +112,9 @@ A date that is still to come does not tell that: it was a wrong clock's, or belo
     (unless (member old (all-auto-save-names file))
       (setq buffer-auto-save-file-name (auto-save-file-name-of file))
       (when (and (member old own-auto-save-files) (file-exists-p old))
-        (push buffer-auto-save-file-name own-auto-save-files)
         (condition-case nil
-            (rename-file old buffer-auto-save-file-name t)
+            (progn (rename-file old buffer-auto-save-file-name t)
+                   (push buffer-auto-save-file-name own-auto-save-files))
           (file-error (setq buffer-auto-save-file-name old))) ; the disk may be full, and has room for the text itself
         (list-auto-save-files)))))
 
@@ -122,9 +122,7 @@ A date that is still to come does not tell that: it was a wrong clock's, or belo
   "Write the list of this run, as it has to name files that were called something else."
   (save-excursion
     (set-buffer (get-buffer-create " *nothing to save*"))
-    (condition-case nil
-        (do-auto-save t t)
-      (error nil))))                    ; in `auto-save-hook'
+    (let (auto-save-hook) (do-auto-save t t))))
 
 (defun choose-auto-save-file (failed)
   "Choose the file for the text of the current buffer, which is about to be auto-saved. The editor calls this.

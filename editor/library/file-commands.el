@@ -377,8 +377,9 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
              (file-name-directory file)))
     (confirm-overwriting file)
     ;; Who has ended auto-saving, as for a text that is a secret, wants none under another name.
-    (let ((auto-save-default (and auto-save-default (or buffer-auto-save-file-name (null buffer-file-name)))))
-      (buffer-gets-file file))))
+    (let ((ended (and buffer-file-name (null buffer-auto-save-file-name))))
+      (buffer-gets-file file)
+      (if ended (setq buffer-auto-save-file-name nil)))))
 
 (defun write-file (name)
   "Save the current buffer as the file NAME, which it visits from now on."
