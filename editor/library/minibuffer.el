@@ -309,8 +309,7 @@ What he is asked there is given up as soon as somebody types who was asked befor
       (when (memq (cdfw-console (event-channel event)) consoles-asked)
         (setq unread-command-events (cons (copy-event event) unread-command-events))
         (signal 'quit nil))
-      (act-for-others event console)
-      (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
+      (or (and (act-for-others event console) (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
       (select-window window)
       (set-buffer buffer)
       (setq others t
@@ -320,18 +319,27 @@ What he is asked there is given up as soon as somebody types who was asked befor
     event))
 
 (defun act-for-others (event console)
-  "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
+  "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE.
+Return nil if CONSOLE no longer waits: while others are in the minibuffer, its keys are commands again."
   (let ((consoles-asked (cons console consoles-asked))
         (this-command this-command)
         (current-prefix-arg current-prefix-arg)
         (cursor-in-echo-area nil)
         (inhibit-quit nil))
+    (add-hook 'pre-command-hook 'note-command-of-asked)
     (save-match-data
       (select-console (cdfw-console (event-channel event)))
       (set-buffer (window-buffer))
       (condition-case problem
           (dispatch-event event)
-        ((error quit) (command-error problem))))))
+        ((error quit) (command-error problem))))
+    (car consoles-asked)))
+
+(defun note-command-of-asked ()
+  "Remember that the one who has typed a command was asked for a key, but does not wait any more."
+  (let ((asked (memq (cdfw-console (event-channel last-command-event)) consoles-asked)))
+    (if asked (setcar asked nil))
+    (or consoles-asked (remove-hook 'pre-command-hook 'note-command-of-asked))))
 
 (defun show-message-again (shown)
   "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."

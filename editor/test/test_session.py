@@ -214,6 +214,13 @@ class Session(SessionTest):
             other.expect("typed")
             self.type(ended, text)
             other.type(b"\x01\x0b")
+        self.type("C-x h C-w one two M-< C-s t", "I-search: t")
+        other.type(keys("M-x"))
+        other.expect("M-x")
+        self.type("x", "one txwo")  # a command again, and so is the next one
+        other.type(b"\x07")
+        other.expect("Quit")
+        self.type("y", "one txywo")
         self.type("""M-: (add-hook 'delete-frame-hook '(lambda (f) (set-buffer "text") (goto-char 1) (insert "gone"))) RET""")
         self.type("C-x h C-w one two M-< C-s t", "I-search: t")
         other.type(b"typed")
