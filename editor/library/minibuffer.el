@@ -359,15 +359,12 @@ Who types at another terminal or display is not meant: that ends the question."
   (let ((x-latin-letters-wanted (selected-console)))
     (read-char)))
 
-(defun read-answer-to (question)
-  "Return the character of the next key, the answer to QUESTION.
-A keyboard macro that has none ends, and all its repetitions: its next keys were meant for what comes behind."
-  (if (null executing-kbd-macro)
-      (read-answer)
-    (let ((answer (catch 'execute-kbd-macro (downcase (read-answer)))))
-      (if (memq answer '(?y ?\  ?n 127 7))
-          answer
-        (error "Macro ended at `%s'" question)))))
+(defun read-answer-to (question answers read)
+  "Return what the function READ returns, the answer to QUESTION, in small letters.
+A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind."
+  (let ((answer (catch 'execute-kbd-macro (downcase (funcall read)))))
+    (if (and executing-kbd-macro (not (member answer answers))) (error "Macro ended at `%s'" question))
+    answer))
 
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
@@ -378,7 +375,7 @@ A keyboard macro that has none ends, and all its repetitions: its next keys were
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (downcase (read-answer-to question))))
+                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer)))
         (if (= answer 7) (signal 'quit nil))
         ;; A timeout or process may have hidden the question, and nobody answers what he does not see.
         (unless (equal (cdr (car message-stack)) shown) (setq answer nil))

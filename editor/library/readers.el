@@ -140,5 +140,6 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
   (show-selected-frame)
   (let (answer)
     (while (not (member answer '("yes" "no")))
-      (setq answer (downcase (read-string (concat question "(yes or no) ") nil 'yes-or-no-history))))
+      (setq answer (read-answer-to question '("yes" "no")
+                                   (lambda () (read-string (concat question "(yes or no) ") nil 'yes-or-no-history)))))
     (string= answer "yes")))

@@ -91,9 +91,10 @@ class Session(SessionTest):
 
     def test_a_keyboard_macro_ends_at_a_question_that_it_does_not_answer(self):
         self.start(self.write("text", "one"))
-        for keys_after in ("x", ""):
-            self.type(f'M-: (execute-kbd-macro "z\\C-x\\C-s{keys_after}" 5) RET', "Macro ended at", "Add one?")
-        self.type("!", "zz!one")
+        for asking, question in ("\\C-x\\C-s", "Add one?"), ("\\M-xrevert-buffer\\r", "Revert buffer"):
+            for keys_after in ("x\\r", ""):
+                self.type(f'M-: (execute-kbd-macro "z{asking}{keys_after}" 5) RET', "Macro ended at", question)
+        self.type("!", "zzzz!one")
 
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
