@@ -130,7 +130,7 @@ What is hidden behind a line goes with it."
   (let* ((start (save-excursion (forward-line-with-hidden -1) (point)))
          (end (point))
          (target (progn (goto-char (if (> count 0) end start))
-                        (if (> (forward-line-with-hidden count) 0) (insert "\n"))
+                        (if (and (> (forward-line-with-hidden count) 0) (> count 0)) (insert "\n"))
                         (or (bolp) (insert "\n"))
                         (point))))
     (cond ((> target end)

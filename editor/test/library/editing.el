@@ -36,6 +36,7 @@
        ("one\ntw|o\nthree\n" (transpose-lines 1) "two\none\n|three\n")
        ("one\n|two\nthree" (transpose-lines 2) "two\nthree\none\n|")
        ("one\ntwo\nth|ree\n" (transpose-lines -1) "two\n|one\nthree\n")
+       ("one\ntwo\nth|ree\n" (transpose-lines -3) "two\n|one\nthree\n")
        ("one|" (transpose-lines 1) error)
        ("(a)| (b c)" (transpose-sexps 1) "(b c) (a)|")
        ("((a) b|)" (transpose-sexps 1) "(b (a)|)"))
