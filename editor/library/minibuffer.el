@@ -337,7 +337,7 @@ Return nil if CONSOLE no longer waits: while others are in the minibuffer, its k
 
 (defun note-command-of-asked ()
   "Remember that the one who has typed a command was asked for a key, but does not wait any more."
-  (let ((asked (memq (cdfw-console (event-channel last-command-event)) consoles-asked)))
+  (let ((asked (memq (selected-console) consoles-asked)))
     (if asked (setcar asked nil))
     (or consoles-asked (remove-hook 'pre-command-hook 'note-command-of-asked))))
 
