@@ -125,7 +125,7 @@ What is hidden behind a line goes with it."
   (interactive "*p")
   (beginning-of-shown-line)
   (if (line-hidden-p) (forward-shown-line -1))
-  (if (bobp) (forward-line 1))
+  (if (bobp) (forward-line-with-hidden 1))
   (if (not (and (bolp) (> (point) (point-min)))) (error "Don't have two things to transpose"))
   (let* ((start (save-excursion (forward-line-with-hidden -1) (point)))
          (end (point))

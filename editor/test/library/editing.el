@@ -117,6 +117,7 @@
        ("* |a\n  b\n* c" (let ((line (progn (fold) (mouse-unit 3 3)))) (kill-region (car line) (cdr line))) "|* c")
        ("* a\n  b\n* |c\n  d\n* e" (progn (fold) (transpose-lines 1)) "* c\n  d\n* a\n  b\n|* e")
        ("* a\n  b\n* c\n  |d" (progn (fold) (transpose-lines 1)) "* c\n  d\n* a\n  b\n|")
+       ("* a|\n  b\n* c\n" (progn (fold) (transpose-lines 1)) "* c\n* a\n  b\n|")
        ("a\nb\nc|\nd" (progn (hide 4 6) (transpose-lines 1)) "b\nc\na\n|d")
        ("a\nb|\nc" (progn (hide 2 4) (leave-hidden-text)) "a|\nb\nc"))
 (edits "motion"
