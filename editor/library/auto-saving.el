@@ -115,7 +115,9 @@ A date that is still to come does not tell that: it was a wrong clock's, or belo
         (condition-case nil
             (progn (rename-file old buffer-auto-save-file-name t)
                    (push buffer-auto-save-file-name own-auto-save-files))
-          (file-error (setq buffer-auto-save-file-name old))) ; the disk may be full, and has room for the text itself
+          (file-error                   ; the disk may be full
+           (condition-case nil (delete-file buffer-auto-save-file-name) (file-error nil)) ; half of a copy
+           (setq buffer-auto-save-file-name old)))
         (list-auto-save-files)))))
 
 (defun list-auto-save-files ()

@@ -105,7 +105,7 @@
                 messages))))
 
 (check "the list names what was auto-saved of a text that gets another file, also where it cannot be moved there"
-       '(("g" "#g#") ("g" "#f<2>#"))
+       '((("g" "#g#") t) (("g" "#f<2>#") nil))
        (let ((rename-file (symbol-function 'rename-file)))
          (mapcar (lambda (function)
                    (after-crash
@@ -114,8 +114,11 @@
                     (do-auto-save t)
                     (fset 'rename-file function)
                     (unwind-protect (set-visited-file-name "g") (fset 'rename-file rename-file))
-                    (mapcar 'short (lines-of-file auto-save-list-file-name))))
-                 (list rename-file (lambda (&rest names) (signal 'file-error (cons "No space" names)))))))
+                    (list (mapcar 'short (lines-of-file auto-save-list-file-name)) (file-exists-p "#g#"))))
+                 (list rename-file
+                       (lambda (old new ok)
+                         (put-file new "half")
+                         (signal 'file-error (list "No space" new)))))))
 
 (check "a text on a disk that is not there yet is offered later" "typed\n"
        (after-crash
