@@ -80,24 +80,26 @@ static bool choose_suffix(const uint32_t overlaps[])
         insn.suffix = implied;
         return true;
     }
+    // The last register has the size of the data; a port or a count does not tell it.
+    const reg_entry* reg = nullptr;
+    // Some forms have no size for bytes: `cmpb $1,%ecx' would compare all of %ecx.
+    bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
+    for (int n = 0; n < insn.operands; ++n) {
+        if (!insn.regs[n] || !(insn.types[n] & ot_reg) || !(overlaps[n] & (ot_reg | ot_acc)))
+            continue;
+        reg = insn.regs[n];
+        // `movb %esi,%eax' would take %dh.
+        has_bytes &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
+    }
+    if (!reg)
+        return true;
     if (!insn.suffix) {
-        // A port or a count does not tell the size of the data.
-        for (int n = 0; n < insn.operands; ++n)
-            if (insn.regs[n] && (insn.types[n] & ot_reg) && (overlaps[n] & (ot_reg | ot_acc)))
-                insn.suffix = suffix_of(insn.regs[n]);
+        insn.suffix = suffix_of(reg);
         return true;
     }
-    if (insn.operands > 0) {
-        const reg_entry* last = insn.regs[insn.operands - 1];
-        if (last && (last->reg_type & ot_reg) &&
-            (overlaps[insn.operands - 1] & (ot_reg | ot_acc))) {
-            bool byte = last->reg_type & ot_reg8;
-            // Some forms have no size for bytes: `cmpb $1,%ecx' would compare all of %ecx.
-            bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
-            if (insn.suffix == 'b' ? !byte && (last->reg_num >= 4 || !has_bytes) : byte)
-                koda_bad("register does not match opcode suffix");
-        }
-    }
+    bool byte = reg->reg_type & ot_reg8;
+    if (insn.suffix == 'b' ? !byte && !has_bytes : byte)
+        koda_bad("register does not match opcode suffix");
     return true;
 }
 
