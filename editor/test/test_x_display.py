@@ -596,12 +596,15 @@ class Displays(OnDisplay):
 
     def test_one_never_answers(self):
         self.start()
-        with socket.create_server(("127.0.0.1", 0)) as silent:
-            name = f"127.0.0.1:{silent.getsockname()[1] - 6000}"
-            self.forms.write(f"""(progn (note 'begun) (make-device 'x "{name}"))\n""")
+        with socket.create_server(("127.0.0.1", 0), backlog=0) as silent:
+            open_it = f"""(make-device 'x "127.0.0.1:{silent.getsockname()[1] - 6000}")"""
+            # There is room for one connection. The second is not even made.
+            self.forms.write(f"(let ((inhibit-quit t)) (note 'begun) (condition-case nil {open_it} (error nil)) {open_it})\n")
             self.expect("begun")
+            begun = time.monotonic()
             self.screen.key("g", "Control_L")
             self.assertRegex(self.next_note(), "X server|quit")
+            self.assertLess(time.monotonic() - begun, 14)  # the editor itself gives up after 15 seconds
 
     def test_the_last_one_vanishes(self):
         self.start("letter")

@@ -19,9 +19,11 @@
 #include <cerrno>
 #include <chrono>
 #include <cstring>
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <utility>
 
@@ -222,4 +224,29 @@ int poll_with_patience(pollfd* descriptors, nfds_t count, int timeout)
         if (is_given_up(waiting, since))
             shutdown(descriptors->fd, SHUT_RDWR);
     }
+}
+
+// A host that is switched off, or behind a wall, does not even refuse the library's connection.
+int connect_with_patience(int socket, const sockaddr* address, socklen_t size) asm("connect");
+int connect_with_patience(int socket, const sockaddr* address, socklen_t size)
+{
+    auto connect_now = [&] { return int(syscall(SYS_connect, socket, address, size)); };
+    if (current_mode != loss_mode::ask || address->sa_family == AF_UNIX)
+        return connect_now();
+    int flags = fcntl(socket, F_GETFL);
+    fcntl(socket, F_SETFL, flags | O_NONBLOCK);
+    int result = connect_now();
+    if (result < 0 && errno == EINPROGRESS) {
+        pollfd connected{socket, POLLOUT, 0};
+        poll_with_patience(&connected, 1, -1);
+        int error = 0;
+        socklen_t error_size = sizeof error;
+        getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &error_size);
+        result = error ? -1 : 0;
+        errno = error;
+    }
+    int error = errno;
+    fcntl(socket, F_SETFL, flags);
+    errno = error;
+    return result;
 }
