@@ -429,8 +429,15 @@ static void output_immediate(instruction_bytes& out, int operand)
 static void output_general()
 {
     instruction_bytes out;
+    uint32_t opcode = insn.base_opcode;
+    // Prefixes would tell a wait in front of the instruction, and not that, where to store.
+    constexpr uint32_t wait = 0x9b;
+    if (opcode >> 8 == wait) {
+        out.byte(wait);
+        opcode &= 0xff;
+    }
     out.prefixes();
-    out.opcode(insn.base_opcode);
+    out.opcode(opcode);
     if (insn.tm->opcode_modifier & om_modrm) {
         out.byte(unsigned(insn.rm.regmem | insn.rm.reg << 3 | insn.rm.mode << 6));
         if (insn.rm.regmem == 4 && insn.rm.mode != 3)
