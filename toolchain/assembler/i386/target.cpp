@@ -201,15 +201,16 @@ void i386_align_code(fragS* fragment, int count)
         {"\x8d\xb6\x00\x00\x00\x00\x8d\xbc\x27\x00\x00\x00\x00", 13},
         {"\x8d\xb4\x26\x00\x00\x00\x00\x8d\xbc\x27\x00\x00\x00\x00", 14},
     };
+    // The registers of addresses have other numbers there.
     static constexpr std::string_view f16_patt[] = {
         f32_patt[0],
         f32_patt[1],
-        f32_patt[2],
-        {"\x8d\xb6\x00\x00", 4},
-        {"\x90\x8d\xb6\x00\x00", 5},
+        {"\x8d\x74\x00", 3},
+        {"\x8d\xb4\x00\x00", 4},
+        {"\x90\x8d\xb4\x00\x00", 5},
         {"\x89\xf6\x8d\xbd\x00\x00", 6},
-        {"\x8d\x76\x00\x8d\xbd\x00\x00", 7},
-        {"\x8d\xb6\x00\x00\x8d\xbd\x00\x00", 8},
+        {"\x8d\x74\x00\x8d\xbd\x00\x00", 7},
+        {"\x8d\xb4\x00\x00\x8d\xbd\x00\x00", 8},
     };
     constexpr int longest = 15;
     if (count < 1 || count > longest)

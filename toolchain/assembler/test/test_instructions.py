@@ -17,6 +17,7 @@ CHOICES = [
     ("movl 300(%ebp,%esi),%eax", "8b84352c010000"), ("movl -128(%eax),%ecx", "8b4880"),
     ("movl %ds:(%eax),%ecx", "8b08"), ("movl %ss:(%eax),%ecx", "368b08"),
     ("movl %ss:4(%ebp),%ecx", "8b4d04"), ("movl %ds:(%ebp,%eax),%ecx", "3e8b4c0500"), ("lodsb %fs:(%esi),%al", "64ac"),
+    ("fstcw %fs:4", "9b64d93d04000000"), (".code16; fstsw (%eax)", "9b67dd38"),
     # Sizes.
     ("movw %ax,%bx", "6689c3"), ("movw $-1,(%eax)", "66c700ffff"), ("out %al,%dx", "ee"),
     ("shll %cl,(%eax)", "d320"), ("MOVB $200,%AL", "b0c8"), ("fnstsw %ax", "dfe0"),
@@ -38,6 +39,8 @@ CHOICES = [
     (".code16; movl %eax,%ebx; movw %ax,%bx; movw (%eax),%bx", "6689c3" "89c3" "678b18"),
     (".code16; jecxz .+5; jcxz .+4; call 4; ret", "67e302" "e302" "66e804000000" "66c3"),
     (".code16; nop; .p2align 4; .code32; nop; .p2align 2", "90eb0d" + "90" * 13 + "908d7600"),
+    # lea (%si),%si and lea (%di),%di
+    (".code16; nop; .p2align 2; int $4; int $4; .p2align 4", "908d7400" "cd04cd04" "8db400008dbd0000"),
 ]
 
 ERRORS = [
