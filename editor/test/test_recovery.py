@@ -73,6 +73,17 @@ class Recovery(SessionTest):
         self.type("M-x recover-session RET", "/text?")
         self.type("yes RET", "newer old")
 
+    def test_pages_that_belong_to_no_file_are_kept(self):
+        for length, count in (200, 0), (301, 1):
+            self.start()
+            self.type("x" * length, f"--C{length + 1}--")
+            self.terminal.type(keys("C-x C-c"))
+            self.assertEqual(self.wait_for_end(), 0)
+            self.assertEqual(sum("scratch" in name for name in self.kept()), count)
+        self.start()
+        self.type("M-x recover-session RET", "scratch")
+        self.type("yes RET", "xxx", "save it to keep it")
+
     def test_a_second_hang_up_does_not_stop_the_saving(self):  # a shell and its terminal send one each
         self.start(self.text)
         self.type("M-: (fset 'choose-auto-save-file '(lambda (failed) (signal-process (quill-pid) 1))) RET", "lambda")
