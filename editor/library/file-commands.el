@@ -350,17 +350,24 @@ A y or n that no letter follows is none of the text: who saves such files often 
           (write-region (point-min) (point-max) file nil buffer-file-name file))
       (if protected (set-file-modes file modes))
       (lock-buffer))                    ; if it could not be saved
-    (if problem
-        (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
-                 (or (nth 2 problem) (error-message-string problem))))))
+    (cond (problem
+           (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
+                    (or (nth 2 problem) (error-message-string problem))))
+          ((and make-backup-files (string-match "[^/]~\\'" file) (file-exists-p (substring file 0 -1)))
+           (message "Wrote %s, which a later save of %s will replace" (file-name-nondirectory file)
+                    (file-name-nondirectory (substring file 0 -1)))))))
 
 (defun back-up-file (file)
   "Copy FILE to its backup if that is due. Return nil, or the error that prevented it."
   (when (and make-backup-files (not buffer-backed-up) (file-regular-p file))
     (condition-case problem
-        (progn (copy-file file (concat file "~") 'anew t)
-               (setq buffer-backed-up t)
-               nil)
+        (let ((backup (concat file "~")))
+          ;; A backup is older than its file. Into one that is newer, somebody has written by mistake.
+          (if (and (file-newer-than-file-p backup file) (file-regular-p backup) (not (file-symlink-p backup)))
+              (copy-file backup (concat backup "~") 'anew t))
+          (copy-file file backup 'anew t)
+          (setq buffer-backed-up t)
+          nil)
       (file-error problem))))
 
 (defun set-visited-file-name (name)
@@ -417,7 +424,11 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
   (let ((count 0) problems)
     (dolist (buffer (buffer-list))
       (when (and (buffer-modified-p buffer) (buffer-file-name buffer)
-                 (or no-question (y-or-n-p (format "Save file %s? " (buffer-file-name buffer)))))
+                 (or no-question
+                     ;; What is asked stands in front: on a narrow screen, only the name is cut.
+                     (y-or-n-p (format "Save file %s? " (text-cut (buffer-file-name buffer)
+                                                                  (max 8 (- (window-width (minibuffer-window)) 22))
+                                                                  0)))))
         (save-excursion
           (set-buffer buffer)
           (condition-case problem
