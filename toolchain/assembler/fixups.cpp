@@ -120,8 +120,15 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // Only a distance to it needs the linker.
-            symbol->sy_used_in_reloc |= fixup->fx_pcrel;
+            // Only a distance to it needs the linker, to whom an expression has no name.
+            const char* file;
+            unsigned line;
+            if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {
+                fixup->fx_offset = wrapping_add(fixup->fx_offset, S_GET_VALUE(symbol));
+                fixup->fx_addsy = &abs_symbol;
+            } else {
+                symbol->sy_used_in_reloc |= fixup->fx_pcrel;
+            }
             continue;
         }
         if (!must_keep_symbol(fixup, segment)) {

@@ -173,6 +173,10 @@ class Instructions(unittest.TestCase):
         short = assemble('\t.fill 200\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
         self.assertEqual((short.text[200:].hex(), short.relocations[".text"]),
                          ("e2ffe2ff", [(201, R_386_PC8, "f"), (203, R_386_PC8, "x")]))
+        # The address is a number that only the linker can count from here.
+        computed = assemble("\tjmp b-a+0x7c00\na:\tnop\nb:\n").object
+        self.assertEqual((computed.text.hex(), computed.relocations[".text"]),
+                         ("e9fd7b000090", [(1, R_386_PC32, "")]))
 
     def test_compiled_program_runs(self):
         options = "-m32 -march=i386 -fno-pic -fno-merge-constants -fno-asynchronous-unwind-tables".split()
