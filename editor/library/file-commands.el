@@ -424,11 +424,7 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
   (let ((count 0) problems)
     (dolist (buffer (buffer-list))
       (when (and (buffer-modified-p buffer) (buffer-file-name buffer)
-                 (or no-question
-                     ;; What is asked stands in front: on a narrow screen, only the name is cut.
-                     (y-or-n-p (format "Save file %s? " (text-cut (buffer-file-name buffer)
-                                                                  (max 8 (- (window-width (minibuffer-window)) 22))
-                                                                  0)))))
+                 (or no-question (y-or-n-p (format "Save file %s? " (buffer-file-name buffer)))))
         (save-excursion
           (set-buffer buffer)
           (condition-case problem
