@@ -148,6 +148,13 @@ Another editor changes the same file, and both may be ended at the same moment."
            (not (member buffer-auto-save-file-name own-auto-save-files)))
       (setq buffer-auto-save-file-name (auto-save-file-name-of buffer-file-name buffer-auto-save-file-name))))
 
+(defun leave-auto-save-file-to-user (name)
+  "Neither write nor delete the auto-save file NAME any more: the user may write there himself."
+  (dolist (buffer (buffer-list))
+    (save-excursion
+      (set-buffer buffer)
+      (setq own-auto-save-files (delete name own-auto-save-files)))))
+
 ;; Not everybody knows that what he types belongs to no file until it is saved once.
 (defun auto-save-long-notes ()
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.

@@ -162,6 +162,7 @@ holds now."
         default-directory (file-name-directory file)
         buffer-backed-up nil)
   (compute-buffer-file-truename)
+  (leave-auto-save-file-to-user file)
   (setq buffer-read-only nil)           ; the default may be t
   (if read
       (read-visited-file)

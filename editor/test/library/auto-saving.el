@@ -45,6 +45,23 @@
         (save-buffer)
         (list (file-text "#f#") (file-text "f") (directory-files folder nil "f#?\\'"))))
 
+(check "what the user writes into an auto-save file himself outlives auto-saves and saves"
+       '("hand-written new saved\n" "newer new saved\n")
+       (after-crash
+        (delete-file "#f#")
+        (find-file "f")
+        (insert "new ")
+        (do-auto-save t)
+        (find-file "#f#")
+        (insert "hand-written ")
+        (save-buffer)
+        (find-file "f")
+        (goto-char (point-min))
+        (insert "newer ")
+        (do-auto-save t)
+        (save-buffer)
+        (list (file-text "#f#") (file-text "f"))))
+
 (check "editors that change a file at the same time do not share an auto-save file"
        '("#f<2>#" "#f<2>#")
        (after-crash
