@@ -48,7 +48,8 @@
 The other one may be the name of the file that it is about."
   (let* ((window (minibuffer-window))
          (room (max 20 (- (* (window-width window) (window-height window)) 10))))
-    (text-cut prompt room (/ room 3))))
+    ;; However narrow the window is, "kill anyway? (yes or no) " can be read.
+    (text-cut prompt room (min (/ room 3) (max 0 (- room 28))))))
 
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
