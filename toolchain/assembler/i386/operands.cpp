@@ -248,6 +248,9 @@ static bool base_index_operand(char* p)
                 koda_bad("expecting scale factor of 1, 2, 4, 8; got %ld", scale);
                 return false;
             }
+            // `table(%eax,4)' is not `table(,%eax,4)'.
+            if (scale != 1 && !insn.index_reg)
+                koda_warn("no index register for the scale factor %ld", scale);
             insn.log2_scale_factor = std::countr_zero(unsigned(scale));
         }
     }

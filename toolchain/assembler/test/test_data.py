@@ -44,6 +44,7 @@ WARNINGS = [
     (".fill 1,9,1", ".fill size clamped to 8.", "0100000000000000"),
     (".fill -1", "Repeat < 0, .fill ignored", ""),
     (".balignw 4", "expected fill pattern missing", ""),
+    ("movl 4(%eax,2),%ebx", "no index register for the scale factor 2", "8b5804"),
 ]
 
 ERRORS = [
