@@ -295,6 +295,14 @@ private:
     int opens = 0;
 };
 
+// A number is told as a distance, but a symbol that is defined further down is an address.
+static offsetT told_distance(const expressionS* target)
+{
+    if (insn.named_number)
+        koda_warn("target taken for a distance, not for an address");
+    return target->X_add_number;
+}
+
 static void output_jump()
 {
     const expressionS* target = insn.disps[0];
@@ -302,7 +310,7 @@ static void output_jump()
     instruction_bytes out;
     out.prefixes();
     if (target->X_op == O_constant) {
-        offsetT n = target->X_add_number;
+        offsetT n = told_distance(target);
         if (n >= -128 && n <= 127) {
             out.byte(insn.base_opcode);
             out.number(n, 1);
@@ -343,7 +351,7 @@ static void output_byte_jump()
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
     if (target->X_op == O_constant) {
-        offsetT n = target->X_add_number;
+        offsetT n = told_distance(target);
         if (n < -128 || n > 127)
             koda_bad("loop/jecx only takes byte displacement; %lu shortened to %d",
                      long(uint32_t(n)), static_cast<signed char>(n));
@@ -363,7 +371,7 @@ static void output_call()
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
     if (target->X_op == O_constant)
-        out.number(target->X_add_number, 4);
+        out.number(told_distance(target), 4);
     else
         out.value(target, 4, true, reloc(4, true, insn.disp_reloc[0]));
     out.emit();

@@ -35,7 +35,8 @@ struct i386_insn {
     const reg_entry* base_reg;
     const reg_entry* index_reg;
     int log2_scale_factor;
-    int seg; // number of the segment register written, or none
+    bool named_number; // the displacement is a number that a symbol stands for
+    int seg;           // number of the segment register written, or none
     uint8_t prefix[MAX_PREFIXES];
     int prefixes;
     modrm_byte rm;

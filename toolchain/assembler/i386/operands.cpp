@@ -189,6 +189,7 @@ static bool displacement(char* text)
         type |= ot_disp;
     }
     if (value->X_op == O_constant) {
+        insn.named_number = is_name_beginner(*text);
         offsetT n = value->X_add_number;
         type |= ot_disp32 | ot_abs32;
         if (n >= -128 && n <= 127)

@@ -45,6 +45,7 @@ WARNINGS = [
     (".fill -1", "Repeat < 0, .fill ignored", ""),
     (".balignw 4", "expected fill pattern missing", ""),
     ("movl 4(%eax,2),%ebx", "no index register for the scale factor 2", "8b5804"),
+    ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
 ]
 
 ERRORS = [
