@@ -165,6 +165,8 @@ static void subtract_symbol(fixS* fixup, offsetT* number)
     } else if (S_GET_SEGMENT(add) == sub_segment && is_normal_section(sub_segment)) {
         *number = wrapping_add(*number, wrapping_subtract(S_GET_VALUE(add), S_GET_VALUE(sub)));
         fixup->fx_addsy = fixup->fx_subsy = nullptr;
+        if (fixup->fx_pcrel)
+            koda_warn_where(fixup->fx_file, fixup->fx_line, "%s", target_is_distance);
         fixup->fx_pcrel = false;
     } else if (sub_segment == absolute_section) {
         *number = wrapping_subtract(*number, S_GET_VALUE(sub));

@@ -20,6 +20,9 @@ struct fixS {
     const char* fx_file;
 };
 
+// A warning: numbers and differences tell a jump how far to go.
+constexpr char target_is_distance[] = "target taken for a distance, not for an address";
+
 extern int n_fixups;
 extern bool frags_chained; // the chains of each section have been joined: fixups go to the section
 

@@ -299,7 +299,7 @@ private:
 static offsetT told_distance(const expressionS* target)
 {
     if (insn.named_number)
-        koda_warn("target taken for a distance, not for an address");
+        koda_warn("%s", target_is_distance);
     return target->X_add_number;
 }
 

@@ -46,6 +46,7 @@ WARNINGS = [
     (".balignw 4", "expected fill pattern missing", ""),
     ("movl 4(%eax,2),%ebx", "no index register for the scale factor 2", "8b5804"),
     ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
+    ("call b-a+0x7000; a: nop; b:", "target taken for a distance, not for an address", "e80170000090"),
 ]
 
 ERRORS = [
