@@ -363,13 +363,20 @@ A y or n that no letter follows is none of the text: who saves such files often 
   (when (and make-backup-files (not buffer-backed-up) (file-regular-p file))
     (condition-case problem
         (let ((backup (concat file "~")))
-          ;; A backup is older than its file. Into one that is newer, somebody has written by mistake.
-          (if (and (file-newer-than-file-p backup file) (file-regular-p backup) (not (file-symlink-p backup)))
-              (copy-file backup (concat backup "~") 'anew t))
+          (if (backup-is-written-p backup file) (copy-file backup (concat backup "~") 'anew t))
           (copy-file file backup 'anew t)
           (setq buffer-backed-up t)
           nil)
       (file-error problem))))
+
+(defun backup-is-written-p (backup file)
+  "Say whether somebody has written into BACKUP, that of FILE, by mistake.
+The editor gives backups the date of their text, which is older than FILE and than the backup itself."
+  (let* ((attributes (file-attributes backup)) (written (nth 5 attributes)) (made (nth 6 attributes)))
+    (and attributes
+         (eq (aref (nth 8 attributes) 0) ?-) ; neither a link nor a directory
+         (or (file-newer-than-file-p backup file)
+             (and (= (car written) (car made)) (< (- (cadr made) (cadr written)) 2))))))
 
 (defun set-visited-file-name (name)
   "Let the current buffer visit the file NAME, which is not read. It is saved there from now on.

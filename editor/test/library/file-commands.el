@@ -138,14 +138,16 @@
                               (write-file "g")
                               (file-text (concat folder "g~")))))))
 
-(check "what was written into a backup by mistake outlives the next one"
-       '("old1" "old" "older")
-       (in-visited-file "old"
-         (put-file "f~" "older")
-         (call-process "touch" nil nil nil "-d" "now - 2 days" "f")
-         (type "1")
-         (save-buffer)
-         (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~" "f~~"))))
+(check "what was written into a backup by mistake outlives the next one, also when the file was saved later"
+       '(("old1" "old" "older") ("old1" "old" "older"))
+       (mapcar (lambda (date)
+                 (in-visited-file "old"
+                   (put-file "f~" "older")
+                   (call-process "touch" nil nil nil "-d" date "f")
+                   (type "1")
+                   (save-buffer)
+                   (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~" "f~~"))))
+               '("now - 2 days" "now + 2 days")))
 
 (check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
        '(("oldnewer" "their text") (quit "their text" "old") 2)
