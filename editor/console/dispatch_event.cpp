@@ -9,6 +9,7 @@
 #include "core/collector.hpp"
 #include "core/equality.hpp"
 #include "core/errors.hpp"
+#include "core/lists.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/symbols.hpp"
 #include "display/frame.hpp"
@@ -36,6 +37,7 @@ Lisp_Object this_command, last_command;
 Lisp_Object command_start_buffer;
 int command_start_point;
 static Lisp_Object pre_command_hook, post_command_hook;
+static Lisp_Object consoles_asked;
 static Lisp_Object last_command_event, last_command_char, current_mouse_event;
 
 static constinit struct {
@@ -43,7 +45,8 @@ static constinit struct {
         command_execute{"command-execute"}, call_interactively{"call-interactively"},
         mouse_motion_handler{"mouse-motion-handler"},
         make_point_visible{"auto-show-make-point-visible"}, lambda{"lambda"}, exit{"exit"},
-        run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"};
+        run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"},
+        keep_for_later{"keep-for-later"};
 } symbols;
 
 // ---- Events that are no commands
@@ -286,6 +289,9 @@ Lisp_Object dispatch_event(Lisp_Object event)
     Lisp_Object c = event_console_or_default(event);
     if (c != selected_console_value)
         select_console(c);
+    if (consoles_asked != nil && executing_kbd_macro == nil &&
+        command_event_type_p(as_event(event)) && memq(c, consoles_asked) != nil)
+        return call_lisp_1(symbols.keep_for_later, event);
     Lisp_Object builder_object = as<console>(c)->command_builder;
     gc_protect guard(builder_object); // the command may delete the console
     auto* builder = as<command_builder>(builder_object);
@@ -328,6 +334,9 @@ constinit forwarded_variable dispatch_variables[] = {
     // The running command.
     // It may set this to what the next one shall see in `last-command'.
     {"this-command", this_command},
+    // The terminals and displays where a key is awaited while a command runs for others elsewhere.
+    // What is typed there is the answer, and no command: `keep-for-later' gets it.
+    {"consoles-asked", consoles_asked},
 };
 
 void define_dispatch_primitives()
@@ -341,7 +350,8 @@ void define_dispatch_primitives()
 void define_dispatch_variables()
 {
     pre_command_hook = post_command_hook = last_command_event = last_command_char =
-        current_mouse_event = last_command = this_command = command_start_buffer = nil;
+        current_mouse_event = last_command = this_command = command_start_buffer = consoles_asked =
+            nil;
     register_static_root(&command_start_buffer);
     define_forwarded_variables(dispatch_variables);
 }

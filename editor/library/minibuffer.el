@@ -64,7 +64,9 @@ The other one may be the name of the file that it is about."
          (current-prefix-arg current-prefix-arg)
          (last-command last-command)
          (this-command this-command)
-         line)
+         (consoles-asked consoles-asked)
+         (consoles-asked-before consoles-asked)
+         events-kept line)
     (save-window-excursion
       (set-buffer buffer)
       (kill-all-local-variables)
@@ -83,8 +85,9 @@ The other one may be the name of the file that it is about."
       (use-local-map (or keymap minibuffer-local-map))
       (if initial (insert (if (consp initial) (car initial) initial)))
       (if (consp initial) (goto-char (cdr initial)))
-      (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt)))
-          (signal 'quit nil))
+      (setq line (catch 'exit (read-minibuffer-internal (visible-prompt prompt))))
+      (read-kept-events)
+      (if line (signal 'quit nil))
       (setq line (save-excursion (set-buffer buffer) (buffer-string))))
     (minibuffer-remember line history)
     line))
@@ -95,26 +98,34 @@ The other one may be the name of the file that it is about."
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
 
-(defun minibuffer-check-innermost ()
-  "Refuse to end the question of the selected window before what began later."
-  (when (and (window-minibuffer-p (selected-window)) (not (eq (window-buffer) (innermost-question))))
-    (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
-        (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
-    (error "Another question was asked since; answer that first")))
+(defun minibuffer-innermost-p ()
+  "Say whether the question of the selected window may end. One that began before others cannot end before them.
+If those are asked elsewhere, the key is kept until they have answered."
+  (or (not (window-minibuffer-p (selected-window)))
+      (cond ((not (eq consoles-asked consoles-asked-before)) (throw 'too-early t))
+            ((eq (window-buffer) (innermost-question)))
+            ((and (innermost-question)
+                  (null executing-kbd-macro)
+                  (not (eq (selected-console) (cdfw-console (active-minibuffer-window)))))
+             (setq consoles-asked (cons (selected-console) consoles-asked)
+                   consoles-asked-before consoles-asked)
+             (keep-for-later last-command-event)
+             nil)
+            (t (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
+                   (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
+               (error "Another question was asked since; answer that first")))))
 
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."
   (interactive)
-  (minibuffer-check-innermost)
-  (throw 'exit nil))
+  (if (minibuffer-innermost-p) (throw 'exit nil)))
 
 (defun abort-recursive-edit ()
   "Give up what the minibuffer or the recursive edit was for."
   (interactive)
-  (minibuffer-check-innermost)
-  (if (or (> (minibuffer-depth) 0) (> command-loop-level 0))
-      (throw 'exit t)
-    (error "No recursive edit is in progress")))
+  (cond ((not (minibuffer-innermost-p)) nil)
+        ((or (> (minibuffer-depth) 0) (> command-loop-level 0)) (throw 'exit t))
+        (t (error "No recursive edit is in progress"))))
 
 (defun exit-recursive-edit ()
   "Go on with what was interrupted by the recursive edit."
@@ -297,50 +308,89 @@ grew, or `stuck'."
   (or executing-kbd-macro               ; wherever it was recorded
       (memq (cdfw-console (event-channel event)) (list nil console))))
 
-(defvar consoles-asked nil
-  "The terminals and displays where a key is awaited while others work elsewhere.")
+;; Calls end in the order of a stack. So who is asked has to wait while others, who were asked later, have not answered:
+;; what he types is kept until then.
+
+(defvar events-kept nil
+  "What was typed by those who have to wait, the last event first: ((CONSOLE SECONDS EVENT) ...).")
+(defvar consoles-asked-before nil
+  "What `consoles-asked' was when the last question in the minibuffer began.")
 
 (defun next-event-typed-here ()
-  "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile.
-What he is asked there is given up as soon as somebody types who was asked before."
+  "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile."
   (let ((console (selected-console)) (window (selected-window)) (buffer (current-buffer)) (question (car message-stack))
         (cursor-in-echo-area cursor-in-echo-area)
-        event others)
-    (while (not (typed-at-p console (setq event (next-command-event))))
-      (when (memq (cdfw-console (event-channel event)) consoles-asked)
-        (setq unread-command-events (cons (copy-event event) unread-command-events))
-        (signal 'quit nil))
-      (or (and (act-for-others event console) (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
-      (select-window window)
-      (set-buffer buffer)
-      (setq others t
-            cursor-in-echo-area nil)    ; it is in their text
-      (show-message-again question))
+        (typed-now (null unread-command-events))
+        events-kept event typed-at others)
+    (unwind-protect
+        (while (not (typed-at-p console (setq event (next-command-event))))
+          (setq typed-at (cdfw-console (event-channel event)))
+          (if (or (memq typed-at consoles-asked)
+                  (waits-since typed-at)
+                  (catch 'too-early (act-for-others event console) nil))
+              (cond ((keep-event event) (signal 'quit nil))
+                    (typed-now (tell-who-waits event)
+                               (let ((inhibit-quit t)) ; the quit character is the next key
+                                 (sit-for 2)
+                                 (setq quit-flag nil))
+                               (clear-message 'waiting))))
+          (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
+          (select-window window)
+          (set-buffer buffer)
+          (setq others t
+                typed-now (null unread-command-events)
+                cursor-in-echo-area nil) ; it is in their text
+          (show-message-again question))
+      (read-kept-events))
     (if others (show-message-again question)) ; a key removes it where the cursor is elsewhere
     event))
 
 (defun act-for-others (event console)
-  "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE.
-Return nil if CONSOLE no longer waits: while others are in the minibuffer, its keys are commands again."
+  "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
   (let ((consoles-asked (cons console consoles-asked))
         (this-command this-command)
         (current-prefix-arg current-prefix-arg)
         (cursor-in-echo-area nil)
-        (inhibit-quit nil))
-    (add-hook 'pre-command-hook 'note-command-of-asked)
+        (inhibit-quit nil)
+        events-kept)
     (save-match-data
       (select-console (cdfw-console (event-channel event)))
       (set-buffer (window-buffer))
       (condition-case problem
           (dispatch-event event)
         ((error quit) (command-error problem))))
-    (car consoles-asked)))
+    (read-kept-events)))
 
-(defun note-command-of-asked ()
-  "Remember that the one who has typed a command was asked for a key, but does not wait any more."
-  (let ((asked (memq (selected-console) consoles-asked)))
-    (if asked (setcar asked nil))
-    (or consoles-asked (remove-hook 'pre-command-hook 'note-command-of-asked))))
+(defun waits-since (console)
+  "Return when the first event of CONSOLE was kept, in seconds; nil: there is none."
+  (let (time)
+    (dolist (kept events-kept)
+      (if (eq console (car kept)) (setq time (cadr kept))))
+    time))
+
+(defun keep-event (event)
+  "Keep EVENT until those who were asked later have answered. Return t if it is C-g and he has waited for long."
+  (let* ((console (cdfw-console (event-channel event))) (since (waits-since console)) (now (nth 1 (current-time))))
+    (push (list console now (copy-event event)) events-kept)
+    (and since (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
+
+(defun tell-who-waits (event)
+  "Tell who typed EVENT that it was kept."
+  (select-console (cdfw-console (event-channel event)))
+  (clear-message 'waiting)
+  (append-message 'waiting "Waits until somebody else has answered; after some seconds, C-g ends that"))
+
+(defun keep-for-later (event)
+  "Keep EVENT, which was typed where a key is awaited, until the command loop that others have begun since has ended."
+  (if (keep-event event) (throw 'exit t))
+  (tell-who-waits event))
+
+(defun read-kept-events ()
+  "Let the events that were kept be read next."
+  (when events-kept
+    (clear-message 'waiting)
+    (dolist (kept events-kept) (push (nth 2 kept) unread-command-events))
+    (setq events-kept nil)))
 
 (defun show-message-again (shown)
   "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."

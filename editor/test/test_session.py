@@ -7,7 +7,7 @@ import resource
 import signal
 import time
 
-from collection import program
+from collection import program, wait_until
 from screen import Screen, Terminal
 from session import SessionTest, keys
 
@@ -170,12 +170,37 @@ class Session(SessionTest):
         other.expect("\nEval: (list 2")
         self.terminal.resize(10, 60)
         self.expect("\nEval: (list 1")
-        self.type("RET", "Another question was asked since; answer that first")
         other.type(b")")
         other.expect("\nEval: (list 2)")
         other.type(b"\r")
         other.expect("\n(2)")
         self.expect("\nEval: (list 1")
+        other.close()
+
+    def test_who_was_asked_first_waits_until_others_have_answered(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET x"))
+        other.expect("x\n", "- another ")
+        for question, shown, answer in (("C-r x", "I-search backward: x", "RET"), ("C-x b an", ") an", "other RET")):
+            for asked, typed, text in (("C-s tw", "o RET !", "one two! two"),
+                                       ("M-x end-of-b", "uffer RET !", "one two two!"),
+                                       ("M-% two RET 2 RET", "yn!", "one 2 two!")):
+                self.type("C-x h C-w one two two M-<", "one two two")
+                self.type(asked)
+                other.type(keys(question))
+                other.expect(shown)
+                self.type(typed, "Waits until somebody else has answered")
+                other.type(keys(answer))
+                self.expect(text)
+            # Nobody is kept waiting by who has gone away.
+            self.type("M-< C-s on", "I-search: on")
+            other.type(keys(question))
+            other.expect(shown)
+            wait_until(lambda: self.terminal.type(b"\a") or other.read(0.1) and "Quit" in other.screen.text(),
+                       pause=0.5)
+            self.expect("Quit")
+            self.type("+", "+one")
         other.close()
 
     def test_each_terminal_has_its_own_place_in_a_text(self):
@@ -218,10 +243,9 @@ class Session(SessionTest):
         self.type("C-x h C-w one two M-< C-s t", "I-search: t")
         other.type(keys("M-x"))
         other.expect("M-x")
-        self.type("x", "one txwo")  # a command again, and so is the next one
+        self.type("w", "Waits until somebody else has answered")
         other.type(b"\x07")
-        other.expect("Quit")
-        self.type("y", "one txywo")
+        self.expect("I-search: tw")
         self.type("""M-: (add-hook 'delete-frame-hook '(lambda (f) (set-buffer "text") (goto-char 1) (insert "gone"))) RET""")
         self.type("C-x h C-w one two M-< C-s t", "I-search: t")
         other.type(b"typed")
