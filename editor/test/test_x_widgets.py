@@ -189,6 +189,15 @@ class Menus(Widgets):
         self.wait_for("(popup-up-p)", "nil")
         screen.XUngrabPointer(screen.display, 0)
         type_into(self.window())
+        # Lisp is busy.
+        self.check("(open-menu)", "t")
+        screen.focus(self.window())
+        self.forms.write("(let ((inhibit-quit nil)) (note 'busy) (while t))\n")
+        self.expect("busy")
+        screen.key("g", "Control_L")
+        self.expect("(quit)")
+        self.wait_for("(popup-up-p)", "nil")
+        type_into(self.window())
         # A new frame comes up meanwhile.
         self.check("(open-menu)", "t")
         self.eval("(progn (setq other (make-frame '(left 600 width 30))) (sit-for 0))")

@@ -309,15 +309,25 @@ static void leave(Widget w, wlib_value* chosen, Time time)
     XtCallCallbackList(w, menu_part(w).select, chosen);
 }
 
-bool xzw_menu_close_open(Display* display)
+static Widget open_menu(Display* display) // null: there is none
 {
     auto* menu = std::find_if(open_menus.begin(), open_menus.end(), [=](Widget w) {
         return XtDisplay(w) == display && !wlib_widget_being_destroyed(w);
     });
-    if (menu == open_menus.end())
-        return false;
-    leave(*menu, nullptr, CurrentTime);
-    return true;
+    return menu == open_menus.end() ? nullptr : *menu;
+}
+
+bool xzw_menu_is_open(Display* display)
+{
+    return open_menu(display);
+}
+
+bool xzw_menu_close_open(Display* display)
+{
+    Widget menu = open_menu(display);
+    if (menu)
+        leave(menu, nullptr, CurrentTime);
+    return menu;
 }
 
 // False: the widget is gone.

@@ -7,5 +7,6 @@
 extern WidgetClass xzw_menu_class;
 
 void xzw_menu_popup(Widget menu, XEvent* event); // at the pointer
+bool xzw_menu_is_open(Display* display);
 // Closes the menu that is open on DISPLAY, with nothing chosen. False: there is none.
 bool xzw_menu_close_open(Display* display);

@@ -11,6 +11,7 @@
 #include "core/symbols.hpp"
 #include "system/process.hpp"
 #include "system/signals.hpp"
+#include "widgets/menu_widget.hpp"
 
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
@@ -370,6 +371,13 @@ static Bool x_quit_char_predicate(Display*, XEvent* event, XPointer argument)
     return search->critical;
 }
 
+static void close_menu(Lisp_Object x)
+{
+    const device* d = as<device>(x);
+    if (x_data(d))
+        x_attempt(loss_mode::ask, [=] { xzw_menu_close_open(x_display(d)); });
+}
+
 static void look_for_quit_on_display(const device* d)
 {
     if (!x_data(d) || !x_data(d)->opened || x_data(d)->lost)
@@ -381,6 +389,9 @@ static void look_for_quit_on_display(const device* d)
                       reinterpret_cast<XPointer>(&search))) {
         quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
         x_data(d)->sticky = {.was_used = true};
+        // The key closes the menu, too, but not while Lisp runs: that may be what fills it.
+        if (xzw_menu_is_open(x_display(d)))
+            queue_magic_eval_event(close_menu, to_lisp(d));
     }
 }
 
