@@ -85,8 +85,7 @@ With a prefix argument, search for a regular expression."
     (cond ((and (eq character ?\r) (string= (isearch-text (car states)) ""))
            (search-for-line (isearch-forward-p (car states)) regexp ring))
           ((not (eq window (selected-window))) (clear-message)) ; the mouse has chosen another frame
-          ((/= (point) start)
-           (push-mark start t)
+          ((and (/= (point) start) (leave-mark start t))
            (message "Mark saved where search started"))
           (t (clear-message)))))
 
@@ -100,7 +99,7 @@ With a prefix argument, search for a regular expression."
          (start (point)))
     (when text
       (if (search-as-typed (isearch-function forward regexp) text)
-          (push-mark start t)
+          (leave-mark start t)
         (error "Search failed: %s" text)))))
 
 (defun search-as-typed (function text &optional bound)

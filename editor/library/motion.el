@@ -114,18 +114,18 @@ Return how many lines are missing."
   (if (or (bolp) (text-hidden-p (1- (point)))) (forward-over-hidden-text)))
 
 (defun beginning-of-buffer (&optional tenths)
-  "Go to the beginning of the buffer and leave the mark where point was.
+  "Go to the beginning of the buffer and leave the mark where point was, unless the region is active.
 With a prefix argument, go that many tenths of the buffer from its beginning."
   (interactive "_P")
-  (push-mark)
+  (leave-mark)
   (goto-char (point-min))
   (if tenths (goto-tenth (prefix-numeric-value tenths))))
 
 (defun end-of-buffer (&optional tenths)
-  "Go to the end of the buffer and leave the mark where point was.
+  "Go to the end of the buffer and leave the mark where point was, unless the region is active.
 With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_P")
-  (push-mark)
+  (leave-mark)
   (goto-char (point-max))
   (if tenths (goto-tenth (- 10 (prefix-numeric-value tenths)))))
 

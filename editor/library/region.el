@@ -47,6 +47,13 @@ Say so, unless QUIET or a macro is running. The region becomes active only with 
       (message "Mark set"))
     (when activate (zquill-activate-region))))
 
+(defun leave-mark (&optional position quiet)
+  "Set the mark as `push-mark' does, and return t; but leave an active region its mark, and return nil.
+Who selects text, and searches or goes to the end of the buffer for the rest of it, means all of it."
+  (unless (eq (zquill-region-buffer) (current-buffer))
+    (push-mark position quiet)
+    t))
+
 (defun pop-mark ()
   "Set the mark to the newest position of `mark-ring', which becomes its oldest."
   (when mark-ring

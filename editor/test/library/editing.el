@@ -177,6 +177,17 @@
                    (prog1 (list (condition-case e (execute-kbd-macro keys 0) (error (car e))) (buffer-string) (mark t))
                      (kill-buffer "macro"))))
                '("\C-sz\r#" "\C-u\C-s\\(z\\|[xy]\\)\r#" "\C-u\C-s[a]\r#" "\C-u\C-s[z\r#")))
+
+(check "searching and going to an end of the text leave the active region its mark, and set one otherwise"
+       '("a\ne" "a\n" "d\ne" "a\nc\nd\ne")
+       (mapcar (lambda (keys)
+                 (save-excursion
+                   (switch-to-buffer "macro")
+                   (insert "a\nb\nc\nd\ne")
+                   (goto-char 3)
+                   (execute-kbd-macro keys)
+                   (prog1 (buffer-string) (kill-buffer "macro"))))
+               '("\C-@\C-n\C-sd\n\r\C-w" "\C-@\C-n\M->\C-w" "\C-n\C-n\C-@\C-p\M-<\C-w" "\C-sc\r\C-a\C-x\C-x\C-w")))
 (check "in large buffers, too, places are where they are said to be" 22500000 (part-of 3 4 30000000))
 
 (check "keys that the mode has are not told as global ones" '(t nil)
