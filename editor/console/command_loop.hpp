@@ -32,6 +32,11 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
 Lisp_Object discard_input();
 
+// The user does not know that a filter, a timer or a hook is at work between two keys. When he quits meanwhile,
+// that is for what he is asked, and is read there as a key.
+void queue_quit_character();
+void handle_event_between_keys(Lisp_Object event); // for those who read keys
+
 // ---- Variables
 
 extern int echo_keystrokes;

@@ -10,6 +10,7 @@
 #include "core/equality.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
+#include "core/quit.hpp"
 #include "core/shared_symbols.hpp"
 #include "core/symbols.hpp"
 #include "display/frame.hpp"
@@ -106,6 +107,24 @@ void handle_internal_event(Lisp_Object event)
     default:
         lisp_assert(!"an event that is no command");
     }
+}
+
+void queue_quit_character()
+{
+    Lisp_Object key = make_event();
+    auto* c = as<console>(selected_console_value);
+    byte_to_key_event(c->quit_char, as_event(key), c, true);
+    deferred_event_queue.append(key);
+}
+
+void handle_event_between_keys(Lisp_Object event)
+{
+    handle_internal_event(event);
+    if (quit_flag != t)
+        return;
+    quit_flag = nil;
+    if (!fake_quit_char_pending) // it was taken from a display's events
+        queue_quit_character();
 }
 
 // ---- Running a command
@@ -305,7 +324,7 @@ Lisp_Object dispatch_event(Lisp_Object event)
         dispatch_choice(builder, event);
         break;
     default:
-        handle_internal_event(event);
+        handle_event_between_keys(event);
     }
     return nil;
 }

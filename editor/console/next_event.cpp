@@ -21,6 +21,7 @@
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/catch.hpp"
 #include "system/process.hpp"
 
 #include <algorithm>
@@ -239,6 +240,19 @@ static void take_single_unread_event(Lisp_Object event)
     take_unread_event(unread, event);
 }
 
+static void run_pre_idle_hook_between_keys()
+{
+    bool quit; // nothing else gets out of the hook
+    call_with_every_error_caught(
+        [] {
+            run_pre_idle_hook_when_idle();
+            return nil;
+        },
+        &quit);
+    if (quit)
+        queue_quit_character();
+}
+
 // Returns whether the event is a new one, not one that was read before.
 static bool read_next_event(Lisp_Object event)
 {
@@ -256,7 +270,7 @@ static bool read_next_event(Lisp_Object event)
         return true;
     }
     show_queued_warnings();
-    run_pre_idle_hook_when_idle();
+    run_pre_idle_hook_between_keys();
     run_redisplay();
     next_event_from_source(event, true);
     quit_flag = nil;
@@ -314,7 +328,7 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
         event = next_event(event, prompt);
         prompt = nil;
         if (!command_event_type_p(as_event(event))) {
-            handle_internal_event(event);
+            handle_event_between_keys(event);
             continue;
         }
         if (!object_is_dead(asked))

@@ -1,12 +1,14 @@
 // Functions that are called after a while: by the command loop, or, for the asynchronous ones, in
 // the middle of whatever is running.
 
+#include "console/command_loop.hpp"
 #include "console/event_source.hpp"
 #include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/floats.hpp"
+#include "core/quit.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
@@ -158,14 +160,18 @@ static bool error_is_new(int id)
 void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 {
     bool failed;
+    uint32_t quits_before = quits_by_character;
     int depth = binding_depth();
     bind_change_author(change_author::program);
     Lisp_Object condition =
         call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
     unwind_to_depth(depth);
-    if (failed && car_of(condition) == errors.quit)
-        echo_message("Quit"); // the user wanted that
-    else if (failed && error_is_new(id))
+    if (failed && car_of(condition) == errors.quit) {
+        if (quits_by_character != quits_before)
+            queue_quit_character();
+        else
+            echo_message("Quit"); // the user gave up a question
+    } else if (failed && error_is_new(id))
         queue_error_warning("Error in timeout callback", condition);
 }
 

@@ -267,11 +267,14 @@ Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
     return signal_core(symbol, data);
 }
 
+uint32_t quits_by_character;
+
 void signal_quit_now()
 {
     if (quit_flag == shared.critical)
         debug_next_quit = true;
     quit_flag = nil;
+    ++quits_by_character;
     fake_quit_char_pending = 0; // the character does its work now and is no key any more
     signal(errors.quit, nil);
 }

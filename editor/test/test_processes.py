@@ -112,6 +112,24 @@ class OnTerminal(FolderTest):
             self.type(keys("C-g"), "Quit")
             self.type(b"!", "1\n2\ncat! one\n")
 
+    def test_quitting_is_for_what_the_user_is_asked_while_a_program_works(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        self.expect("two")
+        begun = self.path("begun")
+        self.evaluate(f"""(defun work (&rest ignored) (remove-hook 'pre-idle-hook 'work) (write-region "" nil "{begun}" nil 0)
+                            (while (null quit-flag)))""".replace("\n", ""))
+        for start, text in (
+                ("""(set-process-filter (start-process "p" nil "sh" "-c" "sleep 0.5; echo; sleep 100") 'work)""", "!one"),
+                ("(add-timeout 0.5 'work nil)", "!!one"),
+                ("(add-timeout 0.5 '(lambda (x) (add-hook 'pre-idle-hook 'work)) nil)", "!!!one")):
+            with self.subTest(start):
+                self.evaluate(start)
+                self.type(keys("C-s two"), "I-search: two")
+                wait_until(lambda: os.path.exists(begun))
+                self.type(keys("C-g"), "Quit")
+                self.type(b"!", text)
+                os.remove(begun)
+
     def test_quitting_interrupts_the_program_and_then_kills_it(self):
         self.start()
         self.expect("*scratch*")
