@@ -397,13 +397,11 @@ grew, or `stuck'."
   (if (and shown (null message-stack)) (append-message (car shown) (cdr shown))))
 
 (defun read-keys-typed-here (prompt)
-  "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events.
-Who types at another terminal or display is not meant: that ends the question."
-  (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
-    (unless (typed-at-p console (aref keys 0))
-      (setq unread-command-events (append keys unread-command-events))
-      (signal 'quit nil))
-    keys))
+  "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
+  (message "%s" prompt)
+  (setq unread-command-events (cons (next-event-typed-here) unread-command-events))
+  (message nil)
+  (read-key-sequence prompt))
 
 (defun read-answer ()
   "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."
