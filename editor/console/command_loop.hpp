@@ -34,7 +34,7 @@ Lisp_Object discard_input();
 
 // The user does not know that a filter, a timer or a hook is at work between two keys. When he quits meanwhile,
 // that is for what he is asked, and is read there as a key.
-void queue_quit_character();
+void read_quit_character_again();                  // it has ended such a program
 void handle_event_between_keys(Lisp_Object event); // for those who read keys
 
 // ---- Variables

@@ -109,12 +109,20 @@ void handle_internal_event(Lisp_Object event)
     }
 }
 
-void queue_quit_character()
+static void queue_quit_character()
 {
     Lisp_Object key = make_event();
     auto* c = as<console>(selected_console_value);
     byte_to_key_event(c->quit_char, as_event(key), c, true);
     deferred_event_queue.append(key);
+}
+
+void read_quit_character_again()
+{
+    if (last_quit_was_signal)
+        fake_quit_char_pending = 1;
+    else
+        queue_quit_character();
 }
 
 void handle_event_between_keys(Lisp_Object event)

@@ -250,7 +250,7 @@ static void run_pre_idle_hook_between_keys()
         },
         &quit);
     if (quit)
-        queue_quit_character();
+        read_quit_character_again();
 }
 
 // Returns whether the event is a new one, not one that was read before.

@@ -168,7 +168,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object)
     unwind_to_depth(depth);
     if (failed && car_of(condition) == errors.quit) {
         if (quits_by_character != quits_before)
-            queue_quit_character();
+            read_quit_character_again();
         else
             echo_message("Quit"); // the user gave up a question
     } else if (failed && error_is_new(id))

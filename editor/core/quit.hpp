@@ -7,6 +7,7 @@ extern volatile int async_event_pending; // set by signal handlers
 extern Lisp_Object quit_flag;            // `critical' quits even while quitting is inhibited
 extern Lisp_Object inhibit_quit;
 extern uint32_t quits_by_character; // so many times the quit check has quit
+extern bool last_quit_was_signal;   // from the controlling terminal, not from a display
 
 // Runs due asynchronous work and signals `quit' when that is wanted and allowed.
 void quit_check_slow();

@@ -268,6 +268,7 @@ Lisp_Object signal(Lisp_Object symbol, Lisp_Object data)
 }
 
 uint32_t quits_by_character;
+bool last_quit_was_signal;
 
 void signal_quit_now()
 {
@@ -275,6 +276,7 @@ void signal_quit_now()
         debug_next_quit = true;
     quit_flag = nil;
     ++quits_by_character;
+    last_quit_was_signal = fake_quit_char_pending;
     fake_quit_char_pending = 0; // the character does its work now and is no key any more
     signal(errors.quit, nil);
 }
