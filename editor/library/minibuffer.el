@@ -312,7 +312,8 @@ grew, or `stuck'."
 ;; what he types is kept until then.
 
 (defvar events-kept nil
-  "What was typed by those who have to wait, the last event first: ((CONSOLE SECONDS EVENT) ...).")
+  "What was typed by those who have to wait, the last event first: ((CONSOLE SINCE EVENT) ...).
+SINCE is when the first event of CONSOLE was kept, in seconds.")
 (defvar consoles-asked-before nil
   "What `consoles-asked' was when the last question in the minibuffer began.")
 
@@ -363,15 +364,12 @@ grew, or `stuck'."
 
 (defun waits-since (console)
   "Return when the first event of CONSOLE was kept, in seconds; nil: there is none."
-  (let (time)
-    (dolist (kept events-kept)
-      (if (eq console (car kept)) (setq time (cadr kept))))
-    time))
+  (cadr (assq console events-kept)))    ; the last one has it, too: a long text may have been pasted
 
 (defun keep-event (event)
   "Keep EVENT until those who were asked later have answered. Return t if it is C-g and he has waited for long."
   (let* ((console (cdfw-console (event-channel event))) (since (waits-since console)) (now (nth 1 (current-time))))
-    (push (list console now (copy-event event)) events-kept)
+    (push (list console (or since now) (copy-event event)) events-kept)
     (and since (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
 
 (defun tell-who-waits (event)
@@ -398,10 +396,14 @@ grew, or `stuck'."
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
-  (message "%s" prompt)
-  (setq unread-command-events (cons (next-event-typed-here) unread-command-events))
-  (message nil)
-  (read-key-sequence prompt))
+  (let ((console (selected-console)) (keys (read-key-sequence prompt)))
+    (while (not (typed-at-p console (aref keys 0)))
+      (setq unread-command-events (append keys unread-command-events))
+      (message "%s" prompt)
+      (setq unread-command-events (cons (next-event-typed-here) unread-command-events))
+      (message nil)
+      (setq keys (read-key-sequence prompt t))) ; a prefix that was typed before counts
+    keys))
 
 (defun read-answer ()
   "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."

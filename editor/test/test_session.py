@@ -233,6 +233,7 @@ class Session(SessionTest):
         other.type(keys("C-x b another RET"))
         for begun, ended, text in (("C-s w", "o RET !", "one two! two"), ("C-u", "3x", "xxxone two two"),
                                    ("C-h c", "C-k", "C-k runs the command kill-line"),
+                                   ("C-h c C-x", "C-f", "C-x C-f runs the command find-file"),
                                    ("M-% two RET 2 RET y", "n", "one 2 two"), ("C-q", "C-a", "^Aone two two"),
                                    ("""M-: (if (y-or-n-p "Really? ") (insert "yes ")) RET""", "y", "yes one two two")):
             self.type("C-x h C-w one two two M-<", "one two two")
