@@ -78,6 +78,21 @@ static void empty_states()
     state = line_start_state = earlier_states[0] = earlier_states[1] = {};
 }
 
+static bool go_back_to_earlier_state(int position)
+{
+    for (const syntax_scan_state& earlier : earlier_states)
+        if (earlier.scanned_to != 0 && earlier.scanned_to <= position) {
+            int start = state.region_start, end = state.region_end;
+            state = earlier;
+            state.region_start = start;
+            state.region_end = end;
+            state.recheck_start = false;
+            line_start_state = state;
+            return true;
+        }
+    return false;
+}
+
 void reset_syntax_cache_for_buffer(buffer* b)
 {
     if (state.buffer == b)
@@ -96,17 +111,21 @@ void adjust_syntax_cache_after_change(buffer* b, int start, int old_end, int new
         for (syntax_scan_state* s : {&state, &line_start_state})
             for (int* position : {&s->region_start, &s->scanned_to, &s->region_end})
                 *position += change;
-    } else if (start <= state.region_start || line_start_state.scanned_to > start) {
-        empty_states();
-    } else if (state.scanned_to > start) {
-        state = line_start_state;
-    } else if (start >= state.region_end) {
         return;
-    } else if (old_end <= state.region_end - 2) {
-        state.region_end = line_start_state.region_end = state.region_end + change;
-    } else {
-        state.region_end = line_start_state.region_end = state.region_start - 1;
     }
+    if (start <= state.region_start ||
+        (line_start_state.scanned_to > start && !go_back_to_earlier_state(start))) {
+        empty_states();
+        return;
+    }
+    if (state.scanned_to > start)
+        state = line_start_state;
+    // What comes right behind an expression without an end belongs to it.
+    if (start > state.region_end)
+        return;
+    bool end_moves = old_end <= state.region_end - 2 || old_end == start;
+    state.region_end = line_start_state.region_end =
+        end_moves ? state.region_end + change : state.region_start - 1;
 }
 
 // ---- Where to scan from
@@ -143,21 +162,6 @@ static void begin_scan_at(buffer* b, int position)
     state.escaped = position > 1 && text_byte(b, position - 1) == '\\';
     line_start_state = state;
     earlier_states[0] = earlier_states[1] = {};
-}
-
-static bool go_back_to_earlier_state(int position)
-{
-    for (const syntax_scan_state& earlier : earlier_states)
-        if (earlier.scanned_to != 0 && earlier.scanned_to <= position) {
-            int start = state.region_start, end = state.region_end;
-            state = earlier;
-            state.region_start = start;
-            state.region_end = end;
-            state.recheck_start = false;
-            line_start_state = state;
-            return true;
-        }
-    return false;
 }
 
 static void note_line_start()

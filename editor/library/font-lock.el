@@ -136,12 +136,26 @@ That word is shown as code: if it still is, so is what follows, while one string
 
 (defun font-lock-show-change (start end)
   "Show what the text between START and END has become, and the text behind it that is something else now."
-  (let ((from (font-lock-line-start start)) (to (font-lock-line-end end)))
+  (let ((from (font-lock-line-start start))
+        (to (font-lock-line-end (if (font-lock-only-words-p start end) end (font-lock-lines-below end)))))
     (font-lock-fontify from to)
     (while (and (< to (point-max)) (font-lock-differs-p to))
       (setq from to
             to (save-excursion (goto-char from) (forward-line 20) (point)))
       (font-lock-fontify from to))))
+
+(defun font-lock-only-words-p (start end)
+  "Say whether the text between START and END is part of words, so that nothing behind it has become something else."
+  (save-excursion
+    (goto-char start)
+    (and (< start end) (progn (skip-chars-forward "a-zA-Z0-9_ " end) (= (point) end)))))
+
+(defun font-lock-lines-below (position)
+  "Return where the lines end that are likely to be seen below POSITION."
+  (save-excursion
+    (goto-char position)
+    (forward-line 20)
+    (min (point) (+ position font-lock-reach))))
 
 (defun font-lock-differs-p (position)
   "Say whether the text at POSITION is in a string or comment and does not look so, or the other way round."

@@ -51,6 +51,13 @@
          (let ((letters (mapcar '(lambda (p) (goto-char p) (context-letter)) '(12 14 11 5))))
            (list letters defun-searches))))
 
+(check "what is typed behind a comment without an end belongs to it" '("b" "b")
+       (in-code like-c "/* a\n"
+         (let ((context-at '(lambda (position) (goto-char position) (context-letter))))
+           (funcall context-at (point-max))
+           (insert "b\nc\nd\n")
+           (mapcar context-at (list (point-max) 7)))))
+
 (check "going back through many lines tells the same as going forward" t
        (in-code like-c (apply 'concat (make-list 100 "(a \"b\" /* c\n d */\n // e\n f)\n"))
          (let ((contexts '(lambda (position step)

@@ -381,12 +381,13 @@ int g() {
     letters))
 (defun numbers (from to) (if (<= from to) (cons from (numbers (1+ from) to))))
 (check "what becomes a comment or ceases to be one looks so"
-       '("cccccccccccc" "cccccnnnnnnnnnn" "nnnnnnnnnn" "ccccccccccccccc")
+       '("cccccccccccc" "cccccnnnnnnnnnn" "nnnnnnnnnn" "ccccccccccccccc" "ccccccccccccnn")
        (mapcar 'colours-after
                '((progn (goto-char 2) (delete-char 1) (insert "*"))
                  (progn (goto-char 2) (delete-char 1) (insert "* */"))
                  (delete-region 1 3)
-                 (progn (run-hooks 'pre-idle-hook) (goto-char 1) (insert "/*\n")))))
+                 (progn (run-hooks 'pre-idle-hook) (goto-char 1) (insert "/*\n"))
+                 (progn (erase-buffer) (insert "a /* \\\n b\n}\n") (run-hooks 'pre-idle-hook) (goto-char 1) (insert "//")))))
 (check "strings may begin anywhere in a line, also where others ended" '((nil string) (nil string))
        (mapcar (lambda (case)
                  (let (faces)
