@@ -95,8 +95,10 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
       (while (progn (skip-chars-backward "^ \t\n")
                     ;; A sign of the text would look like the mark of a comment or list there.
                     (and (> (point) text)
-                         (or (> (fill-marks-end) (point))
-                             (and (not fill-line-beginning) (looking-at fill-item)))))
+                         (save-excursion
+                           (skip-chars-forward " \t")
+                           (or (> (fill-marks-end) (point))
+                               (and (not fill-line-beginning) (looking-at fill-item))))))
         (skip-chars-backward " \t"))
       (when (<= (save-excursion (skip-chars-backward " \t") (point)) text)
         (goto-char text)
@@ -131,6 +133,17 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 
 ;; ---- Paragraphs
 
+(defun fill-join-blanks ()
+  "Leave one of the blanks that reach over `fill-column', as what follows them moves to the left or to a new line."
+  (while (progn
+           (move-to-column (1+ fill-column))
+           (and (> (current-column) fill-column)
+                (progn
+                  (skip-chars-backward " \t")
+                  (> (point) (save-excursion (fill-text-start))))
+                (looking-at "\t\\|[ \t][ \t]")))
+    (just-one-space)))
+
 (defun fill-lines (end)
   "Fill the lines from this one to the marker END as one paragraph.
 Further lines begin as the second one does, or else as the first."
@@ -145,8 +158,7 @@ Further lines begin as the second one does, or else as the first."
     (while (< (progn (end-of-line) (point)) end)
       (delete-region (point) (save-excursion (forward-line 1) (fill-text-start)))
       (just-one-space))
-    (beginning-of-line)
-    (while (fill-break-line end beginning))))
+    (while (progn (fill-join-blanks) (fill-break-line end beginning)))))
 
 (defun fill-region (start end)
   "Fill each paragraph between START and END, in program modes each comment."

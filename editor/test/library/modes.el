@@ -271,6 +271,10 @@ int g() {
                  "Points:\n1. one two three four|\n2. five\n"
                  "He was in cell no. 12. He|\n"
                  "the one of his twos > 5|\n")))
+(check "blanks at the border count as the one that they become; others stay"
+       '("one  two a three|\n" "one  two a\nthree-four|\n")
+       (mapcar (lambda (text) (filled 'text-mode text))
+               '("one  two a \t\t\tthree|\n" "one  two a \t\t\tthree-four|\n")))
 (check "words that are longer than a line have one of their own"
        (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
        (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
@@ -296,6 +300,7 @@ int g() {
        (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
 (check "lines are broken while they are typed"
        (list (concat "one two three four\n" address "\nfive six seven eight\nnine |")
+             "one two three fours.\nNext|"
              "// one two three\n// four |")
        (let ((typed (lambda (text mode)
                       (after-edit "" (list 'progn '(setq fill-column 20) '(auto-fill-mode 1)
@@ -305,6 +310,7 @@ int g() {
                                                  text))
                                   mode))))
          (list (funcall typed (concat "one two three four " address " five six seven eight nine ") 'text-mode)
+               (funcall typed "one two three fours.  Next" 'text-mode)
                (funcall typed "// one two three four " 'c-mode))))
 
 ;; ---- Modes
