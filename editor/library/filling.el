@@ -86,9 +86,15 @@
       (if (and (< (current-column) left-margin) (not (looking-at "[#>]")))
           (indent-to left-margin)))))
 
-(defun fill-break-line (limit beginning)
+(defun fill-replace-blanks (text)
+  "Put TEXT in place of the blanks that begin here. Who was behind one of them is behind TEXT then."
+  (insert text)
+  (delete-region (point) (progn (skip-chars-forward " \t") (point))))
+
+(defun fill-break-line (limit beginning &optional join)
   "Break this line at the last blank that lets it end within `fill-column', or else at the first one before LIMIT.
-The new line begins with BEGINNING. Return nil when there is nothing to break."
+The new line begins with BEGINNING. Return nil when there is nothing to break.
+With JOIN, several blanks there only become one, as the line may be short enough then."
   (let ((text (save-excursion (fill-text-start))))
     (move-to-column (1+ fill-column))
     (when (> (current-column) fill-column)
@@ -104,8 +110,8 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
         (goto-char text)
         (skip-chars-forward "^ \t\n" limit))
       (when (< (point) limit)
-        (delete-horizontal-space)
-        (insert "\n" beginning)
+        (skip-chars-backward " \t")
+        (fill-replace-blanks (if (and join (looking-at "\t\\|[ \t][ \t]")) " " (concat "\n" beginning)))
         t))))
 
 ;; ---- While typing
@@ -133,17 +139,6 @@ The new line begins with BEGINNING. Return nil when there is nothing to break."
 
 ;; ---- Paragraphs
 
-(defun fill-join-blanks ()
-  "Leave one of the blanks that reach over `fill-column', as what follows them moves to the left or to a new line."
-  (while (progn
-           (move-to-column (1+ fill-column))
-           (and (> (current-column) fill-column)
-                (progn
-                  (skip-chars-backward " \t")
-                  (> (point) (save-excursion (fill-text-start))))
-                (looking-at "\t\\|[ \t][ \t]")))
-    (just-one-space)))
-
 (defun fill-lines (end)
   "Fill the lines from this one to the marker END as one paragraph.
 Further lines begin as the second one does, or else as the first."
@@ -156,9 +151,10 @@ Further lines begin as the second one does, or else as the first."
                                 (buffer-substring (point) (fill-text-start)))
                        (fill-next-beginning)))))
     (while (< (progn (end-of-line) (point)) end)
-      (delete-region (point) (save-excursion (forward-line 1) (fill-text-start)))
-      (just-one-space))
-    (while (progn (fill-join-blanks) (fill-break-line end beginning)))))
+      (skip-chars-backward " \t")
+      (fill-replace-blanks " ")
+      (delete-region (point) (save-excursion (forward-line 1) (fill-text-start))))
+    (while (fill-break-line end beginning t))))
 
 (defun fill-region (start end)
   "Fill each paragraph between START and END, in program modes each comment."

@@ -272,9 +272,13 @@ int g() {
                  "He was in cell no. 12. He|\n"
                  "the one of his twos > 5|\n")))
 (check "blanks at the border count as the one that they become; others stay"
-       '("one  two a three|\n" "one  two a\nthree-four|\n")
+       '("one  two a three|\n" "one  two a\nthree-four|\n" "one two a three|\n")
        (mapcar (lambda (text) (filled 'text-mode text))
-               '("one  two a \t\t\tthree|\n" "one  two a \t\t\tthree-four|\n")))
+               '("one  two a \t\t\tthree|\n" "one  two a \t\t\tthree-four|\n" "one two a\tthree|\n")))
+(check "who types on after filling begins no word within another"
+       '("one two three four.  |\n" "one |two" "one two three four\n|five")
+       (mapcar (lambda (text) (filled 'text-mode text))
+               '("one two three four.  |\n" "one |\ntwo" "one two three four |\nfive")))
 (check "words that are longer than a line have one of their own"
        (list (concat "See|\n" address "\nfor more\n") (concat "See|\n" address))
        (list (filled 'text-mode (concat "See| " address " for\nmore\n"))
