@@ -224,7 +224,7 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
         (widen)
         (replace-text-by-file file (not saved))
         (or saved (delete-auto-save-file-if-necessary)))
-      (goto-char (min place (point-max)))
+      (goto-char (letter-beginning (min place (point-max))))
       t)))
 
 ;; ---- Saving

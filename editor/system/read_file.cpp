@@ -8,6 +8,7 @@
 #include "system/start_up_steps.hpp"
 #include "text/changes.hpp"
 #include "text/excursions.hpp"
+#include "text/letters.hpp"
 #include "text/marker.hpp"
 #include "text/undo.hpp"
 
@@ -118,6 +119,15 @@ static common_text compare_with_file(const file_read& file, int descriptor, int 
     return common;
 }
 
+// Markers are left at the end of the head, and nobody's place may end up within a letter.
+static int size_of_head_letters(const buffer* b, int from, int size)
+{
+    char last[longest_letter];
+    int count = std::min(size, longest_letter), end = from + size;
+    copy_text(b, end - count, end, last);
+    return size - size_of_begun_letter({last, size_t(count)});
+}
+
 // An unwind handler.
 static Lisp_Object restore_point(Lisp_Object place)
 {
@@ -135,6 +145,7 @@ static void delete_differing_text(file_read& file, int descriptor, int size, int
     common_text common = compare_with_file(file, descriptor, from, to, size);
     if (!b->live())
         return;
+    common.head = size_of_head_letters(b, from, common.head);
     from = std::clamp(from + common.head, b->begv_char, b->zv_char);
     to = std::clamp(to - common.tail, from, b->zv_char);
     delete_text_range(b, from, to, file.flags());

@@ -90,6 +90,17 @@
                  ((progn (type "new")
                          (call-process "sh" nil nil nil "-c" "cp -p f g; printf theirs >f; touch -r g f")) . 2))))
 
+(check "nobody is left within a letter where the text of a file is read again"
+       '((3 3) (3 1))
+       (mapcar (lambda (texts)
+                 (in-visited-file (car texts)
+                   (put-file "f" (cdr texts))
+                   (goto-char (- (point-max) 2))
+                   (let ((other (point-marker)))
+                     (revert-buffer t t)
+                     (list (point) (marker-position other)))))
+               '(("xéé" . "éé") ("éaa" . "èaa")))) ; \303\251aa and \303\250aa
+
 (check "a text that was saved in one file is not that of another one, even if both have the same time"
        '("old" t)
        (in-visited-file "old"
