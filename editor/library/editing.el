@@ -8,11 +8,6 @@
   (expand-typed-abbrev)
   (break-line (or count 1)))
 
-(defun expand-typed-abbrev ()
-  "Expand the abbreviation that ends at point, if `abbrev-mode' is on."
-  (if (and abbrev-mode (memq (char-syntax (preceding-char)) '(?w ?e)))
-      (expand-abbrev)))
-
 (defun break-line (count)
   "Start COUNT new lines; with `auto-fill-function' set, break the old one first if it is too long."
   (if (and auto-fill-function (> (current-column) fill-column))

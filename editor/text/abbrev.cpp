@@ -150,7 +150,7 @@ static void replace_by_expansion(buffer* b, word_before_point word)
 // (expand-abbrev)
 // Replace the abbrev before point by its expansion.
 // Return t if there was one.
-Lisp_Object expand_abbrev()
+static Lisp_Object expand_abbrev()
 {
     buffer* b = current_buffer_record;
     int changes = b->text->modify_count;
@@ -170,8 +170,31 @@ Lisp_Object expand_abbrev()
     return t;
 }
 
+// Signs outside of ASCII may stand behind the word: they are typed byte by byte, and so end none.
+static bool is_behind_word(buffer* b)
+{
+    int point = b->point_char;
+    if (point == b->begv_char ||
+        !syntax_of(b->syntax_table, (unsigned char)text_byte(b, point - 1)).is_word())
+        return false;
+    int start = scan_word_position(b, point, -1), end = start ? scan_word_position(b, start, 1) : 0;
+    while (end && end < point && text_byte(b, end) >= 0x80)
+        ++end;
+    return end >= point;
+}
+
+// (expand-typed-abbrev)
+// Replace the abbrev that ends at point by its expansion, if `abbrev-mode' is on.
+// That is for keys which end a word. Return t if there was one.
+Lisp_Object expand_typed_abbrev()
+{
+    buffer* b = current_buffer_record;
+    return b->abbrev_mode != nil && is_behind_word(b) ? expand_abbrev() : nil;
+}
+
 constinit primitive abbrev_primitives[] = {
     {"expand-abbrev", expand_abbrev, interactive("")},
+    {"expand-typed-abbrev", expand_typed_abbrev},
 };
 
 constinit forwarded_variable abbrev_variables[] = {

@@ -3,4 +3,4 @@
 
 #include "core/object.hpp"
 
-Lisp_Object expand_abbrev();
+Lisp_Object expand_typed_abbrev();

@@ -94,17 +94,6 @@ static void give_back_behind_mark(buffer* b, unsigned char c)
     overwritten.size = 0;
 }
 
-static bool is_word_character(const buffer* b, int c)
-{
-    return syntax_of(b->syntax_table, (unsigned char)c).is_word();
-}
-
-static bool ends_abbrev(const buffer* b, unsigned char c)
-{
-    return b->abbrev_mode != nil && !is_word_character(b, c) && b->read_only == nil &&
-           b->point_char > b->begv_char && is_word_character(b, text_byte(b, b->point_char - 1));
-}
-
 // The line is broken with point before a new newline, so that the line above it is filled.
 static void insert_and_fill(buffer* b, unsigned char c)
 {
@@ -145,8 +134,8 @@ static void self_insert_char(unsigned char c, bool more_follow)
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
     overwrite(b, c);
-    if (b->live() && ends_abbrev(b, c))
-        expand_abbrev();
+    if (b->live() && b->read_only == nil && !syntax_of(b->syntax_table, c).is_word())
+        expand_typed_abbrev();
     if (!b->live())
         return;
     if ((c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil)

@@ -121,6 +121,9 @@
        ("гм|" (expand-abbrev) "«доброе» утро|")
        ("Гм|" (expand-abbrev) "«Доброе» утро|")
        ("«ГМ|" (expand-abbrev) "««Доброе» Утро|"))
+(edits "typing expands an abbreviation before signs, but none that is further away"
+       ("«гм»|" (progn (abbrev-mode 1) (newline)) "««доброе» утро»\n|")
+       ("гм «|" (progn (abbrev-mode 1) (newline)) "гм «\n|"))
 (define-global-abbrev "ГМ" "")
 
 (check "names are completed in either case" '("Привет" "при")
