@@ -85,7 +85,7 @@ void output_file_close()
     for (ssize_t size; (size = pread(object_bytes, block, sizeof block, done)) > 0; done += size)
         if (fwrite(block, 1, size_t(size), file) != size_t(size))
             cannot("FATAL: Can't write %s");
-    if (fclose(file) != 0)
+    if (fclose(file) != 0 || !name_output(out_file_name, false))
         cannot("FATAL: Can't write %s");
     output_is_stale = had_errors() && !flag_always_generate_output;
 }

@@ -51,25 +51,6 @@ static bool can_be_removed(const char* name)
            !std::filesystem::read_symlink(name, problem).native().starts_with("/proc/");
 }
 
-void remove_output(const char* name)
-{
-    if (can_be_removed(name))
-        unlink(name);
-}
-
-int create_output(const char* name, int access)
-{
-    for (;;) {
-        std::error_code problem;
-        bool is_new = can_be_removed(name)
-                          ? unlink(name) == 0 || errno == ENOENT
-                          : !exists(std::filesystem::symlink_status(name, problem));
-        int file = open(name, access | O_CREAT | O_CLOEXEC | (is_new ? O_EXCL : O_TRUNC), 0666);
-        if (file >= 0 || !is_new || errno != EEXIST)
-            return file;
-    }
-}
-
 static const char* unfinished_output;
 
 void remove_output_when_interrupted(const char* name)
@@ -89,4 +70,44 @@ void remove_output_when_interrupted(const char* name)
         if (sigaction(number, nullptr, &old) == 0 && old.sa_handler != SIG_IGN)
             sigaction(number, &action, nullptr);
     }
+}
+
+// The output beside its name; empty when it is written in place.
+static std::string unnamed_output;
+
+void remove_output(const char* name)
+{
+    if (!unnamed_output.empty())
+        unlink(unnamed_output.c_str());
+    if (can_be_removed(name))
+        unlink(name);
+}
+
+int create_output(const char* name, int access)
+{
+    remove_output(name); // the new one may need its room
+    std::error_code problem;
+    if (!exists(std::filesystem::symlink_status(name, problem))) {
+        unnamed_output =
+            std::filesystem::path(name).replace_filename(".unfinished-XXXXXX").native();
+        remove_output_when_interrupted(unnamed_output.c_str());
+        int file = mkostemp(unnamed_output.data(), O_CLOEXEC);
+        if (file >= 0)
+            return file;
+        unnamed_output.clear();
+    }
+    return open(name, access | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+}
+
+bool name_output(const char* name, bool executable)
+{
+    if (unnamed_output.empty())
+        return true;
+    mode_t mask = umask(0);
+    umask(mask);
+    chmod(unnamed_output.c_str(), (executable ? 0777 : 0666) & ~mask);
+    if (rename(unnamed_output.c_str(), name) != 0)
+        return false;
+    unnamed_output.clear();
+    return true;
 }

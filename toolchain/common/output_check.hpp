@@ -18,9 +18,12 @@ bool holds_object(const char* name);
 // goes, or a link to one that is not /dev/stdout, which root could lose otherwise.
 void remove_output(const char* name);
 
-// Opens NAME for what a program writes, with the ACCESS of open(); -1 when it can't, and errno tells why.
-// An ordinary file is a new one, so that two runs with the same output don't mix theirs.
+// Opens a file for what becomes NAME by name_output(), with the ACCESS of open(); -1 when it can't, and errno
+// tells why. Until then it stands beside: whatever ends the program, no part of the output looks whole, and two
+// runs with the same output don't mix theirs. Devices, and old files that can't be removed, are written
+// in place.
 int create_output(const char* name, int access);
+bool name_output(const char* name, bool executable);
 
 // From here on, an interrupt leaves nothing of the output, which may not be there yet: one that comes while
 // it is made would leave it empty.

@@ -34,7 +34,6 @@ static bfd* open_output(const char* name)
         fatal("%P%F: the output would overwrite the text `%s'\n", name);
     if (!target)
         fatal("%P%F: target %s not found\n", output_target);
-    remove_output_when_interrupted(name);
     bfd_set_error(bfd_error_system_call);
     int file = state.output_descriptor = create_output(name, O_RDWR);
     bfd* output = file < 0 ? nullptr : bfd_fdopenw(name, output_target, file);
@@ -153,6 +152,10 @@ static void load_script(input_statement* entry, statement_list* place, char** ma
             einfo(" %s", *format);
         fatal("%F\n");
     }
+    struct stat status;
+    bool empty = bfd_stat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
+    if (empty) // what a full disk or an interrupt leaves of an object
+        bfd_set_error(bfd_error_file_truncated);
     if (bfd_get_error() != bfd_error_file_not_recognized || !place)
         fatal("%F%B: file not recognized: %E\n", file);
     bfd_close(file);

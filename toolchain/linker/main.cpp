@@ -320,8 +320,12 @@ int main(int argc, char** argv)
             einfo("%P: link errors found, deleting executable `%s'\n", state.output_filename);
         xexit(1);
     }
+    bool executable = state.output_bfd->flags & (EXEC_P | DYNAMIC);
     if (!bfd_close(std::exchange(state.output_bfd, nullptr)))
         fatal("%F%s: final close failed: %E\n", state.output_filename);
+    bfd_set_error(bfd_error_system_call);
+    if (!name_output(state.output_filename, executable))
+        fatal("%P%F: cannot write %s: %E\n", state.output_filename);
     if (command_line.force_exe_suffix && !relocatable_link() &&
         !has_exe_suffix(state.output_filename))
         copy_to_exe(state.output_filename);

@@ -35,6 +35,7 @@ COMMONS = [
 ARGUMENTS = [
     ([], "tether: no input files\n"),
     (["none.o"], "tether: cannot open none.o: No such file or directory\n"),
+    (["empty.o"], "empty.o: file not recognized: file truncated\n"),
     (["-lnone"], "tether: cannot open -lnone: No such file or directory\n"),
     (["-T", "none"], "tether: cannot open linker script file none: No such file or directory\n"),
     (["-m", "foo"], "tether: unrecognised emulation mode: foo\nSupported emulations: elf_i386\n"),
@@ -133,25 +134,28 @@ class Messages(Project):
 
     def test_an_interrupted_link_leaves_no_output(self):
         os.mkfifo(self.path("a.o"))
-        linker = subprocess.Popen([program("tether"), "-r", "a.o", "-o", "b.o"], cwd=self.folder)
-        wait_until(lambda: os.path.exists(self.path("b.o")), "output")
-        linker.terminate()
-        self.assertEqual(linker.wait(), -signal.SIGTERM)
-        self.assertFalse(os.path.exists(self.path("b.o")))
+        for number, others in (signal.SIGTERM, 0), (signal.SIGKILL, 1):
+            linker = subprocess.Popen([program("tether"), "-r", "a.o", "-o", "b.o"], cwd=self.folder)
+            wait_until(lambda: len(os.listdir(self.folder)) == 2, "output")
+            linker.send_signal(number)
+            self.assertEqual(linker.wait(), -number)
+            self.assertFalse(os.path.exists(self.path("b.o")))
+            self.assertEqual(len(os.listdir(self.folder)), 1 + others)
 
     def test_links_at_the_same_time_do_not_mix_their_outputs(self):
         self.compile(a="nop", b=".fill 9999")
         traces_fill_the_pipe = 50 * ["./" * 1000 + "a.o"]
+        self.link("-r", *traces_fill_the_pipe, "-o", "alone")
         with subprocess.Popen([program("tether"), "-r", "-t", *traces_fill_the_pipe, "-o", "c"],
                               cwd=self.folder, env=ENVIRONMENT, stdout=subprocess.PIPE) as first:
             first.stdout.read(1)
             self.link("-r", "b.o", "-o", "c")
-            second = self.read("c")
             first.communicate()
-        self.assertEqual((first.returncode, self.read("c")), (0, second))
+        self.assertEqual((first.returncode, self.read("c")), (0, self.read("alone")))
 
     def test_arguments(self):
         self.compile(a="nop")
+        self.write("empty.o", "")
         for arguments, messages in ARGUMENTS:
             with self.subTest(arguments):
                 self.assertEqual(self.tether(*arguments)[::2], (0 if "-v" in arguments else 1, messages))
