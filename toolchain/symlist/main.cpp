@@ -596,6 +596,15 @@ void close_file(bfd* file, const char* name)
         bfd_fatal(name);
 }
 
+// The library sees nothing wrong in an archive whose last member is cut off.
+bool ends_early(bfd* archive, bfd* last_member)
+{
+    struct stat status;
+    return last_member != nullptr && !bfd_is_thin_archive(archive) &&
+           bfd_stat_arch_elt(last_member, &status) == 0 &&
+           last_member->origin + ufile_ptr(status.st_size) > bfd_get_file_size(archive);
+}
+
 void display_archive(bfd* archive)
 {
     const char* name = bfd_get_filename(archive);
@@ -611,6 +620,8 @@ void display_archive(bfd* archive)
             display_rel_file(member, archive);
         }
     }
+    if (bfd_get_error() == bfd_error_no_more_archived_files && ends_early(archive, member))
+        bfd_set_error(bfd_error_file_truncated);
     if (bfd_get_error() != bfd_error_no_more_archived_files)
         bfd_fatal(name);
     close_file(member, name);

@@ -71,6 +71,7 @@ class Symlist(unittest.TestCase):
         index = struct.pack(">2I", 1, 8 + 60 + 14) + b"start\0"
         archive = b"!<arch>\n" + member(b"/", index) + member(b"x.o/", image)
         cls.write("lib.a", archive)
+        cls.write("short.a", archive[:-1])
         cls.write("damaged.a", archive + b"\n" * (len(image) % 2) + b"no header" * 10)
 
     @classmethod
@@ -156,6 +157,8 @@ class Symlist(unittest.TestCase):
         # A file without dynamic symbols is no reason to leave out the next one.
         self.assertEqual(self.symlist("-Du", "x.o", "lines.so"), (0, "\nx.o:\n\nlines.so:\nother\n", "x.o: no symbols\n"))
         self.assertEqual(self.symlist("-u", "damaged.a"), (1, "\nx.o:\nmissing\n", "damaged.a: malformed archive\n"))
+        status, _, messages = self.symlist("short.a")
+        self.assertEqual((status, messages.splitlines()[-1]), (1, "short.a: file truncated"))
         self.assertEqual(self.symlist("-u", "--target=none", "x.o"), (1, "", "x.o: invalid bfd target\n"))
         self.assertEqual(self.symlist(*["none"] * 256)[0], 255)
 
