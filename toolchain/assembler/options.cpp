@@ -73,6 +73,13 @@ static void parse_defsym(const char* text)
         {std::string(text, equal), offsetT(uint32_t(strtol(equal + 1, nullptr, 0)))});
 }
 
+static void set_output(const char* name)
+{
+    if (name[0] == '-' && name[1])
+        koda_fatal("no file name behind -o, but `%s'", name);
+    out_file_name = name;
+}
+
 void print_version_id()
 {
     static bool printed;
@@ -153,7 +160,7 @@ static constexpr option_row options[] = {
      "-L\t\t\tkeep local symbols (starting with `L')\n"},
     {'M', "mri", no_argument, set<flag_mri>, "-M,--mri\t\tassemble in MRI compatibility mode\n"},
     {0, "nocpp", no_argument, ignored, "-nocpp\t\t\tignored\n"},
-    {'o', nullptr, required_argument, [](const char* name) { out_file_name = name; },
+    {'o', nullptr, required_argument, set_output,
      "-o OBJFILE\t\tname the object-file output OBJFILE (default a.out)\n"},
     {'R', nullptr, no_argument, set<flag_readonly_data_in_text>,
      "-R\t\t\tfold data section into text section\n"},

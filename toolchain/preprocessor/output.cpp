@@ -29,6 +29,8 @@ static ssize_t keep(void*, const char* text, size_t size)
 
 void keep_output_for(const char* name)
 {
+    if (name[0] == '-' && name[1])
+        fatal("No file name behind -o, but `%s'.\n", name);
     output_name = name;
     outfile = fopencookie(nullptr, "w", {nullptr, keep, nullptr, nullptr});
 }

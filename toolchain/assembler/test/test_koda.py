@@ -210,6 +210,7 @@ class Options(unittest.TestCase):
                                        "cpu-type = i386\nbfd-target = elf32-i386\n"),
                 (["--itbl", "x"], 1, "Failed to read instruction table x\n"),
                 (["-ax"], 1, "Assembler messages:\nFatal error: invalid listing option `x'\n"),
+                (["-o", "-al"], 1, "Assembler messages:\nFatal error: no file name behind -o, but `-al'\n"),
                 (["--defsym", "x"], 1,
                  "Assembler messages:\nFatal error: bad defsym; format is --defsym name=value\n")]:
             with self.subTest(arguments):
