@@ -3,7 +3,9 @@
 #include "log.hpp"
 #include "proxy_args.hpp"
 
+#include <algorithm>
 #include <cerrno>
+#include <iterator>
 #include <sys/socket.h>
 
 // The loop reads the end of the connection then, and removes it.
@@ -14,13 +16,24 @@ static void cutOff(Socket* peer)
 
 int Multiplexor::getAvailableChannel()
 {
-    // Answers to the client before may still be under way.
+    // Answers to the client before may still be under way, also when none has come yet.
     constexpr std::chrono::milliseconds rest(250);
     if (recycleBin.empty() || clock::now() - recycleBin.front().since < rest)
         return nextAvailableChannel++;
     int channel = recycleBin.front().channel;
     recycleBin.pop_front();
     return channel;
+}
+
+void Multiplexor::restAgain(int channel)
+{
+    // What has just rested again is at the end.
+    auto found = std::find_if(recycleBin.rbegin(), recycleBin.rend(),
+                              [channel](const released& one) { return one.channel == channel; });
+    if (found == recycleBin.rend())
+        return;
+    found->since = clock::now();
+    recycleBin.splice(recycleBin.end(), recycleBin, std::prev(found.base()));
 }
 
 void Multiplexor::addClient(Socket* client)
@@ -79,6 +92,7 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length, b
 {
     auto found = chanMap.find(channel);
     if (found == chanMap.end()) {
+        restAgain(channel);
         if (args.debug_flag)
             logLine("mux: jvortad has " + std::to_string(length) + " bytes for vorta on channel" +
                     std::to_string(channel) + " but there's no vorta");

@@ -39,6 +39,9 @@ public:
     void deliverClientInput(Socket* client, const char* data, int length);
 
 private:
+    // Answers to a client that has left still come: the next one with its number would get them.
+    void restAgain(int channel);
+
     using ChannelToSocketMap = std::map<int, Socket*>;
     using SocketToChannelMap = std::map<Socket*, int>;
 
@@ -50,7 +53,7 @@ private:
         int channel;
         clock::time_point since;
     };
-    std::list<released> recycleBin; // the oldest release first
+    std::list<released> recycleBin; // what rests longest first
     int nextAvailableChannel = 1;
     std::vector<char> frame; // what the nexus has still to take
 };

@@ -119,6 +119,20 @@ class ProxyVortad(unittest.TestCase):
                 wait_until(lambda: proxy.descriptors() < count)
         self.assertGreater(len(channels), 1)  # a number is free again only after a while
 
+    def test_a_number_rests_as_long_as_answers_to_it_come(self):
+        proxy = Proxy(self)
+        with proxy.join_nexus() as nexus:
+            leaving, count = self.join(proxy, nexus, 1), proxy.descriptors()
+            leaving.close()
+            wait_until(lambda: proxy.descriptors() < count)
+            answer = frame(1, b"late answer")
+            nexus.sendall(answer[:-1])
+            time.sleep(REST)
+            with connect(proxy.client_port) as client:
+                nexus.sendall(answer[-1:])
+                client.sendall(b"x")
+                self.assertEqual(receive(nexus, 9), frame(2, b"x"))
+
     def test_client_that_vanishes_in_a_write_ends_only_itself(self):
         proxy = Proxy(self)
         with proxy.join_nexus() as nexus:
