@@ -112,7 +112,8 @@ void handle_internal_event(Lisp_Object event)
 static void queue_quit_character()
 {
     Lisp_Object key = make_event();
-    auto* c = as<console>(selected_console_value);
+    bool is_known = is<console>(quitting_console) && as<console>(quitting_console)->live();
+    auto* c = as<console>(is_known ? quitting_console : selected_console_value);
     byte_to_key_event(c->quit_char, as_event(key), c, true);
     deferred_event_queue.append(key);
 }
@@ -131,7 +132,7 @@ void handle_event_between_keys(Lisp_Object event)
     if (quit_flag != t)
         return;
     quit_flag = nil;
-    if (!fake_quit_char_pending) // it was taken from a display's events
+    if (!fake_quit_char_pending)
         queue_quit_character();
 }
 

@@ -24,6 +24,7 @@ struct event_source_ops {
 };
 
 extern event_source_ops* current_event_source;
+extern Lisp_Object quitting_console; // where the quit character was typed that was read last
 event_source_ops& event_source_or_error(const char* batch_text);
 
 // event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,

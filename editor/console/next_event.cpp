@@ -32,6 +32,7 @@ using event_type_code::misc_user;
 using event_type_code::timeout;
 
 event_queue deferred_event_queue;
+Lisp_Object quitting_console;
 
 Lisp_Object pre_idle_hook, unread_command_events, unread_command_event;
 static Lisp_Object latin_letters_wanted;
@@ -166,8 +167,10 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
     if (e->type_code == timeout)
         e->timeout.timeout_id =
             take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);
-    else if (is_quit_character(e))
+    else if (is_quit_character(e)) {
         quit_flag = t;
+        quitting_console = e->channel;
+    }
 }
 
 void apply_keyboard_translate_table(event* e)
@@ -242,6 +245,7 @@ static void take_single_unread_event(Lisp_Object event)
 
 static void run_pre_idle_hook_between_keys()
 {
+    uint32_t quits_before = quits_by_character;
     bool quit; // nothing else gets out of the hook
     call_with_every_error_caught(
         [] {
@@ -249,7 +253,7 @@ static void run_pre_idle_hook_between_keys()
             return nil;
         },
         &quit);
-    if (quit)
+    if (quit && quits_by_character != quits_before)
         read_quit_character_again();
 }
 
@@ -415,10 +419,11 @@ void register_variables_event_stream()
 {
     focus_follows_mouse = false;
     pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table =
-        latin_letters_wanted = nil;
+        latin_letters_wanted = quitting_console = nil;
     define_forwarded_variables(next_event_variables);
     deferred_event_queue = {nil, nil};
     register_static_root(&deferred_event_queue.head);
+    register_static_root(&quitting_console);
     define_typed_event_variables();
     async_event_pending = 0;
     create_timeout_lists();

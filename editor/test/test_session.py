@@ -656,6 +656,8 @@ class Session(SessionTest):
             time.sleep(0.1)  # users are no faster
             self.type("C-g", "\nQuit" if round < 3 else "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
+        self.type("M-: (add-hook 'pre-idle-hook '(lambda () (signal 'quit nil))) RET", "\n(")
+        self.type("f", "abcdef\n")
         os.unlink(self.path(".tessel"))
         self.start(self.write("text", ""))
         self.type("M-: (setq frame-icon-glyph nil defining-kbd-macro t) RET", " Def)")

@@ -554,6 +554,20 @@ class Displays(OnDisplay):
         self.editor.send_signal(signal.SIGPIPE)  # comes when the library was just writing there
         self.wait_for("(device-live-p device)", "nil")
 
+    def test_quitting_a_program_at_one_ends_no_search_at_the_other(self):
+        self.start()
+        other = self.display()
+        self.eval(f"""(progn (insert "one two") (goto-char 1) (make-frame nil (make-device 'x "{other.name}")))""")
+        self.screen.key("s", "Control_L")
+        self.screen.type("t")
+        self.wait_for("(point)", "6")
+        self.forms.write("(progn (note 'busy) (while (null quit-flag)))\n")
+        self.expect("busy")
+        other.key("g", "Control_L")
+        self.expect("nil", "(quit)")
+        self.screen.type("w")
+        self.wait_for("(point)", "7")
+
     def test_one_vanishes_while_it_is_opened(self):
         self.start()
         tunnel = Tunnel(self.display())

@@ -388,6 +388,7 @@ static void look_for_quit_on_display(const device* d)
     if (XCheckIfEvent(x_display(d), &found, x_quit_char_predicate,
                       reinterpret_cast<XPointer>(&search))) {
         quit_flag = search.critical ? Lisp_Object(shared.critical) : t;
+        quitting_console = d->console;
         x_data(d)->sticky = {.was_used = true};
         // The key closes the menu, too, but not while Lisp runs: that may be what fills it.
         if (xzw_menu_is_open(x_display(d)))
@@ -407,6 +408,7 @@ static void look_for_quit_on_terminal(console* c)
         if (key_event_char_code(as_event(key), true, false, false) == c->quit_char) {
             deallocate_event(key);
             quit_flag = t;
+            quitting_console = to_lisp(c);
             return;
         }
         x_queue_event(key);
