@@ -372,11 +372,23 @@ A y or n that no letter follows is none of the text: who saves such files often 
 (defun backup-is-written-p (backup file)
   "Say whether somebody has written into BACKUP, that of FILE, by mistake.
 The editor gives backups the date of their text, which is older than FILE and than the backup itself."
-  (let* ((attributes (file-attributes backup)) (written (nth 5 attributes)) (made (nth 6 attributes)))
+  (let ((attributes (file-attributes backup)))
     (and attributes
          (eq (aref (nth 8 attributes) 0) ?-) ; neither a link nor a directory
          (or (file-newer-than-file-p backup file)
-             (and (= (car written) (car made)) (< (- (cadr made) (cadr written)) 2))))))
+             (and (same-time-p (nth 5 attributes) (nth 6 attributes))
+                  (file-system-dates-changes-p backup))))))
+
+(defun same-time-p (one other)
+  "Say whether the times ONE and OTHER are less than two seconds apart."
+  (and (= (car one) (car other)) (< (abs (- (cadr one) (cadr other))) 2)))
+
+(defun file-system-dates-changes-p (file)
+  "Say whether FILE has a date of its last change beside that of its text. On memory sticks and some servers, none has."
+  (condition-case nil
+      (progn (set-file-modes file (file-modes file))
+             (same-time-p (nth 6 (file-attributes file)) (current-time)))
+    (file-error t)))                    ; it is somebody else's
 
 (defun set-visited-file-name (name)
   "Let the current buffer visit the file NAME, which is not read. It is saved there from now on.
