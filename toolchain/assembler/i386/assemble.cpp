@@ -6,6 +6,7 @@
 #include "../object_file.hpp"
 #include "../sections.hpp"
 
+#include <algorithm>
 #include <cctype>
 #include <string>
 #include <utility>
@@ -187,13 +188,24 @@ static const templates* find_templates(char* mnemonic)
 // The operands of a string instruction are implied, but the source may lie in another segment.
 static bool take_source_segment(char* operands)
 {
-    for (char* p = operands; (p = strchr(p, '%')); ++p) {
-        char* end = p;
-        const reg_entry* reg = parse_register(&end);
-        if (!reg || !(reg->reg_type & (ot_sreg2 | ot_sreg3)) || *end != ':')
-            continue;
-        if (strncmp(end + 1, "(%esi)", 6) == 0 || strncmp(end + 1, "(%ebx)", 6) == 0)
-            insn.seg = reg->reg_num;
+    constexpr std::string_view sources[] = {"(%esi)", "(%ebx)", "(%si)", "(%bx)"};
+    constexpr std::string_view others[] = {"(%edi)", "(%di)", "(%dx)", "%dx", "%al", "%ax", "%eax"};
+    auto is_one_of = [](const auto& list, const char* text) {
+        return std::ranges::find(list, text) != std::end(list);
+    };
+    for (char* p = strtok(operands, ", \t"); p; p = strtok(nullptr, ", \t")) {
+        std::transform(p, p + strlen(p), p, tolower);
+        char* place = p;
+        const reg_entry* reg = parse_register(&place);
+        int segment = reg && *place == ':' ? reg->reg_num : none;
+        place = segment == none ? p : place + 1;
+        if (is_one_of(sources, place)) {
+            if (segment != none)
+                insn.seg = segment;
+        } else if (!is_one_of(others, place) || (segment != none && segment != es_segment)) {
+            koda_warn("`%s' is ignored: the operands of this instruction are fixed", p);
+            break;
+        }
     }
     return add_segment_prefix(ds_segment);
 }

@@ -340,13 +340,12 @@ static void output_jump()
              symbol, offset, opcode);
 }
 
-// loop, jcxz: the count that they use depends on the address size.
+// loop, jcxz: the address size tells whether they count in %cx or %ecx.
 static void output_byte_jump()
 {
     instruction_bytes out;
     out.prefixes();
-    uint32_t modifier = insn.tm->opcode_modifier;
-    if (modifier & (flag_16bit_code ? om_data32 : om_data16))
+    if (insn.suffix == (flag_16bit_code ? 'l' : 'w'))
         out.byte(ADDR_PREFIX);
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];

@@ -16,8 +16,9 @@ constexpr uint32_t word_reg_mem = word_reg | word_mem;
 constexpr uint32_t word_mem_reg32 = word_mem | ot_reg32;
 constexpr uint32_t mem_word_reg = mem | word_reg;
 constexpr uint32_t word_imm = ot_imm16 | ot_imm32;
-constexpr uint32_t call_target = reg_mem | ot_jump_absolute;
-constexpr uint32_t jump_target = mem | ot_reg32 | ot_jump_absolute;
+constexpr uint32_t call_target = mem | ot_reg32 | ot_jump_absolute;
+constexpr uint32_t callw_target = mem | ot_reg16 | ot_jump_absolute;
+constexpr uint32_t jump_target = mem | word_reg | ot_jump_absolute;
 
 // The destination is the register field.
 constexpr uint32_t om_modrm_to_reg = om_modrm | om_reverse_reg_regmem;
@@ -191,7 +192,7 @@ static constexpr insn_template optab[] = {
     {"sar", 1, 0xd0, 7, om_w | om_modrm, {reg_mem}},
     {"call", 1, 0xe8, no_extension, om_jump_dword, {ot_disp32}},
     {"call", 1, 0xff, 2, om_modrm | om_data32, {call_target}},
-    {"callw", 1, 0xff, 2, om_modrm | om_data16, {call_target}},
+    {"callw", 1, 0xff, 2, om_modrm | om_data16, {callw_target}},
     {"lcall", 2, 0x9a, no_extension, om_jump_intersegment, {ot_imm16, ot_imm32}},
     {"lcall", 1, 0xff, 3, om_modrm | om_data32, {mem}},
     {"lcallw", 1, 0xff, 3, om_modrm | om_data16, {mem}},

@@ -13,7 +13,8 @@ static uint32_t match(uint32_t given, uint32_t wanted)
     constexpr uint32_t indirect = ot_jump_absolute | ot_base_index | ot_reg;
     if (wanted & ot_jump_absolute && !(given & indirect))
         return 0;
-    return (given & exact) == (overlap & exact) ? overlap : 0;
+    bool fits = (given & exact) == (overlap & exact) && overlap != ot_jump_absolute;
+    return fits ? overlap : 0;
 }
 
 // Two registers have to be of one size, unless the template wants different ones.
@@ -84,12 +85,14 @@ static bool choose_suffix(const uint32_t overlaps[])
     const reg_entry* reg = nullptr;
     // Some forms have no size for bytes: `cmpb $1,%ecx' would compare all of %ecx.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
+    bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {
         if (!insn.regs[n] || !(insn.types[n] & ot_reg) || !(overlaps[n] & (ot_reg | ot_acc)))
             continue;
         reg = insn.regs[n];
         // `movb %esi,%eax' would take %dh.
         has_bytes &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
+        has_sizes = insn.tm->operand_types[n] & (ot_reg32 | ot_acc);
     }
     if (!reg)
         return true;
@@ -100,6 +103,8 @@ static bool choose_suffix(const uint32_t overlaps[])
     bool byte = reg->reg_type & ot_reg8;
     if (insn.suffix == 'b' ? !byte && !has_bytes : byte)
         koda_bad("register does not match opcode suffix");
+    else if (insn.suffix == 'l' && (reg->reg_type & ot_reg16) && has_sizes)
+        koda_warn("the suffix takes all of %%e%s", reg->reg_name);
     return true;
 }
 

@@ -45,6 +45,9 @@ WARNINGS = [
     (".fill -1", "Repeat < 0, .fill ignored", ""),
     (".balignw 4", "expected fill pattern missing", ""),
     ("movl 4(%eax,2),%ebx", "no index register for the scale factor 2", "8b5804"),
+    ("movl $5,%bx", "the suffix takes all of %ebx", "bb05000000"),
+    ("lodsb text", "`text' is ignored: the operands of this instruction are fixed", "ac"),
+    ("stosb %al,%fs:(%edi)", "`%fs:(%edi)' is ignored: the operands of this instruction are fixed", "aa"),
     ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
     ("call b-a+0x7000; a: nop; b:", "target taken for a distance, not for an address", "e80170000090"),
 ]

@@ -32,11 +32,12 @@ CHOICES = [
     ("fadd %st,%st(2)", "dcc2"), ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
     # Distances that are told are taken as they are.
     ("jmp 0x12", "eb12"), ("jmp 0x80", "e980000000"), ("jmp 0x1234", "e934120000"), ("jne 0x1234", "0f8534120000"),
-    ("jcxz .+5", "67e302"), ("jecxz .+4", "e302"), ("loop .", "e2fe"),
+    ("jcxz .+5", "67e302"), ("jecxz .+4", "e302"), ("loop .", "e2fe"), ("loopw .", "67e2fd"),
     ("call *%eax", "ffd0"), ("call *foo(,%eax,4)", "ff148500000000"), ("jmp *4(%eax)", "ff6004"),
     ("b: .space 126; jmp b", "00" * 126 + "eb80"), ("b: .space 127; jmp b", "00" * 127 + "e97cffffff"),
     # 16-bit code.
     (".code16; movl %eax,%ebx; movw %ax,%bx; movw (%eax),%bx", "6689c3" "89c3" "678b18"),
+    (".code16; jmp *%bx; jmp *%ebx; callw *%bx; loopl .", "ffe3" "66ffe3" "ffd3" "67e2fd"),
     (".code16; jecxz .+5; jcxz .+4; call 4; ret", "67e302" "e302" "66e804000000" "66c3"),
     (".code16; nop; .p2align 4; .code32; nop; .p2align 2", "90eb0d" + "90" * 13 + "908d7600"),
     # lea (%si),%si and lea (%di),%di
@@ -59,6 +60,8 @@ ERRORS = [
     ("mov $foo,(%eax)", "no opcode suffix given and no register operands; can't size instruction"),
     ("cbwl", "extraneous opcode suffix given"),
     ("callw f", "operands given don't match any known 386 instruction"),
+    ("call *%bx", "operands given don't match any known 386 instruction"),
+    ("jmp *%bl", "operands given don't match any known 386 instruction"),
     ("ljmp *%eax", "operands given don't match any known 386 instruction"),
     ("rep addl %eax,%ebx", "expecting string instruction after rep/repne"),
     ("rep rep movsb", "same prefix used twice; you don't really want this!"),
