@@ -189,11 +189,11 @@ static Lisp_Object visited_file_modtime()
 static Lisp_Object set_visited_file_modtime(Lisp_Object time)
 {
     buffer* b = current_buffer_record;
+    undo_forget_saved_states(b); // another file may have the same time
     if (time != nil) {
         note_visited_time(b, recorded_time(time));
         return nil;
     }
-    undo_forget_saved_states(b); // another file may have the same time
     Lisp_Object name = expand_file_name(b->file_name), buffer = to_lisp(b);
     gc_protect guard(name, buffer);
     if (auto value = ask_file_name_handler(symbols.set_visited_file_modtime, {name}, nil))

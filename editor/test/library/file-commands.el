@@ -102,15 +102,17 @@
                '(("xéé" . "éé") ("éaa" . "èaa")))) ; \303\251aa and \303\250aa
 
 (check "a text that was saved in one file is not that of another one, even if both have the same time"
-       '("old" t)
-       (in-visited-file "old"
-         (type "new")
-         (undo-boundary)
-         (call-process "sh" nil nil nil "-c" "echo theirs >g; touch -r f g")
-         (setq answers '(t))
-         (set-visited-file-name "g")
-         (undo 1)
-         (list (buffer-string) (buffer-modified-p))))
+       '(("old" t) ("old" t))
+       (mapcar (lambda (form)
+                 (in-visited-file "old"
+                   (type "new")
+                   (undo-boundary)
+                   (call-process "sh" nil nil nil "-c" "echo theirs >g; touch -r f g")
+                   (setq answers '(t))
+                   (eval form)
+                   (undo 1)
+                   (list (buffer-string) (buffer-modified-p))))
+               '((set-visited-file-name "g") (write-file "h"))))
 
 (check "the text goes where the visited name leads now, after a question if that has changed"
        '(("1" "22" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
