@@ -75,7 +75,7 @@ static void protect(FILE*& stream, int& descriptor, int buffering)
 }
 
 // What has been opened as a path only can be neither read nor written, like what is closed.
-static void occupy_closed_streams()
+void occupy_closed_streams()
 {
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         if (fcntl(stream, F_GETFD) < 0)

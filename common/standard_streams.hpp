@@ -5,3 +5,6 @@
 // files and in objects may hold anything, also what a terminal takes for a command. Files and pipes get
 // what is written. A stream that was closed stays so: no file gets its number, and with it the output.
 void protect_standard_streams();
+
+// Only the last of it, for a program whose output may be anything.
+void occupy_closed_streams();

@@ -1,6 +1,8 @@
 // client [OPTIONS] URL: sends one HTTP/1.0 request to a proxy cache and copies the reply, headers
 // included, to standard output. The reply is never interpreted: an HTTP error is a reply too.
 
+#include "standard_streams.hpp"
+
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstdio>
@@ -192,6 +194,7 @@ static void copy_reply(int connection, bool print)
 
 int main(int argc, char** argv)
 {
+    occupy_closed_streams();
     const settings s = parse_arguments(argc, argv);
     const std::string request = build_request(s);
     int connection = connect_to_cache(s);

@@ -65,6 +65,13 @@ class Client(unittest.TestCase):
             result = run("client", "-s", "-h", "127.0.0.1", "-p", cache.port, URL)
         self.assertEqual((result.returncode, result.stdout, result.stderr), (0, b"", b""))
 
+    def test_a_reply_for_a_closed_output_goes_nowhere(self):
+        with Cache() as cache:
+            result = run("client", "-h", "127.0.0.1", "-p", cache.port, URL,
+                         preexec_fn=lambda: os.close(1))
+        self.assertEqual((result.returncode, result.stderr),
+                         (1, b"client: ERROR: standard output: Bad file descriptor\n"))
+
     def test_port_that_is_no_port_gives_3128(self):
         # An address of this run's own keeps the port free.
         pid = os.getpid()
