@@ -132,16 +132,20 @@ last newline."
             (setq text (concat (substring text 0 (1- start)) (char-to-string (1+ character)) (substring text start))))))
     text))
 
+(defconst replace-answers
+  '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last) (?^ . back) (?q . quit) (?\r . quit) (7 . quit)
+    (?? . help))
+  "The keys that answer the question about a match, and what they mean.")
+
 (defun replace-ask (start from to)
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let (answer)
+  (let ((question (format "Query replacing %s with %s: " from to)) answer)
     (save-excursion                     ; the user may go to another frame meanwhile
       (while (null answer)
-        (message "Query replacing %s with %s: (? for help) " from to)
-        (setq answer (cdr (assq (read-answer) '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last)
-                                                (?^ . back) (?q . quit) (?\r . quit) (7 . quit) (?? . help)))))
+        (message "%s(? for help) " question)
+        (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers) 'read-answer) replace-answers)))
         (when (memq answer '(nil help))
           (setq answer nil)
           (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")

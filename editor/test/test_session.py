@@ -91,10 +91,11 @@ class Session(SessionTest):
 
     def test_a_keyboard_macro_ends_at_a_question_that_it_does_not_answer(self):
         self.start(self.write("text", "one"))
-        for asking, question in ("\\C-x\\C-s", "Add one?"), ("\\M-xrevert-buffer\\r", "Revert buffer"):
+        for asking, question in (("\\C-x\\C-s", "Add one?"), ("\\M-xrevert-buffer\\r", "Revert buffer"),
+                                 ("\\M-%n\\ra\\r", "Query replacing n with a")):
             for keys_after in ("x\\r", ""):
-                self.type(f'M-: (execute-kbd-macro "z{asking}{keys_after}" 5) RET', "Macro ended at", question)
-        self.type("!", "zzzz!one")
+                self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
+        self.type("!", "zzzzzzon!e")
 
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
