@@ -305,7 +305,7 @@ static constexpr insn_template optab[] = {
     {"int", 1, 0xcd, no_extension, om_no_modrm, {ot_imm8}},
     {"int3", 0, 0xcc, no_extension, om_no_modrm, {}},
     {"into", 0, 0xce, no_extension, om_no_modrm, {}},
-    {"iret", 0, 0xcf, no_extension, om_no_modrm | om_data32, {}},
+    {"iret", 0, 0xcf, no_extension, om_no_modrm, {}},
     {"iretw", 0, 0xcf, no_extension, om_no_modrm | om_data16, {}},
     {"rsm", 0, 0xfaa, no_extension, om_no_modrm, {}},
     {"boundl", 2, 0x62, no_extension, om_modrm | om_data32, {ot_reg32, mem}},

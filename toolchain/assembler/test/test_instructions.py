@@ -37,7 +37,7 @@ CHOICES = [
     ("b: .space 126; jmp b", "00" * 126 + "eb80"), ("b: .space 127; jmp b", "00" * 127 + "e97cffffff"),
     # 16-bit code.
     (".code16; movl %eax,%ebx; movw %ax,%bx; movw (%eax),%bx", "6689c3" "89c3" "678b18"),
-    (".code16; jmp *%bx; jmp *%ebx; callw *%bx; loopl .", "ffe3" "66ffe3" "ffd3" "67e2fd"),
+    (".code16; jmp *%bx; jmp *%ebx; callw *%bx; loopl .; iret", "ffe3" "66ffe3" "ffd3" "67e2fd" "cf"),
     (".code16; jecxz .+5; jcxz .+4; call 4; ret", "67e302" "e302" "66e804000000" "66c3"),
     (".code16; nop; .p2align 4; .code32; nop; .p2align 2", "90eb0d" + "90" * 13 + "908d7600"),
     # lea (%si),%si and lea (%di),%di
