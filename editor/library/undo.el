@@ -101,7 +101,10 @@ MIXED says whether others have written here, too."
         undone)
     ;; That is faster by far for a group of many changes.
     (prog1 (car pending-undo-list)
-      (setq pending-undo-list (primitive-undo 1 pending-undo-list)))))
+      (let ((next (cdr (memq nil pending-undo-list))))
+        ;; It ends early at the record of a saved text that is no longer the file's.
+        (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
+                      (and (car pending-undo-list) (not (eq pending-undo-list next)))))))))
 
 (defun undo-record (record)
   "Undo what RECORD tells, where that is now. Return nil if there was no change to undo."

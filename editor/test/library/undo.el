@@ -34,6 +34,17 @@
           (set-buffer-modified-p nil)
           (kill-buffer (current-buffer)))))
 
+(check "what one command has undone is there again at once, also when the text was saved before and after" "a\nb\n"
+       (in-folder
+        (find-file "f")
+        (dolist (step '((insert "a\n") (save-buffer) (insert "b\n") (undo 2) (save-buffer) (undo 1)))
+          (undo-boundary)
+          (setq last-command nil)
+          (eval step))
+        (prog1 (buffer-string)
+          (set-buffer-modified-p nil)
+          (kill-buffer (current-buffer)))))
+
 ;; ---- Among the changes of a program
 
 (defun do-as-program (form)
