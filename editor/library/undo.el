@@ -19,9 +19,10 @@
 (defvar undo-pieces nil
   "How the text that `pending-undo-list' belongs to became the one that there is, from the last place of interest on.
 Each element is (OLD . NEW): (5 . 5) are five letters that both have, (0 . 5) are in the new text only, where others have
-written them, and (5 . 0) were deleted by others. Behind the last element, both are the same.")
+written them, and (5 . 0) were deleted by others. Behind the last element, both are the same.
+Thousands of them would be a long way. So pieces become bundles, ((OLD . NEW) EARLIER . LATER), of two pieces or bundles
+that have OLD and NEW letters together, and only those are opened in which something is looked for.")
 
-;; So it takes no time to go on nearby, however many pieces there are.
 (defvar undo-passed nil
   "The pieces before that place, the nearest one first.")
 
@@ -123,7 +124,7 @@ MIXED says whether others have written here, too."
 
 (defun undo-deletion (text place)
   "Put TEXT back to PLACE of the old text, which is negative if point was behind TEXT."
-  (let ((new (undo-place (abs place))) (written (car undo-pieces)))
+  (let ((new (undo-place (abs place))) (written (undo-next)))
     ;; It goes behind what others have written there, but not between a line and its end.
     (when (and written (= (car written) 0)
                (or (= new 1) (eq (char-after (1- new)) ?\n) (not (eq (char-after (+ new (cdr written) -1)) ?\n))))
@@ -163,6 +164,7 @@ When they took the place of as many others and all are there, each of those come
 ;; ---- The account
 
 ;; WHICH is `car' for the old text, and `cdr' for the new one.
+;; An ITEM is a piece or a bundle.
 
 (defun undo-account-for (record which)
   "Put into `undo-pieces' what others have changed, as RECORD tells: one of the new text, or of the old text.
@@ -185,28 +187,36 @@ With the latter, that becomes the text from before the change."
 
 (defun undo-same-text-p ()
   "Say whether the old text and the new one are the same."
-  (and (null undo-pieces) (null (cdr undo-passed)) (= (car undo-passed-size) (cdr undo-passed-size))))
+  (undo-go-to 0 'car)
+  (null (undo-next)))
 
 (defun undo-go-to (size which)
   "Go behind the first SIZE letters of the WHICH text, but not behind pieces that have none there."
-  (while (and undo-passed (>= (funcall which undo-passed-size) size))
-    (let ((piece (pop undo-passed)))
-      (setq undo-passed-size (cons (- (car undo-passed-size) (car piece)) (- (cdr undo-passed-size) (cdr piece))))
-      (if (or undo-pieces (/= (car piece) (cdr piece))) ; else both are the same from here to the end
-          (setq undo-pieces (undo-joined piece undo-pieces)))))
-  (mapc 'undo-pass (undo-take (- size (funcall which undo-passed-size)) which)))
+  (setq undo-pieces (undo-bundled (nconc (nreverse undo-passed) undo-pieces))
+        undo-passed nil
+        undo-passed-size '(0 . 0))
+  (let (item)
+    (while (and (setq item (car undo-pieces))
+                (or (consp (car item)) (< (funcall which item) size)))
+      (if (and (consp (car item)) (>= (funcall which (car item)) size))
+          (undo-open-bundle)
+        (undo-pass (pop undo-pieces))
+        (setq size (- size (funcall which (undo-sizes item))))))
+    (mapc 'undo-pass (undo-take size which))))
 
-(defun undo-pass (piece)
-  "Put PIECE before the place where we are."
-  (setq undo-passed (undo-joined piece undo-passed)
-        undo-passed-size (cons (+ (car undo-passed-size) (car piece)) (+ (cdr undo-passed-size) (cdr piece)))))
+(defun undo-pass (item)
+  "Put ITEM before the place where we are."
+  (unless (equal item '(0 . 0))
+    (push item undo-passed)
+    (setq undo-passed-size (undo-sum undo-passed-size item))))
 
 (defun undo-take (size which)
   "Take the next SIZE letters of the WHICH text off `undo-pieces', and return their pieces."
   (let (taken)
     (while (> size 0)
-      (let* ((piece (or (pop undo-pieces) (cons size size)))
+      (let* ((piece (or (undo-next) (cons size size)))
              (old (car piece)) (new (cdr piece)))
+        (pop undo-pieces)
         (when (> (funcall which piece) size)
           (setq piece (cons (min old size) (min new size)))
           (push (cons (- old (car piece)) (- new (cdr piece))) undo-pieces))
@@ -214,10 +224,44 @@ With the latter, that becomes the text from before the change."
         (setq size (- size (funcall which piece)))))
     (nreverse taken)))
 
-(defun undo-joined (piece pieces)
-  "Return PIECES with PIECE in front, which is joined with the first one if both are of a kind."
-  (let ((first (car pieces)))
-    (cond ((equal piece '(0 . 0)) pieces)
-          ((and first (eq (= (car first) 0) (= (car piece) 0)) (eq (= (cdr first) 0) (= (cdr piece) 0)))
-           (cons (cons (+ (car first) (car piece)) (+ (cdr first) (cdr piece))) (cdr pieces)))
-          (t (cons piece pieces)))))
+(defun undo-next ()
+  "Return the next piece, which becomes one with those of its kind right behind it.
+Return nil if both texts are the same from here to the end."
+  (let (piece item)
+    (while (and (setq item (car undo-pieces))
+                (or (consp (car item)) (null piece) (eq (undo-kind item) (undo-kind piece))))
+      (if (consp (car item))
+          (undo-open-bundle)
+        (setq piece (if piece (undo-sum piece item) item))
+        (pop undo-pieces)))
+    (if (or undo-pieces (and piece (undo-kind piece))) (push piece undo-pieces))
+    (car undo-pieces)))
+
+(defun undo-kind (piece)
+  "Say whose PIECE is: `new' or `old' if only that text has it, nil if both have."
+  (cond ((= (car piece) 0) 'new)
+        ((= (cdr piece) 0) 'old)))
+
+(defun undo-sizes (item)
+  "Return (OLD . NEW), how many letters ITEM has."
+  (if (consp (car item)) (car item) item))
+
+(defun undo-sum (item other)
+  "Return (OLD . NEW), how many letters ITEM and OTHER have together."
+  (let ((sizes (undo-sizes item)) (others (undo-sizes other)))
+    (cons (+ (car sizes) (car others)) (+ (cdr sizes) (cdr others)))))
+
+(defun undo-bundled (items)
+  "Return ITEMS as a short list: as long as they are many, each two neighbours become one."
+  (while (nthcdr 16 items)
+    (let (bundles)
+      (while items
+        (let ((earlier (pop items)) (later (pop items)))
+          (push (if later (cons (undo-sum earlier later) (cons earlier later)) earlier) bundles)))
+      (setq items (nreverse bundles))))
+  items)
+
+(defun undo-open-bundle ()
+  "Put both items of the bundle that `undo-pieces' begins with in its place."
+  (let ((bundle (pop undo-pieces)))
+    (setq undo-pieces (cons (cadr bundle) (cons (cddr bundle) undo-pieces)))))

@@ -121,6 +121,17 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
   "Return the letters of TEXT for which TEST returns non-nil."
   (mapconcat (lambda (letter) (if (funcall test letter) (char-to-string letter))) text ""))
 
+(check "undoing finds its places also among those of very many changes"
+       '("abc" 49999 nil)
+       (let ((text (car (text-after "abc"
+                                    '((progn (goto-char 2) (insert "X"))
+                                      (program (while (< (buffer-size) 50000)
+                                                 (goto-char (1+ (random (buffer-size))))
+                                                 (insert "1")))
+                                      (progn (goto-char 20000) (insert "Y"))
+                                      2)))))
+         (list (letters-of text (lambda (letter) (>= letter ?a))) (length text) (string-match "[XY]" text))))
+
 (defun lost-or-left-after (steps)
   "Let a user and a program change a text at random, and the user undo all of his. Return what is wrong then, or nil."
   (let* ((gone "")
