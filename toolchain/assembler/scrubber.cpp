@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <cstring>
 #include <utility>
 
@@ -106,6 +107,16 @@ struct raw_input {
         return byte;
     }
 };
+
+// SIZE/4 and rep/movsb lose their second half. What compilers write behind `ret/0' is a comment.
+static bool looks_like_operator(char before, const raw_input& input)
+{
+    if (*input.from != '/' || input.end - input.from < 2 || (!isalnum(before) && before != ')'))
+        return false;
+    char after = input.from[1];
+    bool in_mnemonic = now.state == operation || now.state == first_word;
+    return in_mnemonic ? isalpha(after) : isalnum(after) || after == '(';
+}
 
 // Comments end with their line. Returns whether that end was there.
 static bool skip_comment(raw_input& input)
@@ -254,6 +265,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
     char* start = to;
     // No step but those that are told the limit puts out more than a few bytes.
     constexpr int most_at_once = 8;
+    const char* behind_run = nullptr;
     char* to_end = to + size;
     while (to_end - to >= most_at_once) {
         if (now.state == in_string || now.state == in_escape) {
@@ -273,6 +285,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
         case other_byte:
         case symbol_byte:
             to = scrub_run(input, to, to_end);
+            behind_run = input.from;
             break;
         case white_byte:
             to = scrub_white(input, to);
@@ -291,6 +304,9 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             now.state = line_start;
             break;
         case comment_byte:
+            if (input.from == behind_run && looks_like_operator(to[-1], input))
+                warn_in_source(std::count(input.from, input.end, '\n'),
+                               "`/' begins a comment here; koda has no division");
             if (!skip_comment(input)) {
                 warn_at_end_of_file("in comment; newline inserted");
                 *to++ = '\n';

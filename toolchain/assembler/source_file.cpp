@@ -96,6 +96,12 @@ static size_t input_file_get(const char** block)
     return size;
 }
 
+void warn_in_source(long lines_behind, const char* what)
+{
+    koda_warn_where(current.file_name.c_str(), current.lines - unsigned(lines_behind) + 1, "%s",
+                    what);
+}
+
 void warn_at_end_of_file(const char* what)
 {
     koda_warn_where(current.file_name.c_str(), current.lines + current.in_line, "end of file %s",

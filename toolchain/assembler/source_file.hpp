@@ -22,7 +22,8 @@ void input_file_close();
 // Reads at most a block to WHERE. Returns its end, nullptr at the end of the file.
 char* input_file_give_next_buffer(char* where);
 
-// The scrubber gets to the end before the reader does, whose lines the other messages name.
+// The scrubber is ahead of the reader, whose lines the other messages name.
+void warn_in_source(long lines_behind, const char* what); // counted to the end of the block
 void warn_at_end_of_file(const char* what);
 void fail_at_end_of_file(const char* what);
 
