@@ -1,8 +1,10 @@
-// The name caches: filled from tables and system files at the start, then growing with the packets.
+// The name caches: filled from tables and system files at the start, then growing with the packets. That of
+// IP addresses, which anybody can send, forgets.
 
 #include "names.hpp"
 
 #include "output.hpp"
+#include "recent_table.hpp"
 #include "settings.hpp"
 
 #include <ctime>
@@ -44,7 +46,7 @@ private:
     std::unordered_map<Key, std::string_view> names;
 };
 
-name_cache<uint32_t> ip_addresses;
+recent_table<uint32_t, std::string> ip_addresses;
 name_cache<uint16_t> tcp_ports;
 name_cache<uint16_t> udp_ports;
 name_cache<uint64_t> ether_addresses;
@@ -228,7 +230,10 @@ std::string dotted_quad(uint32_t address)
 
 std::string_view ip_address_name(uint32_t address)
 {
-    return ip_addresses.find(address, [=] { return make_host_name(address); });
+    auto [name, added] = ip_addresses.find(address);
+    if (added)
+        name = make_host_name(address);
+    return name;
 }
 
 std::string_view tcp_port_name(uint16_t port)

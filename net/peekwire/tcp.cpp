@@ -3,11 +3,11 @@
 #include "names.hpp"
 #include "output.hpp"
 #include "printers.hpp"
+#include "recent_table.hpp"
 #include "settings.hpp"
 
 #include <array>
 #include <string>
-#include <unordered_map>
 
 namespace {
 
@@ -40,7 +40,7 @@ struct tcp_conversation {
     uint32_t first, second;
 };
 
-std::unordered_map<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
+recent_table<tcp_ends, tcp_conversation, tcp_ends_hash> tcp_conversation_table;
 
 // The first segment with an acknowledgement tells the bases and keeps its own numbers.
 void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& sequence,
@@ -48,8 +48,7 @@ void make_relative(tcp_end source, tcp_end destination, bool starts, uint32_t& s
 {
     bool from_first = source <= destination;
     tcp_ends ends = from_first ? tcp_ends{source, destination} : tcp_ends{destination, source};
-    auto [entry, added] = tcp_conversation_table.try_emplace(ends);
-    tcp_conversation& bases = entry->second;
+    auto [bases, added] = tcp_conversation_table.find(ends);
     uint32_t& own_base = from_first ? bases.first : bases.second;
     uint32_t& other_base = from_first ? bases.second : bases.first;
     if (added || starts) {
