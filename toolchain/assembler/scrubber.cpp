@@ -240,7 +240,8 @@ static char* scrub_run(raw_input& input, char* to, char* to_end)
     byte_class c = class_of(static_cast<unsigned char>(*input.from));
     if (now.state == behind_word) {
         now.state = between_operands;
-        if (c == symbol_byte || *input.from == '\\') // a parameter stands for a word, too
+        // Parameters and registers are words, too, where they are arguments of a macro.
+        if (c == symbol_byte || *input.from == '\\' || *input.from == '%')
             *to++ = ' ';
     }
     const char* limit = input.from + std::min(input.end - input.from, to_end - to);
