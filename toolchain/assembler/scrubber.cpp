@@ -248,7 +248,7 @@ static char* scrub_run(raw_input& input, char* to, char* to_end)
     const char* stop = input.from;
     while (stop < limit && lex[static_cast<unsigned char>(*stop)] <= symbol_byte)
         ++stop;
-    c = lex[static_cast<unsigned char>(stop[-1])];
+    bool ends_word = lex[static_cast<unsigned char>(stop[-1])] == symbol_byte || stop[-1] == ')';
     to = std::copy(input.from, stop, to);
     input.from = stop;
     if (now.state == line_start)
@@ -256,7 +256,7 @@ static char* scrub_run(raw_input& input, char* to, char* to_end)
     else if (now.state == behind_white)
         now.state = operation;
     else if (now.state == between_operands || now.state == operand_word)
-        now.state = c == symbol_byte ? operand_word : between_operands;
+        now.state = ends_word ? operand_word : between_operands;
     return to;
 }
 
