@@ -149,8 +149,16 @@ static int escaped_character(raw_input& input)
         return 13;
     case 't':
         return 9;
+    case 'v':
+        return 11;
     }
-    return byte;
+    auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
+    if (!is_octal(byte))
+        return byte;
+    int value = byte - '0';
+    for (int more = 0; more < 2 && is_octal(input.peek()); ++more)
+        value = value * 8 + input.next() - '0';
+    return value & 0xff;
 }
 
 // 'c becomes the number of the character. A closing quote may follow or not.
