@@ -48,7 +48,7 @@ After any other command, what was undone is itself a change that can be taken ba
          (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
          undone)
     (while (and (> left 0) pending-undo-list)
-      (when (undo-group mixed)
+      (when (undo-whole-group mixed)
         (setq undone t
               left (1- left))))
     (if behind (undo-process-mark (process-mark process) behind))
@@ -88,6 +88,21 @@ No text in between was the saved one."
         (dolist (record new)
           (undo-account-for record 'cdr))
       (setq pending-undo-list nil))))   ; it is so much that a part was forgotten
+
+(defun undo-whole-group (mixed)
+  "Do what `undo-group' does, or nothing at all: a part of its changes may be outside of what a narrowed buffer shows."
+  (let ((records buffer-undo-list) (here (point)))
+    (condition-case problem
+        (undo-group mixed)
+      (error
+       (let ((rest buffer-undo-list) done)
+         (while (and (consp rest) (not (eq rest records)))
+           (push (pop rest) done))
+         (when (eq rest records)
+           (primitive-undo 1 (delq nil (nreverse done)))
+           (setq buffer-undo-list records)
+           (goto-char here)))
+       (signal (car problem) (cdr problem))))))
 
 (defun undo-group (mixed)
   "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone.

@@ -5,7 +5,10 @@
        ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary) (undo 1)) "a|b")
        ("a|" (progn (setq buffer-undo-list nil) (insert "b") (undo-boundary) (undo 1) (undo-boundary)
                     (let ((last-command this-command)) (undo 1) (setq last-command this-command) (undo 1)))
-        "a|"))
+        "a|")
+       ("a b c|" (progn (setq buffer-undo-list nil) (transpose-regions 1 2 5 6) (undo-boundary) (narrow-to-region 1 3)
+                        (condition-case nil (undo 1) (error (widen) (insert "!"))))
+        "c !|b a"))
 
 (check "a large change is undone as a whole also where there is no memory for recording that" t
        (let ((text (make-string 200000 ?a)) hog)
