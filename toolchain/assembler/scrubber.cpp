@@ -106,6 +106,7 @@ struct raw_input {
         from += byte != at_end;
         return byte;
     }
+    long lines_behind() const { return std::count(from, end, '\n'); }
 };
 
 // SIZE/4 and rep/movsb lose their second half. What compilers write behind `ret/0' is a comment.
@@ -153,8 +154,11 @@ static int escaped_character(raw_input& input)
         return 11;
     }
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
-    if (!is_octal(byte))
+    if (!is_octal(byte)) {
+        if (isalnum(byte)) // perhaps the parameter of a macro, which is put in later
+            warn_in_source(input.lines_behind(), "unknown escape in a character");
         return byte;
+    }
     int value = byte - '0';
     for (int more = 0; more < 2 && is_octal(input.peek()); ++more)
         value = value * 8 + input.next() - '0';
@@ -314,7 +318,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             break;
         case comment_byte:
             if (input.from == behind_run && looks_like_operator(to[-1], input))
-                warn_in_source(std::count(input.from, input.end, '\n'),
+                warn_in_source(input.lines_behind(),
                                "`/' begins a comment here; koda has no division");
             if (!skip_comment(input)) {
                 warn_at_end_of_file("in comment; newline inserted");

@@ -48,6 +48,7 @@ WARNINGS = [
     ("movl $5,%bx", "the suffix takes all of %ebx", "bb05000000"),
     ("lodsb text", "`text' is ignored: the operands of this instruction are fixed", "ac"),
     ("stosb %al,%fs:(%edi)", "`%fs:(%edi)' is ignored: the operands of this instruction are fixed", "aa"),
+    (".byte '\\a'", "unknown escape in a character", "61"),
     (".byte 12/4", "`/' begins a comment here; koda has no division", "0c"),
     ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
     ("call b-a+0x7000; a: nop; b:", "target taken for a distance, not for an address", "e80170000090"),
