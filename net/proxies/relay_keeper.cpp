@@ -252,14 +252,23 @@ const ProxyRecord* KeeperServer::findProxy(const std::string& address) const
     return found == proxyList.end() ? nullptr : &*found;
 }
 
+// A waiting process that was killed tells of no exit, and its proxy may be long gone.
+static bool isWatched(const ProxyRecord& record)
+{
+    return waitpid(record.pid, nullptr, WNOHANG) <= 0 && kill(record.pid, 0) == 0;
+}
+
 Reply KeeperServer::answer(const Request& request)
 {
     Reply reply{request.code, failed, 0, 0};
     switch (request.code) {
     case getProxy: {
         const std::string address(request.address, strnlen(request.address, longestAddress));
-        if (const ProxyRecord* known = findProxy(address))
-            return {request.code, knownProxy, known->proxyPort, known->vortaPort};
+        if (const ProxyRecord* known = findProxy(address)) {
+            if (isWatched(*known))
+                return {request.code, knownProxy, known->proxyPort, known->vortaPort};
+            removeProxy(known->pid);
+        }
         const pid_t pid = startProxy(address, reply.proxyPort, reply.vortaPort);
         if (pid < 0) {
             logLine("relay_keeper: server failed to start proxy_vortad");

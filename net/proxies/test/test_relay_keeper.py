@@ -68,6 +68,17 @@ class RelayKeeper(unittest.TestCase):
         self.assertTrue(self.launch(REMOTE)[0])
         self.assertEqual(self.launch("192.0.2.1"), (False, *first[1:]))
 
+    def test_a_proxy_whose_end_nobody_tells(self):
+        self.launch("192.0.2.1")
+        first = self.launch(REMOTE)
+        waiting = int(re.search(r"started proxy_vortad, pid (\d+)", isolated.read("relay_keeper_log"))[1])
+        os.kill(waiting, signal.SIGKILL)
+        connect(first[1], REMOTE).close()
+        wait_until(lambda: "shutdown" in isolated.read("proxy_vortad_log" + REMOTE))
+        second = self.launch(REMOTE)
+        self.assertTrue(second[0])
+        self.assertEqual(self.launch(REMOTE), (False, *second[1:]))
+
     def test_launchers_at_the_same_moment(self):
         def all_wait():
             with open("/proc/locks") as locks:
