@@ -6,6 +6,7 @@
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
 #include "display/redisplay_variables.hpp"
+#include "text/letters.hpp"
 #include "text/line_scan.hpp"
 #include "text/text.hpp"
 
@@ -313,7 +314,7 @@ int window_end_from_cache(window* w, int start)
 {
     cache_use cache(w);
     const line_start_cache_entry* line = last_visible_line(cache, start);
-    return line ? line->end : cache.b->zv_char;
+    return line ? letter_beginning(cache.b, line->end) : cache.b->zv_char;
 }
 
 // ---- Window starts

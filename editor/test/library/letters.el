@@ -129,3 +129,10 @@
 (check "names are completed in either case" '("Привет" "при")
        (let ((completion-ignore-case t))
          (list (try-completion "пр" '(("Привет"))) (try-completion "пр" '(("приВет") ("Присказка"))))))
+
+(check "the last letter that a window has room for begins where it ends, for clicks below it" t
+       (in-text (apply 'concat (make-list 4000 "€"))
+         (set-window-buffer (selected-window) (current-buffer))
+         (set-window-start (selected-window) 1)
+         (let ((end (window-end nil t)))
+           (and (< end (point-max)) (= end (letter-beginning end))))))
