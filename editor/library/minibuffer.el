@@ -343,7 +343,9 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
                 cursor-in-echo-area nil) ; it is in their text
           (show-message-again question))
       (read-kept-events))
-    (if others (show-message-again question)) ; a key removes it where the cursor is elsewhere
+    (when others
+      (clear-message nil nil nil t)     ; a new key does so, but not one that was kept
+      (show-message-again question))
     event))
 
 (defun act-for-others (event console)

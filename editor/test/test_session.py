@@ -183,8 +183,9 @@ class Session(SessionTest):
         other = self.open_terminal()
         other.type(keys("C-x b another RET x"))
         other.expect("x\n", "- another ")
-        for question, shown, answer in (("C-r x", "I-search backward: x", "RET"), ("C-x b an", ") an", "other RET")):
-            for asked, typed, text in (("C-s tw", "o RET !", "one two! two"),
+        for question, shown, answer in (("C-r x", "I-search backward: x", "C-g"), ("C-x b an", ") an", "other RET")):
+            for asked, typed, text in (("""M-: (if (y-or-n-p "Really? ") (insert "yes ")) RET""", "y!", "yes !one two"),
+                                       ("C-s tw", "o RET !", "one two! two"),
                                        ("M-x end-of-b", "uffer RET !", "one two two!"),
                                        ("M-% two RET 2 RET", "yn!", "one 2 two!")):
                 self.type("C-x h C-w one two two M-<", "one two two")
