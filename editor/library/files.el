@@ -162,17 +162,26 @@ After su or sudo, HOME may be somebody else's, who could not use what is private
   (unless (or executing-kbd-macro (noninteractive)) ; the bell would end a macro, which may hold the answer
     (ding)))
 
+(defun ask-while-typing (ask)
+  "Return what the function ASK returns, which asks the user whether the text may change.
+What belongs to the letter that he is typing is none of his answer."
+  (let ((letter-rest (rest-of-typed-letter)))
+    (prog1 (funcall ask)
+      (setq unread-command-events (append letter-rest unread-command-events)))))
+
 (defun ask-user-about-lock (file owner)
   "Ask what to do when the text of FILE is to be changed, which OWNER is changing in another editor.
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
         (answer (if (noninteractive) "quit")))
-    ;; Whole words only: the question may come in the middle of typed text.
-    (while (not (member answer '("steal" "proceed" "quit")))
-      (ring-for-question)
-      (setq answer (downcase (read-string question))
-            question "Please answer steal, proceed or quit: "))
+    (ask-while-typing
+     (lambda ()
+       ;; Whole words only: the question may come in the middle of typed text.
+       (while (not (member answer '("steal" "proceed" "quit")))
+         (ring-for-question)
+         (setq answer (downcase (read-string question))
+               question "Please answer steal, proceed or quit: "))))
     (if (string= answer "quit")
         (signal 'file-locked (list "File is locked" file owner)))
     (leave-auto-save-file-to-others)
@@ -193,6 +202,8 @@ If not, that is an error."
               (visited-file-has-old-text-p)
               (and (not (noninteractive))
                    (progn (ring-for-question) t)
-                   (yes-or-no-p (format "%s has changed since it was read; really change the text? "
-                                        (file-name-nondirectory file)))))
+                   (ask-while-typing
+                    (lambda ()
+                      (yes-or-no-p (format "%s has changed since it was read; really change the text? "
+                                           (file-name-nondirectory file)))))))
     (signal 'file-supersession (list "File changed on disk" file))))

@@ -67,6 +67,14 @@ With a prefix argument they are killed."
     (if event (setq unread-command-events (cons event unread-command-events)))
     letter))
 
+(defun rest-of-typed-letter ()
+  "Return the events that go on with the letter whose first character is being inserted, as a list."
+  (let ((letter (if (eq this-command 'self-insert-command) (char-to-string last-command-char) "")) events)
+    (while (unfinished-letter-p letter)
+      (push (next-command-event) events)
+      (setq letter (concat letter (char-to-string (or (event-to-character (car events) nil t) 0)))))
+    (nreverse events)))
+
 (defun letter-of-last-key (keys)
   "Return the letter that the last of KEYS begins, as a string; nil: it begins none.
 What belongs to it is read, as it would go into the text."

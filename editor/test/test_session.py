@@ -406,8 +406,9 @@ class Session(SessionTest):
         self.assertEqual(self.content(other), "now yes, no!\nend\n")
         self.write("other", "theirs")
         bells = self.terminal.screen.bells
-        self.type("!", "really change the text?")
+        self.type("é", "really change the text?")
         self.assertEqual(self.terminal.screen.bells, bells + 1)
+        self.type("yes RET", "now yes, no!é")  # none of its bytes was taken for a part of the answer
 
     def test_typing_on_behind_an_error(self):
         os.mkdir(self.path("gone"))
