@@ -40,6 +40,8 @@
 (mapc 'make-variable-buffer-local
       '(minibuffer-history-variable minibuffer-history-position minibuffer-typed-line
         minibuffer-completion-table minibuffer-completion-predicate))
+(defvar consoles-asked-before nil
+  "What `consoles-asked' was when the last question in the minibuffer began.")
 (defvar enable-recursive-minibuffers nil
   "*Non-nil means that commands in the minibuffer may read there too.")
 
@@ -302,110 +304,6 @@ grew, or `stuck'."
         ;; Who closes a hidden window again does not see what is asked.
         (if (eq (event-type event) 'misc-user) (show-selected-frame))))
     character))
-
-(defun typed-at-p (console event)
-  "Say whether EVENT is for CONSOLE, not from somebody who goes on at another terminal or display."
-  (or executing-kbd-macro               ; wherever it was recorded
-      (memq (cdfw-console (event-channel event)) (list nil console))))
-
-;; Calls end in the order of a stack. So who is asked has to wait while others, who were asked later, have not answered:
-;; what he types is kept until then.
-
-(defvar events-kept nil
-  "What was typed by those who have to wait, the last event first: ((CONSOLE SINCE EVENT) ...).
-SINCE is when the first event of CONSOLE was kept, in seconds.")
-(defvar consoles-asked-before nil
-  "What `consoles-asked' was when the last question in the minibuffer began.")
-
-(defun next-event-typed-here ()
-  "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile."
-  (let ((console (selected-console)) (window (selected-window)) (buffer (current-buffer)) (question (car message-stack))
-        (cursor-in-echo-area cursor-in-echo-area)
-        (typed-now (null unread-command-events))
-        events-kept event typed-at others)
-    (unwind-protect
-        (while (not (typed-at-p console (setq event (next-command-event))))
-          (setq typed-at (cdfw-console (event-channel event)))
-          (if (or (memq typed-at consoles-asked)
-                  (waits-since typed-at)
-                  (catch 'too-early (act-for-others event console) nil))
-              (cond ((keep-event event) (signal 'quit nil))
-                    (typed-now (tell-who-waits event)
-                               (let ((inhibit-quit t)) ; the quit character is the next key
-                                 (sit-for 2)
-                                 (setq quit-flag nil))
-                               (clear-message 'waiting))))
-          (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
-          (select-window window)
-          (set-buffer buffer)
-          (setq others t
-                typed-now (null unread-command-events)
-                cursor-in-echo-area nil) ; it is in their text
-          (show-message-again question))
-      (read-kept-events))
-    (when others
-      (clear-message nil nil nil t)     ; a new key does so, but not one that was kept
-      (show-message-again question))
-    event))
-
-(defun act-for-others (event console)
-  "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
-  (let ((consoles-asked (cons console consoles-asked))
-        (this-command this-command)
-        (current-prefix-arg current-prefix-arg)
-        (cursor-in-echo-area nil)
-        (inhibit-quit nil)
-        events-kept)
-    (save-match-data
-      (select-console (cdfw-console (event-channel event)))
-      (set-buffer (window-buffer))
-      (condition-case problem
-          (dispatch-event event)
-        ((error quit) (command-error problem))))
-    (read-kept-events)))
-
-(defun waits-since (console)
-  "Return when the first event of CONSOLE was kept, in seconds; nil: there is none."
-  (cadr (assq console events-kept)))    ; the last one has it, too: a long text may have been pasted
-
-(defun keep-event (event)
-  "Keep EVENT until those who were asked later have answered. Return t if it is C-g and he has waited for long."
-  (let* ((console (cdfw-console (event-channel event))) (since (waits-since console)) (now (nth 1 (current-time))))
-    (push (list console (or since now) (copy-event event)) events-kept)
-    (and since (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
-
-(defun tell-who-waits (event)
-  "Tell who typed EVENT that it was kept."
-  (select-console (cdfw-console (event-channel event)))
-  (clear-message 'waiting)
-  (append-message 'waiting "Waits until somebody else has answered; after some seconds, C-g ends that"))
-
-(defun keep-for-later (event)
-  "Keep EVENT, which was typed where a key is awaited, until the command loop that others have begun since has ended."
-  (if (keep-event event) (throw 'exit t))
-  (tell-who-waits event))
-
-(defun read-kept-events ()
-  "Let the events that were kept be read next."
-  (when events-kept
-    (clear-message 'waiting)
-    (dolist (kept events-kept) (push (nth 2 kept) unread-command-events))
-    (setq events-kept nil)))
-
-(defun show-message-again (shown)
-  "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."
-  (if (and shown (null message-stack)) (append-message (car shown) (cdr shown))))
-
-(defun read-keys-typed-here (prompt)
-  "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
-  (let ((console (selected-console)) (keys (read-key-sequence prompt)))
-    (while (not (typed-at-p console (aref keys 0)))
-      (setq unread-command-events (append keys unread-command-events))
-      (message "%s" prompt)
-      (setq unread-command-events (cons (next-event-typed-here) unread-command-events))
-      (message nil)
-      (setq keys (read-key-sequence prompt t))) ; a prefix that was typed before counts
-    keys))
 
 (defun read-answer ()
   "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."

@@ -28,6 +28,7 @@
           "windows"
           "auto-saving"
           "file-commands"
+          "other-users"
           "minibuffer"
           "isearch"
           "replace"
