@@ -21,6 +21,9 @@ decltype(auto) with_memory(Work work, const char* format, Arguments... arguments
     try {
         return work();
     } catch (const std::bad_alloc&) {
-        fatal(format, arguments...);
+        if constexpr (sizeof...(arguments) == 0)
+            fatal("%s", format);
+        else
+            fatal(format, arguments...);
     }
 }
