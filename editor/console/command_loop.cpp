@@ -23,6 +23,7 @@
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
+#include "text/marker.hpp"
 #include "text/undo.hpp"
 
 #include <string>
@@ -34,7 +35,8 @@ static constinit struct {
     symbol_global top_level{"top-level"}, load{"load"}, command_error{"command-error"},
         external_debugging_output{"external-debugging-output"}, inhibit_quit{"inhibit-quit"},
         standard_output{"standard-output"}, standard_input{"standard-input"}, exit{"exit"},
-        command_loop_1{"command-loop-1"}, disabled_command_hook{"disabled-command-hook"};
+        console_lost{"console-lost"}, command_loop_1{"command-loop-1"},
+        disabled_command_hook{"disabled-command-hook"};
 } symbols;
 
 // (really-early-error-handler DATA)
@@ -127,6 +129,30 @@ void make_selected_buffer_current()
         make_buffer_current(as<buffer>(as<window>(w)->shown_buffer));
 }
 
+// (quit-for-lost-console)
+// Quit what was begun at a terminal or display that is gone.
+// Others go on where they are, also if their text is restored as it was before.
+[[noreturn]] Lisp_Object quit_for_lost_console()
+{
+    Lisp_Object w = selected_window_or_nil();
+    auto* b = is_window(w) ? as<buffer>(as<window>(w)->shown_buffer) : current_buffer_record;
+    signal_condition_noreturn(errors.quit,
+                              list_of_two(symbols.console_lost, copy_marker(b->point_marker, nil)));
+}
+
+// It has come to the terminal of somebody who waits for its end, to answer his own.
+static void end_question_of_lost_console()
+{
+    question* q = question_in(active_minibuffer_window());
+    if (!q || !q->is_of_lost_console || q->level != command_loop_level || !is_window(q->window))
+        return;
+    const question* waiting = q->outer;
+    while (waiting && waiting->window != q->window)
+        waiting = waiting->outer;
+    if (waiting || key_is_awaited_at(to_lisp(console_of(frame_of(as<window>(q->window))))))
+        throw_to(symbols.exit, symbols.console_lost);
+}
+
 static bool is_single_key_macro(Lisp_Object macro)
 {
     return (is_string(macro) || is_vector(macro)) && length(macro) == box_int(1);
@@ -144,6 +170,7 @@ static Lisp_Object command_loop_1()
     for (;;) {
         make_selected_buffer_current();
         quit_check();
+        end_question_of_lost_console();
         let_message_pass();
         next_event(event, nil);
         make_selected_buffer_current(); // a timeout may have selected another window meanwhile
@@ -270,6 +297,7 @@ constinit primitive command_loop_primitives[] = {
     {"really-early-error-handler", report_early_error},
     {"recursive-edit", recursive_edit, interactive("")},
     {"command-loop-1", command_loop_1},
+    {"quit-for-lost-console", quit_for_lost_console},
 };
 
 constinit forwarded_variable command_loop_variables[] = {

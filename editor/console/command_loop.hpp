@@ -30,7 +30,9 @@ extern event_queue current_command_keys; // copies of those that the running com
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
+bool key_is_awaited_at(Lisp_Object console); // by a command that others have interrupted
 Lisp_Object discard_input();
+[[noreturn]] Lisp_Object quit_for_lost_console();
 
 // The user does not know that a filter, a timer or a hook is at work between two keys. When he quits meanwhile,
 // that is for what he is asked, and is read there as a key.

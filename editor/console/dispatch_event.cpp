@@ -305,6 +305,11 @@ static void dispatch_choice(command_builder* builder, Lisp_Object event)
     run_command_for_event(builder, event);
 }
 
+bool key_is_awaited_at(Lisp_Object console)
+{
+    return consoles_asked != nil && memq(console, consoles_asked) != nil;
+}
+
 // (dispatch-event EVENT)
 // Act on EVENT as the command loop does.
 // A key that completes a sequence runs its command, other events are carried
@@ -317,8 +322,7 @@ Lisp_Object dispatch_event(Lisp_Object event)
     Lisp_Object c = event_console_or_default(event);
     if (c != selected_console_value)
         select_console(c);
-    if (consoles_asked != nil && executing_kbd_macro == nil &&
-        command_event_type_p(as_event(event)) && memq(c, consoles_asked) != nil)
+    if (executing_kbd_macro == nil && command_event_type_p(as_event(event)) && key_is_awaited_at(c))
         return call_lisp_1(symbols.keep_for_later, event);
     Lisp_Object builder_object = as<console>(c)->command_builder;
     gc_protect guard(builder_object); // the command may delete the console

@@ -331,15 +331,16 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
     for (;;) {
         event = next_event(event, prompt);
         prompt = nil;
-        if (!command_event_type_p(as_event(event))) {
+        bool is_wanted = command_event_type_p(as_event(event));
+        if (!is_wanted)
             handle_event_between_keys(event);
-            continue;
+        if (object_is_dead(asked)) {
+            if (is_wanted) // by somebody else, who begins a command
+                unread_command_events = cons(copy_event(event), unread_command_events);
+            quit_for_lost_console();
         }
-        if (!object_is_dead(asked))
+        if (is_wanted)
             return event;
-        // Who was to type it has lost the display, and somebody else begins a command.
-        unread_command_events = cons(copy_event(event), unread_command_events);
-        signal_condition_noreturn(errors.quit, nil);
     }
 }
 

@@ -66,10 +66,11 @@ struct question {
     Lisp_Object frame; // that was selected before
     int depth, level;  // of questions, and of recursive edits
     question* outer;   // the one that was asked before it, or null
+    bool is_of_lost_console = false;
 };
 question* question_in(Lisp_Object place); // the last in a window or buffer, or null
-// From a window to that of FRAME, or nil. BEHIND a question that waits there, they do not show yet.
-void move_questions(Lisp_Object from, Lisp_Object frame, bool behind = false);
+// From a window to that of FRAME, or nil. Those FROM_LOST_CONSOLE do not show over one that waits there.
+void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console = false);
 bool selected_frame_asks(); // a message would hide a question
 
 // For signal handlers and what they ask for.

@@ -89,6 +89,7 @@ The other one may be the name of the file that it is about."
       (if (consp initial) (goto-char (cdr initial)))
       (setq line (catch 'exit (read-minibuffer-internal (visible-prompt prompt))))
       (read-kept-events)
+      (if (eq line 'console-lost) (quit-for-lost-console))
       (if line (signal 'quit nil))
       (setq line (save-excursion (set-buffer buffer) (buffer-string))))
     (minibuffer-remember line history)

@@ -22,6 +22,7 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
     (unwind-protect
         (while (not (typed-at-p console (setq event (next-command-event))))
           (act-for-others-or-keep event console typed-now)
+          (or (console-live-p console) (quit-for-lost-console))
           (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
           (select-window window)
           (set-buffer buffer)
@@ -97,11 +98,18 @@ TELL says whether to tell him so."
   "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."
   (if (and shown (null message-stack)) (append-message (car shown) (cdr shown))))
 
+(defun forget-lost-console (place)
+  "Forget what was asked at a terminal or display that is gone. Who has the selected window was at PLACE."
+  (clear-message)
+  (set-buffer (window-buffer))
+  (if (eq (marker-buffer place) (current-buffer)) (goto-char place)))
+
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
   (let ((console (selected-console)) (keys (read-key-sequence prompt)))
     (while (not (typed-at-p console (aref keys 0)))
       (setq unread-command-events (append keys unread-command-events))
+      (or (console-live-p console) (quit-for-lost-console))
       (message "%s" prompt)
       (setq unread-command-events (cons (next-event-typed-here) unread-command-events))
       (message nil)

@@ -163,23 +163,25 @@ At an end of the text, or when a text can't be saved, the user is where he was, 
 
 (defun command-error (condition)
   "Tell the user about the error CONDITION, which ended a command."
-  (if (eq (car condition) 'undefined-keystroke-sequence)
-      (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
-  (discard-input-after condition)
-  (ding nil 'command-error)
-  (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
-      (zquill-update-region)            ; who marks text by holding a key down means all of it
-    (zquill-deactivate-region))
-  (auto-show-make-point-visible)
-  (setq standard-output t
-        standard-input t
-        executing-kbd-macro nil)
-  (let ((inhibit-quit t))
-    (show-error (condition-case nil
-                    (if (eq (car condition) 'undefined-keystroke-sequence)
-                        (concat (key-description (cadr condition)) " is undefined")
-                      (error-message-string condition))
-                  (error "An error whose data can't be printed")))))
+  (if (eq (car-safe (cdr condition)) 'console-lost)
+      (forget-lost-console (nth 2 condition)) ; what others have typed stays
+    (if (eq (car condition) 'undefined-keystroke-sequence)
+        (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
+    (discard-input-after condition)
+    (ding nil 'command-error)
+    (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
+        (zquill-update-region)          ; who marks text by holding a key down means all of it
+      (zquill-deactivate-region))
+    (auto-show-make-point-visible)
+    (setq standard-output t
+          standard-input t
+          executing-kbd-macro nil)
+    (let ((inhibit-quit t))
+      (show-error (condition-case nil
+                      (if (eq (car condition) 'undefined-keystroke-sequence)
+                          (concat (key-description (cadr condition)) " is undefined")
+                        (error-message-string condition))
+                    (error "An error whose data can't be printed"))))))
 
 (defun show-error (text)
   "Show TEXT as a message. Where it does not fit, its middle is left out: the reason may stand at either end."

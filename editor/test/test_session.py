@@ -205,6 +205,18 @@ class Session(SessionTest):
             self.type("+", "+one")
         other.close()
 
+    def test_nobody_waits_for_the_answer_of_a_lost_terminal(self):
+        self.start(self.write("text", ""))
+        for asked, typed, text in ("C-s tw", "o RET !", "one two! two"), ("M-x end-of-b", "uffer RET !", "one two two!"):
+            other = self.open_terminal()
+            self.type("C-x h C-w one two two M-<", "one two two")
+            self.type(asked, asked[-2:])
+            other.type(keys("M-: (list"))
+            other.expect("Eval: (list")
+            self.type(typed, "Waits until somebody else has answered")
+            other.close()
+            self.expect(text)
+
     def test_each_terminal_has_its_own_place_in_a_text(self):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
@@ -302,10 +314,7 @@ class Session(SessionTest):
         other.expect("\nEval: (insert ?1)")
         other.close()
         self.expect("lost")
-        self.type(") RET", "Another question was asked since; answer that first")
-        self.expect("\nEval: (insert ?1)")
-        self.type("C-g", "\nEval: (list 1)")
-        self.type("RET", "\n(1)")
+        self.type(") RET", "\n(1)")
 
     def test_a_key_does_not_answer_for_a_lost_terminal(self):
         self.start()
@@ -315,7 +324,7 @@ class Session(SessionTest):
         other.expect("Really? (y or n)")
         other.close()
         self.expect("lost\n")
-        self.type("y", "ylost\n")
+        self.type("yes, all", "yes, alllost\n")
 
     def test_a_terminal_that_takes_no_output_keeps_nobody_waiting(self):
         self.start()
