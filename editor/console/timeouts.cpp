@@ -26,6 +26,7 @@ struct pending_timeout {
     timeval due;
     int64_t resignal_ms; // 0: only once
     bool error_told = false;
+    int times_given_up = 0; // by C-g, since it came to its end
 };
 
 // Newest first.
@@ -148,14 +149,17 @@ int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Objec
     return id;
 }
 
-// A function that fails at each repetition is told once.
-static bool error_is_new(int id)
+// Null: there will be no repetition.
+static pending_timeout* find_timeout(int id)
 {
     for (Lisp_Object rest = timeout_list; rest != nil; rest = cdr_of(rest))
-        if (pending_timeout& timeout = timeout_in(car_of(rest)); timeout.id == id)
-            return !std::exchange(timeout.error_told, true);
-    return true;
+        if (timeout_in(car_of(rest)).id == id)
+            return &timeout_in(car_of(rest));
+    return nullptr;
 }
+
+// A function that never ends would come back for ever, and keep the user from everything else.
+constexpr int most_times_given_up = 3;
 
 void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 {
@@ -166,13 +170,22 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object)
     Lisp_Object condition =
         call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
     unwind_to_depth(depth);
-    if (failed && car_of(condition) == errors.quit) {
-        if (quits_by_character != quits_before)
-            read_quit_character_again();
-        else
-            echo_message("Quit"); // the user gave up a question
-    } else if (failed && error_is_new(id))
-        queue_error_warning("Error in timeout callback", condition);
+    pending_timeout* next = find_timeout(id);
+    if (!failed) {
+        if (next)
+            next->times_given_up = 0;
+    } else if (car_of(condition) != errors.quit) {
+        if (!next || !std::exchange(next->error_told, true)) // once for all repetitions
+            queue_error_warning("Error in timeout callback", condition);
+    } else if (quits_by_character == quits_before) {
+        echo_message("Quit"); // the user gave up a question
+    } else {
+        read_quit_character_again();
+        if (next && ++next->times_given_up == most_times_given_up) {
+            cancel_timeout(id, false);
+            queue_error_warning("Error in timeout callback (disabling it)", condition);
+        }
+    }
 }
 
 void run_async_timeout(int timer_id)

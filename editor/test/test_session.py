@@ -668,6 +668,10 @@ class Session(SessionTest):
             time.sleep(0.1)  # users are no faster
             self.type("C-g", "\nQuit" if round < 3 else "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
+        self.type("M-: (add-timeout 0.1 '(lambda (x) (message \"%d\" (setq n (1+ n))) (while t)) nil 0.1) RET")
+        for round in 4, 5, 6:
+            self.expect(f"\n{round}")
+            self.type("C-g", "\nQuit" if round < 6 else "Error in timeout callback (disabling it): (quit)")
         self.type("M-: (add-hook 'pre-idle-hook '(lambda () (signal 'quit nil))) RET", "\n(")
         self.type("f", "abcdef\n")
         os.unlink(self.path(".tessel"))
