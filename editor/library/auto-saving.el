@@ -210,8 +210,8 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
     (widen)
     (replace-text-by-file saved nil))
   (goto-char (point-min))
-  (setq buffer-auto-save-file-name saved)
-  (push saved own-auto-save-files)
+  (setq buffer-auto-save-file-name saved
+        own-auto-save-files (list saved)) ; what was auto-saved of the text that was here stays
   (set-buffer-auto-saved)
   (message "This is the auto-saved text; save it to keep it"))
 

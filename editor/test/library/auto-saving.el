@@ -100,6 +100,17 @@
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
               (progn (save-buffer) (file-exists-p "#f#")) (file-text "f"))))
 
+(check "what was typed before the text of another editor was recovered can still be recovered after a save"
+       '("auto-saved\n" "mine saved\n")
+       (after-crash
+        (find-file "f")
+        (insert "mine ")
+        (do-auto-save t)
+        (put-file "#f#" "auto-saved\n")
+        (recover-file "f")
+        (save-buffer)
+        (list (file-text "f") (file-text "#f<2>#"))))
+
 (check "a session is recovered by the lists that it left, also where a buffer had no file"
        '((("f" "auto-saved\n") ("#f<2>#" "later\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
        (after-crash
