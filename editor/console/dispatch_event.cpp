@@ -16,6 +16,7 @@
 #include "display/frame.hpp"
 #include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
+#include "lisp/printer.hpp"
 #include "system/process.hpp"
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
@@ -178,6 +179,23 @@ static void forget_forced_window_start()
     as<window>(object)->flags.force_start = false;
 }
 
+static void call_command(const event* e)
+{
+    Lisp_Object hook_error = cons(nil, nil);
+    gc_protect guard(hook_error);
+    int depth = binding_depth();
+    keep_after_change_errors(hook_error);
+    if (e->type_code == misc_user)
+        call_lisp_1(e->misc_user.function, e->misc_user.object);
+    else
+        call_lisp_1(symbols.command_execute, this_command);
+    unwind_to_depth(depth);
+    if (Lisp_Object error = car_of(hook_error); error != nil) {
+        ding(nil, nil, nil);
+        echo_message("%s", as_string(text_for_report(error, error_message_string)).data);
+    }
+}
+
 static void run_command_for_event(command_builder* builder, Lisp_Object event)
 {
     const struct event* e = as_event(event);
@@ -192,10 +210,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
-    if (e->type_code == misc_user)
-        call_lisp_1(e->misc_user.function, e->misc_user.object);
-    else
-        call_lisp_1(symbols.command_execute, this_command);
+    call_command(e);
     after_command();
     if (!c->live())
         return;

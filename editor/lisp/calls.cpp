@@ -397,7 +397,8 @@ void define_call_variables()
     flushing_warnings = false;
     register_static_root(&queued_warnings);
     register_static_root(&queued_warnings_tail);
-    mistakes = list_of_one(list_of_one(list_of_three(errors.void_function, errors.invalid_function,
-                                                     errors.wrong_number_of_arguments)));
+    mistakes = list_of_one(list_of_one(
+        cons(errors.void_variable, list_of_three(errors.void_function, errors.invalid_function,
+                                                 errors.wrong_number_of_arguments))));
     register_static_root(&mistakes);
 }

@@ -658,6 +658,7 @@ class Session(SessionTest):
         self.start()
         self.type("a", "void: no-such-function")
         self.type("b", "ab\n", "void: no-such-function")
+        self.type(" one M-t", "one ab\n")  # the command is not left in its middle, nor typed keys forgotten
         self.type("M-:", "\nEval:")
         self.type("(", "\nEval: (")
         self.type("C-g", "\nQuit")

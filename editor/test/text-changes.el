@@ -160,7 +160,7 @@
 
 (check "a wrong name in a hook forbids nothing for good, an error does" '("xa" nil nil (error "no") "xa")
        (in-text "a"
-         (let ((before-change-functions '(no-such-function)) (kill-buffer-hook 'no-such-function))
+         (let ((before-change-functions '(no-such-function)) (kill-buffer-hook '(lambda () no-such-variable)))
            (goto-char 1)
            (insert "x")
            (kill-buffer (get-buffer-create "other"))

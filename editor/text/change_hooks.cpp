@@ -71,19 +71,26 @@ static Lisp_Object barf_if_buffer_read_only(Lisp_Object buffer, Lisp_Object star
 
 // ---- Hooks
 
-// A cons whose car gets the first error of a hook, while changes happen all the same. Nil: errors
+// Conses whose cars get the first error of a hook, while changes happen all the same. Nil: errors
 // end them.
-static Lisp_Object error_keeper;
+static Lisp_Object before_error_keeper, after_error_keeper;
 
-static Lisp_Object restore_error_keeper(Lisp_Object saved)
+static Lisp_Object restore_error_keepers(Lisp_Object saved)
 {
-    return error_keeper = saved;
+    before_error_keeper = car_of(saved);
+    return after_error_keeper = cdr_of(saved);
+}
+
+void keep_after_change_errors(Lisp_Object keeper)
+{
+    push_unwind_handler(restore_error_keepers, cons(before_error_keeper, after_error_keeper));
+    after_error_keeper = keeper;
 }
 
 void keep_change_hook_errors(Lisp_Object keeper)
 {
-    push_unwind_handler(restore_error_keeper, error_keeper);
-    error_keeper = keeper;
+    keep_after_change_errors(keeper);
+    before_error_keeper = keeper;
 }
 
 template <class... Argument>
@@ -91,12 +98,14 @@ static void run_change_hook(Lisp_Object hook, bool before, Argument... argument)
 {
     constexpr int count = int(sizeof...(argument)) + 1;
     Lisp_Object args[] = {hook, box_int(argument)...};
-    if (error_keeper != nil) {
+    if (Lisp_Object keeper = before ? before_error_keeper : after_error_keeper; keeper != nil) {
         bool failed;
         Lisp_Object error = call_with_every_error_caught(
             [&] { return run_hook_args_with_mode(count, args, hook_mode::all); }, &failed);
-        if (failed && car_of(error_keeper) == nil)
-            setcar(error_keeper, error);
+        if (failed && car_of(error) == errors.quit && before_error_keeper == nil)
+            signal(errors.quit, cdr_of(error));
+        if (failed && car_of(keeper) == nil)
+            setcar(keeper, error);
     } else if (before) {
         run_hook_dropping_mistakes(count, args, hook_mode::all);
     } else {
@@ -322,7 +331,7 @@ void define_change_primitives()
 void register_variables_insdel()
 {
     in_change_hooks = in_first_change_hook = false;
-    error_keeper = nil;
+    before_error_keeper = after_error_keeper = nil;
     before_change_functions = after_change_functions = before_change_function =
         after_change_function = first_change_hook = inhibit_read_only = nil;
     define_forwarded_variables(change_variables);

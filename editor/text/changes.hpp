@@ -35,6 +35,9 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
 // Until the binding stack is unwound, no error of a hook ends a change: the first one becomes the
 // car of KEEPER.
 void keep_change_hook_errors(Lisp_Object keeper);
+// The same only for hooks behind a change, and not for quitting. They cannot forbid the change, and
+// their errors would leave a command between cutting a word and putting it elsewhere.
+void keep_after_change_errors(Lisp_Object keeper);
 
 // All that precedes a change of [START, END) in place, for transform_text. START and END tell what
 // is left of the range; false: nothing.
