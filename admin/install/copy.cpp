@@ -91,6 +91,28 @@ int copy_data(int from, const std::string& source, int to, const std::string& de
 
 // --- The copy ---
 
+// The file that a signal would leave behind, if there is one.
+const char* volatile unfinished = nullptr;
+
+void remove_unfinished(int signal)
+{
+    if (unfinished != nullptr)
+        unlink(unfinished);
+    raise(signal);
+}
+
+void remove_at_signals(const char* name)
+{
+    unfinished = name;
+    struct sigaction action = {};
+    struct sigaction before;
+    action.sa_handler = remove_unfinished;
+    action.sa_flags = SA_RESETHAND | SA_NODEFER;
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
+            sigaction(signal, &action, nullptr);
+}
+
 // A file that is to take the destination's place. It has a name only where the file system knows no
 // files without one.
 class fresh_file {
@@ -104,6 +126,7 @@ public:
         if (file.descriptor >= 0)
             return;
         name = folder + "/.installXXXXXX";
+        remove_at_signals(name.c_str());
         file.descriptor = mkostemp(name.data(), O_CLOEXEC);
         if (file.descriptor < 0)
             name.clear();
@@ -112,6 +135,7 @@ public:
     {
         if (!name.empty())
             unlink(name.c_str());
+        unfinished = nullptr;
     }
 
     // Whether it has a name now.

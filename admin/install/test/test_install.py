@@ -2,13 +2,15 @@ import os
 import pty
 import resource
 import shutil
+import signal
 import stat
 import subprocess
 import unittest
 
-from collection import FolderTest, program, run
+from collection import FolderTest, program, run, wait_until
 
 NOBODY = 65534
+cannot_mount = subprocess.run(["unshare", "-rm", "true"], capture_output=True).returncode
 
 
 class Install(FolderTest):
@@ -149,8 +151,19 @@ class Install(FolderTest):
                   for name in ["system", "system/d", "home/own/d", "system/e"]}
         self.assertEqual(owners, {"system": 0, "system/d": 0, "home/own/d": NOBODY, "system/e": NOBODY})
 
-    @unittest.skipIf(subprocess.run(["unshare", "-rm", "true"], capture_output=True).returncode,
-                     "nothing can be mounted here")
+    @unittest.skipIf(cannot_mount, "nothing can be mounted here")
+    def test_an_interrupted_copy_leaves_nothing(self):
+        # Without /proc the copy has a name from the start, as on many network disks and memory sticks.
+        os.mkfifo(self.path("slow"))
+        copy = subprocess.Popen(["unshare", "-rm", "sh", "-c", 'mount -t tmpfs none /proc; exec "$0" slow copy',
+                                 program("install")], cwd=self.folder)
+        with open(self.path("slow"), "w"):
+            wait_until(lambda: len(os.listdir(self.folder)) == 3)
+            copy.terminate()
+            self.assertEqual(copy.wait(), -signal.SIGTERM)
+        self.assertEqual(sorted(os.listdir(self.folder)), ["new", "slow"])
+
+    @unittest.skipIf(cannot_mount, "nothing can be mounted here")
     def test_a_full_disk_costs_nothing(self):
         # A file that another one is mounted on can only be written in place.
         script = """mount -t tmpfs -o size=64k tmpfs disk && echo old >disk/f &&
