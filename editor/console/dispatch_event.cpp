@@ -39,7 +39,7 @@ Lisp_Object this_command, last_command;
 Lisp_Object command_start_buffer;
 int command_start_point;
 static Lisp_Object pre_command_hook, post_command_hook;
-static Lisp_Object consoles_asked;
+static Lisp_Object consoles_asked, console_of_last_command;
 static Lisp_Object last_command_event, last_command_char, current_mouse_event;
 
 static constinit struct {
@@ -48,7 +48,7 @@ static constinit struct {
         mouse_motion_handler{"mouse-motion-handler"},
         make_point_visible{"auto-show-make-point-visible"}, lambda{"lambda"}, exit{"exit"},
         run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"},
-        keep_for_later{"keep-for-later"};
+        keep_for_later{"keep-for-later"}, continue_own_row{"continue-own-row"};
 } symbols;
 
 // ---- Events that are no commands
@@ -207,6 +207,9 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
     last_command_char = event_to_character(last_command_event, nil, nil, nil);
     int committed = c->kbd_macro_committed;
+    if (console_object != console_of_last_command &&
+        follow_function_indirection(symbols.continue_own_row, false) != unbound_marker)
+        call_lisp_0(symbols.continue_own_row);
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
@@ -384,6 +387,9 @@ constinit forwarded_variable dispatch_variables[] = {
     // The terminals and displays where a key is awaited while a command runs for others elsewhere.
     // What is typed there is the answer, and no command: `keep-for-later' gets it.
     {"consoles-asked", consoles_asked},
+    // The terminal or display whose user has typed the last command.
+    // Before that of another one, `continue-own-row' is called.
+    {"console-of-last-command", console_of_last_command},
 };
 
 void define_dispatch_primitives()
@@ -398,7 +404,7 @@ void define_dispatch_variables()
 {
     pre_command_hook = post_command_hook = last_command_event = last_command_char =
         current_mouse_event = last_command = this_command = command_start_buffer = consoles_asked =
-            nil;
+            console_of_last_command = nil;
     register_static_root(&command_start_buffer);
     define_forwarded_variables(dispatch_variables);
 }

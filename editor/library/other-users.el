@@ -1,5 +1,7 @@
-;;; other-users.el --- what one is asked while others work at their terminals and displays
+;;; other-users.el --- several people who use one editor at their terminals and displays
 
+;; Undoing, killing or selecting in several steps goes on where it was, whatever others type in between.
+;;
 ;; A command that waits for a key lets others go on meanwhile: what they type runs within it, as commands of theirs.
 ;; Calls end in the order of a stack. So who is asked has to wait while others, who were asked later, have not answered:
 ;; what he types is kept until then.
@@ -26,6 +28,7 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
           (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
           (select-window window)
           (set-buffer buffer)
+          (continue-own-row)
           (setq others t
                 typed-now (null unread-command-events)
                 cursor-in-echo-area nil) ; it is in their text
@@ -115,3 +118,32 @@ TELL says whether to tell him so."
       (message nil)
       (setq keys (read-key-sequence prompt t))) ; a prefix that was typed before counts
     keys))
+
+;; ---- Commands in a row
+
+(defvar variables-of-rows '(last-command undo-buffer temporary-goal-column yank-beginning kill-line-emptied)
+  "What commands tell the next one of the same user.")
+
+(defvar rows-of-others nil
+  "Where others were when somebody else typed a command: ((CONSOLE REGION-BUFFER NEWEST-KILL . VALUES) ...).")
+
+(defun continue-own-row ()
+  "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text."
+  (unless (eq (selected-console) console-of-last-command)
+    (push (append (list console-of-last-command (zquill-region-buffer) (car kill-ring))
+                  (mapcar 'symbol-value variables-of-rows))
+          rows-of-others)
+    (setq console-of-last-command (selected-console))
+    (let* ((row (assq console-of-last-command rows-of-others))
+           (region-buffer (nth 1 row))
+           (newest-kill (nth 2 row))
+           (values (nthcdr 3 row)))
+      (dolist (other rows-of-others)
+        (if (or (eq other row) (not (console-live-p (car other))))
+            (setq rows-of-others (delq other rows-of-others))))
+      (let (zquill-activate-region-hook zquill-deactivate-region-hook) ; what other programs get stays the same
+        (zquill-deactivate-region)
+        (if (and region-buffer (eq region-buffer (window-buffer))) (zquill-activate-region)))
+      (dolist (variable variables-of-rows) (set variable (pop values)))
+      ;; Only his own text may be added to.
+      (if (and (eq last-command 'kill-region) (not (eq newest-kill (car kill-ring)))) (setq last-command t)))))

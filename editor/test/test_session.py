@@ -227,6 +227,23 @@ class Session(SessionTest):
         self.type("cd", "oneabcd\nXtwo")
         other.close()
 
+    def test_nobody_comes_between_commands_in_a_row(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET"))
+        typed = ""
+        for row, text in (((("C-_", "L2--C4"), ("C-_", "L2--C1")), "one\n\n"),
+                          ((("M-< C-@", "Mark set"), ("M-f", "L1--C4"), ("C-w !", "L1--C2")), "!\ntwo"),
+                          ((("M-< C-k", "L1--C1"), ("C-k", "two\n\n"), ("C-k C-y", "L2--C4")), "one\ntwo")):
+            self.type("C-x h C-w one RET two RET", "one\ntwo", "L3--C1")
+            for command, shown in row:
+                self.type(command, shown)
+                typed += "x"
+                other.type(b"x")
+                other.expect(typed)
+            self.expect(text)
+        other.close()
+
     def test_searches_and_questions_take_no_keys_of_another_terminal(self):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
