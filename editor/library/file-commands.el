@@ -324,11 +324,12 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
   "Say whether the user goes on writing at once.
 A y or n that no letter follows is none of the text: who saves such files often answers the question in advance."
   (let* ((first (event-typed-at-once))
-         (answers (and first (typed-at-p (selected-console) first) (memq (event-to-character first) '(?y ?n))))
+         (writes (and first (typed-at-p (selected-console) first))) ; others may, too
+         (answers (and writes (memq (event-to-character first) '(?y ?n))))
          (second (if answers (event-typed-at-once)))
          (letter (if second (event-to-character second))))
     (setq unread-command-events (append (delq nil (list first second)) unread-command-events))
-    (and first (or (not answers) (and letter (>= letter ?\ ))))))
+    (and writes (or (not answers) (and letter (>= letter ?\ ))))))
 
 (defun event-typed-at-once ()
   "Return the next event of the user if it comes within a moment, else nil."

@@ -231,7 +231,11 @@ class Session(SessionTest):
         self.start(self.write("text", ""))
         other = self.open_terminal()
         other.type(keys("C-x b another RET"))
-        typed = ""
+        self.type("text C-a C-x C-s")
+        other.type(b"x")
+        self.expect("Add one?")
+        self.type("n")
+        typed = "x"
         for row, text in (((("C-_", "L2--C4"), ("C-_", "L2--C1")), "one\n\n"),
                           ((("M-< C-@", "Mark set"), ("M-f", "L1--C4"), ("C-w !", "L1--C2")), "!\ntwo"),
                           ((("M-< C-k", "L1--C1"), ("C-k", "two\n\n"), ("C-k C-y", "L2--C4")), "one\ntwo")):
