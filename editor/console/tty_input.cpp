@@ -11,6 +11,7 @@
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "core/symbols.hpp"
+#include "text/letters.hpp"
 
 #include <algorithm>
 #include <cerrno>
@@ -177,6 +178,14 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
+// The keys of a letter follow each other: those of somebody else between them would be a command between its halves,
+// at which undoing ends.
+static void read_rest_of_letter(tty_input* input, int descriptor)
+{
+    while (size_of_begun_letter(bytes_of(*input)) > 0 && read_bytes(input, descriptor, 1, 0) > 0) {
+    }
+}
+
 static void take_key(event* e, console* c)
 {
     const tty_console_data* tty = tty_data(c);
@@ -211,6 +220,7 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
     }
     if (input->is_pasting || text_begins(input, descriptor))
         return text_has_ended(c, descriptor) && take_text(e, c);
+    read_rest_of_letter(input, descriptor);
     take_key(e, c);
     return true;
 }

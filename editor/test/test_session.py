@@ -248,6 +248,22 @@ class Session(SessionTest):
             self.expect(text)
         other.close()
 
+    def test_undoing_leaves_no_half_letter_where_two_have_typed_at_once(self):
+        path = self.write("text", "\n\n")
+        self.environment["LC_ALL"] = "C.UTF-8"
+        self.start(path)
+        other = self.open_terminal()
+        # The first byte of a letter keeps the editor busy until somebody else has typed, too.
+        self.type("M-: (add-hook 'post-command-hook '(lambda () (when (eq (preceding-char) ?\\303) "
+                  """(write-region 1 1 "begun") (while (not (file-exists-p "typed")))))) RET""")
+        other.type(keys("C-n") + "é".encode())
+        wait_until(lambda: os.path.exists(os.path.join(self.folder, "begun")))
+        self.terminal.type(b"a")
+        self.write("typed", "")
+        self.type("C-_ ! C-x C-s", "Wrote")
+        self.assertEqual(self.content(path), "!\né\n")
+        other.close()
+
     def test_searches_and_questions_take_no_keys_of_another_terminal(self):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
