@@ -80,6 +80,7 @@ Lisp_Object find_frame_if(bool (*predicate)(Lisp_Object frame, void* data), void
 void create_minibuffer_window(frame* f); // of its own
 Lisp_Object make_frame(Lisp_Object props, Lisp_Object device);
 void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool from_io_error);
+void delete_frame_with_last_window(frame* f, bool force);
 
 // ---- The cyclic order (frame_cycle.cpp)
 

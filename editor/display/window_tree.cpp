@@ -252,7 +252,7 @@ static void remove_from_parent(window* w)
 // (delete-window &optional WINDOW FORCE)
 // Remove WINDOW, by default the selected one, from its frame; its neighbour takes its space.
 // When WINDOW is the only one, its frame is deleted; FORCE non-nil does so
-// even if no frame is left.
+// even if no frame is left, or none at that terminal.
 Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
 {
     ::window* w = window_argument(window);
@@ -264,7 +264,7 @@ Lisp_Object delete_window(Lisp_Object window, Lisp_Object force)
             return nil;
         if (w->is_minibuffer())
             signal_error_formatted("Attempt to delete the minibuffer window");
-        delete_frame_core(f, force != nil, false, false);
+        delete_frame_with_last_window(f, force != nil);
         return nil;
     }
     select_successor(w);

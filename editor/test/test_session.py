@@ -248,6 +248,13 @@ class Session(SessionTest):
             self.expect(text)
         other.close()
 
+    def test_who_closes_his_only_window_stays_in_the_editor(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        self.type("C-x 0", "Attempt to delete the sole")
+        self.type("a", "a\n")
+        other.close()
+
     def test_undoing_leaves_no_half_letter_where_two_have_typed_at_once(self):
         path = self.write("text", "\n\n")
         self.environment["LC_ALL"] = "C.UTF-8"
