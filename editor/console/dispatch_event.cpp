@@ -139,6 +139,12 @@ void handle_event_between_keys(Lisp_Object event)
 
 // ---- Running a command
 
+static void call_if_defined(Lisp_Object function)
+{
+    if (follow_function_indirection(function, false) != unbound_marker)
+        call_lisp_0(function);
+}
+
 static void before_command()
 {
     command_start_point = current_buffer_record->point_char;
@@ -167,8 +173,7 @@ static void after_command()
     update_region();
     run_hook_disabling_on_error("Error in `post-command-hook' (setting hook to nil)",
                                 symbols.post_command_hook, true);
-    if (follow_function_indirection(symbols.make_point_visible, false) != unbound_marker)
-        call_lisp_0(symbols.make_point_visible);
+    call_if_defined(symbols.make_point_visible);
 }
 
 static void forget_forced_window_start()
@@ -207,9 +212,8 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
     last_command_char = event_to_character(last_command_event, nil, nil, nil);
     int committed = c->kbd_macro_committed;
-    if (console_object != console_of_last_command &&
-        follow_function_indirection(symbols.continue_own_row, false) != unbound_marker)
-        call_lisp_0(symbols.continue_own_row);
+    if (console_object != console_of_last_command)
+        call_if_defined(symbols.continue_own_row);
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
