@@ -136,9 +136,13 @@ When all of a line goes, what is hidden behind it goes with it."
               (substring text 0 (string-match "\n*\\'" text))
             text)))
 
+(defvar text-yanked nil
+  "The text that was yanked last.")
+
 (defun yank-text (text)
   "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
   (insert-copied-text text)
+  (setq text-yanked text)
   (if yank-beginning (set-marker yank-beginning nil))
   (setq yank-beginning (copy-marker (mark t) t)))
 

@@ -145,5 +145,7 @@ TELL says whether to tell him so."
         (zquill-deactivate-region)
         (if (and region-buffer (eq region-buffer (window-buffer))) (zquill-activate-region)))
       (dolist (variable variables-of-rows) (set variable (pop values)))
-      ;; Only his own text may be added to.
-      (if (and (eq last-command 'kill-region) (not (eq newest-kill (car kill-ring)))) (setq last-command t)))))
+      ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.
+      (if (and (eq last-command 'kill-region)
+               (or (not (eq newest-kill (car kill-ring))) (eq newest-kill text-yanked)))
+          (setq last-command t)))))

@@ -246,6 +246,12 @@ class Session(SessionTest):
                 other.type(b"x")
                 other.expect(typed)
             self.expect(text)
+        # Who carries lines over to another terminal gets each one once.
+        self.type("C-x h C-w one RET two RET M-< C-k", "L1--C1")
+        other.type(keys("C-y"))
+        other.expect(typed + "one")
+        self.type("C-k C-y !", "!two")
+        self.assertEqual(self.terminal.screen.line(0), "")
         other.close()
 
     def test_who_closes_his_only_window_stays_in_the_editor(self):
