@@ -39,11 +39,12 @@ void ConnectionList::listen(const Multiplexor& mux)
         FD_ZERO(&writable);
         // While the nexus takes no more, its clients are not read. Nor does the loop ever block in
         // sending to it: the other end may be blocked in sending, too.
-        if (mux.nexusIsFull()) {
-            for (const auto& action : actionList)
-                if (action->feedsNexus())
-                    FD_CLR(action->getFD(), &readable);
-            FD_SET(mux.nexusFD(), &writable);
+        const bool nexusIsFull = mux.nexusIsFull();
+        for (const auto& action : actionList) {
+            if (nexusIsFull && action->feedsNexus())
+                FD_CLR(action->getFD(), &readable);
+            if (action->hasUnsent())
+                FD_SET(action->getFD(), &writable);
         }
         const bool isIdle = actionList.size() <= 2;
         timeval limit = isIdle ? idleLimit : lookInterval;
@@ -216,6 +217,12 @@ int ClientReader::readAction()
     if (length <= 0)
         return TERM_CONN;
     mux->deliverClientInput(sock.get(), buf, length);
+    return NO_ACTION;
+}
+
+int ClientReader::writeAction()
+{
+    mux->sendToClient(sock.get(), MSG_DONTWAIT);
     return NO_ACTION;
 }
 

@@ -25,10 +25,12 @@ public:
     explicit SelectAction(ConnectionList* list) : containingList(list) {}
     virtual ~SelectAction() = default;
     virtual int readAction() = 0;
-    virtual int writeAction() { return NO_ACTION; } // called for the nexus only
+    virtual int writeAction() { return NO_ACTION; } // called while there is something unsent
     // Called for an exceptional condition, and after a readAction that did not answer NO_ACTION.
     virtual int errorAction() = 0;
     virtual int getFD() const = 0;
+    // Whether the other end has not taken all of its data yet.
+    virtual bool hasUnsent() const { return false; }
     // Whether readAction sends to the nexus.
     virtual bool feedsNexus() const { return false; }
 
@@ -81,6 +83,7 @@ public:
     int writeAction() override;
     int errorAction() override;
     int getFD() const override { return sock->getFD(); }
+    bool hasUnsent() const override { return mux->nexusIsFull(); }
 
 private:
     std::unique_ptr<Socket> sock;
@@ -104,8 +107,10 @@ class ClientReader : public SelectAction {
 public:
     ClientReader(ConnectionList* list, std::unique_ptr<Socket> client, Multiplexor* mux);
     int readAction() override;
+    int writeAction() override;
     int errorAction() override;
     int getFD() const override { return sock->getFD(); }
+    bool hasUnsent() const override { return mux->hasUnsent(sock.get()); }
     bool feedsNexus() const override { return true; }
 
 private:

@@ -48,6 +48,7 @@ void Multiplexor::removeClient(Socket* client)
     auto found = sockMap.find(client);
     if (found == sockMap.end())
         return;
+    unsent.erase(client);
     recycleBin.push_back({found->second, clock::now()});
     chanMap.erase(found->second);
     sockMap.erase(found);
@@ -101,9 +102,36 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length, b
     if (args.debug_flag)
         logLine("mux: delivering " + std::to_string(length) +
                 " bytes from jvorta to vorta on channel " + std::to_string(channel));
-    // A stream with a hole is worth nothing.
-    if (send(found->second->getFD(), data, length, MSG_NOSIGNAL | (more ? MSG_MORE : 0)) != length)
-        cutOff(found->second);
+    // Others need not wait for a client that reads slowly, unless it leaves more than this.
+    constexpr std::size_t longestRest = 16 << 20;
+    Socket* client = found->second;
+    std::string& rest = unsent[client].append(data, length);
+    sendToClient(client, rest.size() > longestRest ? 0 : MSG_DONTWAIT | (more ? MSG_MORE : 0));
+}
+
+void Multiplexor::sendToClient(Socket* client, int flags)
+{
+    const auto found = unsent.find(client);
+    if (found == unsent.end())
+        return;
+    std::string& data = found->second;
+    while (!data.empty()) {
+        const ssize_t sent = send(client->getFD(), data.data(), data.size(), MSG_NOSIGNAL | flags);
+        if (sent < 0 && errno == EAGAIN && flags & MSG_DONTWAIT)
+            return;
+        if (sent < 0) { // a stream with a hole is worth nothing
+            cutOff(client);
+            break;
+        }
+        data.erase(0, sent);
+    }
+    unsent.erase(found);
+}
+
+void Multiplexor::finish()
+{
+    while (!unsent.empty())
+        sendToClient(unsent.begin()->first, 0);
 }
 
 void Multiplexor::deliverClientInput(Socket* client, const char* data, int length)

@@ -11,6 +11,7 @@
 #include <chrono>
 #include <list>
 #include <map>
+#include <string>
 #include <vector>
 
 constexpr int DCONTROL = 0; // the control channel, never given to a client
@@ -34,6 +35,13 @@ public:
     void addControl(Socket* socket);
     void removeControl();
 
+    // Whether this client has not taken all of its data yet.
+    bool hasUnsent(Socket* client) const { return unsent.contains(client); }
+    // With the flag MSG_DONTWAIT only what the client takes at once.
+    void sendToClient(Socket* client, int flags);
+    // Waits for all clients to take what has come for them.
+    void finish();
+
     // With MORE of the same frame to come, the client need not get the data at once.
     void deliverNexusInput(int channel, const char* data, int length, bool more = false);
     void deliverClientInput(Socket* client, const char* data, int length);
@@ -55,5 +63,6 @@ private:
     };
     std::list<released> recycleBin; // what rests longest first
     int nextAvailableChannel = 1;
-    std::vector<char> frame; // what the nexus has still to take
+    std::vector<char> frame;               // what the nexus has still to take
+    std::map<Socket*, std::string> unsent; // and what clients have, where there is any
 };

@@ -110,6 +110,7 @@ int main(int argc, char** argv)
     if (args.debug_flag)
         logLine("proxy_vortad: DEBUG: past jvortad connection");
     list->listen(mux);
+    mux.finish();
 
     debugLine("after listen, about to delete and exit");
     list.reset();

@@ -122,7 +122,7 @@ static void Exit(int)
 }
 
 // A peer that vanished without a word is noticed within 90 seconds, unless data waits for it, and one
-// that does not read holds up the others for 10 seconds only.
+// that leaves too much unread holds up the others for 10 seconds only.
 static void limitSilence(int connection)
 {
     const int on = 1, idleSeconds = 60, probeSeconds = 10, probes = 3;

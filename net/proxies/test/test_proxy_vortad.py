@@ -147,6 +147,15 @@ class ProxyVortad(unittest.TestCase):
             other.sendall(b"still here")
             self.assertEqual(receive(nexus, 18), frame(2, b"still here"))
 
+    def test_a_client_that_does_not_read_holds_up_nobody_and_loses_nothing(self):
+        proxy = Proxy(self)
+        data = os.urandom(8 << 20)
+        with proxy.join_nexus() as nexus:
+            busy, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
+            nexus.sendall(frame(1, data) + frame(2, b"now"))
+            self.assertEqual(receive(other, 3), b"now")
+        self.assertEqual(receive(busy, len(data)), data)
+
     def test_more_clients_than_descriptors(self):
         hard = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
         resource.setrlimit(resource.RLIMIT_NOFILE, (hard, hard))
