@@ -55,7 +55,7 @@ TELL says whether to tell him so."
 
 (defun act-for-others (event console)
   "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
-  (let ((consoles-asked (cons console consoles-asked))
+  (let ((consoles-asked (cons console (append (consoles-that-wait) consoles-asked)))
         (this-command this-command)
         (current-prefix-arg current-prefix-arg)
         (cursor-in-echo-area nil)
@@ -68,6 +68,12 @@ TELL says whether to tell him so."
           (dispatch-event event)
         ((error quit) (command-error problem))))
     (read-kept-events)))
+
+(defun consoles-that-wait ()
+  "Return where events were typed that are kept. What comes from there later has to wait, too."
+  (let (consoles)
+    (dolist (kept events-kept) (or (memq (car kept) consoles) (push (car kept) consoles)))
+    consoles))
 
 (defun waits-since (console)
   "Return when the first event of CONSOLE was kept, in seconds; nil: there is none."

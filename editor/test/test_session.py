@@ -205,6 +205,24 @@ class Session(SessionTest):
             self.type("+", "+one")
         other.close()
 
+    def test_who_waits_goes_on_in_the_order_of_his_keys(self):
+        self.start()
+        other, third = self.open_terminal(), self.open_terminal()
+        other.type(keys("M-: (insert ?1)"))
+        other.expect("Eval: (insert ?1)")
+        self.type("C-s", "I-search:")
+        other.type(b"\r")
+        other.expect("Waits until somebody else has answered")
+        third.type(keys("M-x"))
+        third.expect("M-x")
+        other.type(b"2")
+        other.expect("Waits until somebody else has answered")
+        third.type(b"\x07")
+        third.expect("Quit")
+        self.type("C-g", "12\n")
+        other.close()
+        third.close()
+
     def test_nobody_waits_for_the_answer_of_a_lost_terminal(self):
         self.start(self.write("text", ""))
         for asked, typed, text in ("C-s tw", "o RET !", "one two! two"), ("M-x end-of-b", "uffer RET !", "one two two!"):
