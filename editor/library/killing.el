@@ -80,7 +80,7 @@ When all of a line goes, what is hidden behind it goes with it."
                                (and (eq last-command 'kill-region) (eq kill-line-emptied (point)))
                              (not (in-hidden-text-p)))))
          (go-down (if with-hidden 'forward-line-with-hidden 'forward-line)))
-    (setq kill-line-emptied (if (and with-hidden (not at-end)) (point)))
+    (setq kill-line-emptied (if (and with-hidden (not at-end) (null count)) (point)))
     (kill-region (point)
                  (save-excursion
                    (cond (count (funcall go-down (prefix-numeric-value count)))

@@ -111,6 +111,7 @@
        ("* a\n|  b\n  c" (progn (fold) (kill-line) (let ((last-command 'kill-region)) (kill-line))) "* a\n|  c")
        ("a\n|b\nc\nd" (progn (hide 2 6) (kill-line) (let ((last-command 'kill-region)) (kill-line))) "a\n|c\nd")
        ("* a\n|\n  b\n* c" (progn (fold) (kill-line)) "* a\n|  b\n* c")
+       ("|* a\n\n  b\n* c" (progn (fold) (kill-line 1) (let ((last-command 'kill-region)) (kill-line))) "|  b\n* c")
        ("|* a\n  b\n* c\n  d" (progn (fold) (kill-line 2)) "|")
        ("|a\nb\nc" (progn (hide 2 4) (kill-line 1)) "|c")
        ("* a|\n  b\n* c" (progn (fold) (kill-line)) "* a|  b\n* c")
