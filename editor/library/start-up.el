@@ -155,8 +155,11 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 
 (defun discard-input-after (condition)
   "Forget what was typed behind the command that ended with the error CONDITION: it was meant to go on from there.
-At an end of the text, or when a text can't be saved, the user is where he was, and what he types on is kept."
-  (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer)) (eq this-command 'save-buffer)))
+At an end of the text, or when a text can't be saved, the user is where he was, and what he types on is kept.
+So is what he types behind C-g, if that was read as a key, not found while something else ran."
+  (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
+               (eq this-command 'save-buffer)
+               (and (eq (car condition) 'quit) (eq last-input-char ?\C-g))))
       (discard-input)
     (setq defining-kbd-macro nil)
     (redraw-modeline)))

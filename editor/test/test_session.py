@@ -341,6 +341,8 @@ class Session(SessionTest):
     def test_nobody_quits_what_is_typed_at_another_terminal(self):
         self.start()
         other = self.open_terminal()
+        other.type(b"\x1bx\x07goes on")
+        other.expect("goes on")
         for one, two in (self.terminal, other), (other, self.terminal):
             one.type(b"text\x18")
             two.expect("text")
