@@ -557,7 +557,9 @@ class Displays(OnDisplay):
     def test_quitting_a_program_at_one_ends_no_search_at_the_other(self):
         self.start()
         other = self.display()
-        self.eval(f"""(progn (insert "one two") (goto-char 1) (make-frame nil (make-device 'x "{other.name}")))""")
+        self.eval(f"""(progn (insert "one two") (goto-char 1)
+                             (setq frame (make-frame nil (make-device 'x "{other.name}"))))""")
+        self.wait_for("(eq (selected-frame) frame)", "t")  # it has got the focus
         self.screen.key("s", "Control_L")
         self.screen.type("t")
         self.wait_for("(point)", "6")
