@@ -11,6 +11,8 @@
 #include "display/frame.hpp"
 #include "display/redisplay.hpp"
 #include "display/toolbar.hpp"
+#include "text/buffer.hpp"
+#include "text/letters.hpp"
 
 using enum event_type_code;
 
@@ -291,20 +293,29 @@ Lisp_Object event_window(Lisp_Object event)
     return w ? to_lisp(w) : nil;
 }
 
+// Text that has changed since it was drawn may have the middle of another letter there.
+static Lisp_Object letter_at(const pixel_location& found, int position)
+{
+    if (!found.over || !position)
+        return nil;
+    const buffer* b = as<buffer>(found.over->shown_buffer);
+    return box_int(position > b->begv_char ? letter_beginning(b, position) : position);
+}
+
 // (event-point EVENT)
 // Return the position in the buffer of the character that the mouse event EVENT is over, or nil.
 Lisp_Object event_point(Lisp_Object event)
 {
     pixel_location found = event_locate_in_frame(event);
-    return found.over && found.position ? box_int(found.position) : nil;
+    return letter_at(found, found.position);
 }
 
 // (event-closest-point EVENT)
 // Return the position in the buffer that is closest to the mouse event EVENT, or nil.
 static Lisp_Object event_closest_point(Lisp_Object event)
 {
-    int position = event_locate_in_frame(event).closest_position;
-    return position ? box_int(position) : nil;
+    pixel_location found = event_locate_in_frame(event);
+    return letter_at(found, found.closest_position);
 }
 
 // (event-x EVENT)

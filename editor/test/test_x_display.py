@@ -472,7 +472,7 @@ class Input(OnDisplay):
         self.expect("plain")
 
     def test_the_mouse(self):
-        self.start("-geometry", "80x24+0+0")
+        self.start("-geometry", "80x24+0+0", LC_ALL="C.UTF-8")
         self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
                   " (set-mouse-pixel-position (selected-window) 1 1))")
         # A click that a macro repeats is no second one, which would select the word.
@@ -491,6 +491,14 @@ class Input(OnDisplay):
         self.screen.click(1)
         self.screen.type("Z")
         self.wait_for(r'(equal (buffer-string) "abZ\n  c\nd")', "t")
+        # A click that comes before changed text is drawn falls on no half letter.
+        self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
+                       (goto-char 1) (insert "x")
+                       (note (equal (event-closest-point event) (letter-beginning (event-closest-point event))))))""")
+        self.eval(r"""(progn (erase-buffer) (insert "\342\202\254\342\202\254") (sit-for 0)
+                        (set-mouse-pixel-position (selected-window) 15 1))""")
+        self.screen.click(1)
+        self.expect("t")
         self.eval("""(define-key global-map 'button1 '(lambda (event) (interactive "e")
                        (note (list (event-button event) (event-x-pixel event) (event-y-pixel event)))))""")
         self.screen.point(123, 45)
