@@ -17,6 +17,7 @@
 #include <cerrno>
 #include <charconv>
 #include <csignal>
+#include <cstring>
 #include <ctime>
 #include <fcntl.h>
 #include <pwd.h>
@@ -83,6 +84,20 @@ static bool another_editor_shows_life(const struct stat& file, int process)
 {
     flock byte = byte_of_lock(file, process, F_WRLCK);
     return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
+}
+
+// A killed editor stays a zombie where nobody collects it, as in many containers.
+static bool is_running(int process)
+{
+    char text[200] = "";
+    owned_descriptor file(
+        os_open(("/proc/" + std::to_string(process) + "/stat").c_str(), O_RDONLY));
+    if (file >= 0)
+        os_read(file, text, sizeof text - 1);
+    const char* name_end = std::strrchr(text, ')');
+    if (name_end && std::strncmp(name_end, ") Z", 3) == 0)
+        return false;
+    return kill(process, 0) == 0 || errno == EPERM;
 }
 
 // ---- One lock
@@ -167,7 +182,7 @@ static lock_owner read_lock_owner(const string& path)
         show_life(status, F_RDLCK); // one that had the same process id may have left the file
         return lock_owner::this_editor;
     }
-    return kill(process, 0) == 0 || errno == EPERM ? lock_owner::another : lock_owner::unknown;
+    return is_running(process) ? lock_owner::another : lock_owner::unknown;
 }
 
 // A lock without a living owner is removed. It stays unknown if that fails.

@@ -44,14 +44,20 @@
                      (file-locked-p name))
                   '("g" "f")))))
 
+(defun zombie ()
+  "Return the process id of a program that has ended and that its parent, which sleeps, does not collect."
+  (in-text ""
+    (call-process-internal "sh" nil t nil "-c" "(: & echo $!; exec sleep 5 >&- 2>&-) & sleep 0.1")
+    (buffer-substring)))
+
 (check "locks of processes that are gone, and damaged ones, do not count"
-       '(t t t)
+       '(t t t t)
        (mapcar '(lambda (text)
                   (with-locks
                    (put-file (lock-name) text)
                    (insert "x")
                    (file-locked-p "f")))
-               '("99999999 " "" "no number")))
+               (list "99999999 " "" "no number" (zombie))))
 
 (defun contested (answer)
   "Change f, which process 1 has locked. Return who has it then, the text, and whose lock it was said to be."
