@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -88,10 +89,10 @@ int create_output(const char* name, int access)
     remove_output(name); // the new one may need its room
     std::error_code problem;
     if (!exists(std::filesystem::symlink_status(name, problem))) {
-        unnamed_output =
-            std::filesystem::path(name).replace_filename(".unfinished-XXXXXX").native();
+        std::string unfinished = ".unfinished-" + std::to_string(std::random_device()());
+        unnamed_output = std::filesystem::path(name).replace_filename(unfinished).native();
         remove_output_when_interrupted(unnamed_output.c_str());
-        int file = mkostemp(unnamed_output.data(), O_CLOEXEC);
+        int file = open(unnamed_output.c_str(), access | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
         if (file >= 0)
             return file;
         unnamed_output.clear();
@@ -103,9 +104,12 @@ bool name_output(const char* name, bool executable)
 {
     if (unnamed_output.empty())
         return true;
-    mode_t mask = umask(0);
-    umask(mask);
-    chmod(unnamed_output.c_str(), (executable ? 0777 : 0666) & ~mask);
+    struct stat status;
+    if (executable && stat(unnamed_output.c_str(), &status) == 0) {
+        mode_t mask = umask(0);
+        umask(mask);
+        chmod(unnamed_output.c_str(), status.st_mode | (0111 & ~mask));
+    }
     if (rename(unnamed_output.c_str(), name) != 0)
         return false;
     unnamed_output.clear();

@@ -153,6 +153,20 @@ class Messages(Project):
             first.communicate()
         self.assertEqual((first.returncode, self.read("c")), (0, self.read("alone")))
 
+    def test_outputs_have_the_rights_that_their_folder_gives(self):
+        self.compile(a=".globl _start\n_start: nop")
+        os.mkdir(self.path("team"))
+        kinds, everything = (1, 4, 0x20), 7  # for the owner, the group and others
+        rights = struct.pack("<I", 2) + b"".join(struct.pack("<HHi", kind, everything, -1) for kind in kinds)
+        try:
+            os.setxattr(self.path("team"), "system.posix_acl_default", rights)
+        except OSError as error:
+            self.skipTest(f"this file system keeps no lists of rights: {error.strerror}")
+        self.addCleanup(os.umask, os.umask(0o022))
+        for options, mode in ([], 0o777), (["-r"], 0o666):
+            self.link(*options, "a.o", "-o", "team/a")
+            self.assertEqual(os.stat(self.path("team/a")).st_mode & 0o777, mode)
+
     def test_arguments(self):
         self.compile(a="nop")
         self.write("empty.o", "")
