@@ -106,15 +106,27 @@ struct raw_input {
         from += byte != at_end;
         return byte;
     }
+    // The byte behind the next one, which may be in the next block.
+    int peek_second()
+    {
+        if (end - from == 1) {
+            std::string joined(1, *from);
+            size_t size = get(&from);
+            kept = joined.append(from, size);
+            from = kept.data();
+            end = from + kept.size();
+        }
+        return end - from > 1 ? static_cast<unsigned char>(from[1]) : at_end;
+    }
     long lines_behind() const { return std::count(from, end, '\n'); }
 };
 
 // SIZE/4 and rep/movsb lose their second half. What compilers write behind `ret/0' is a comment.
-static bool looks_like_operator(char before, const raw_input& input)
+static bool looks_like_operator(char before, raw_input& input)
 {
-    if (*input.from != '/' || input.end - input.from < 2 || (!isalnum(before) && before != ')'))
+    if (*input.from != '/' || (!isalnum(before) && before != ')'))
         return false;
-    char after = input.from[1];
+    int after = input.peek_second();
     bool in_mnemonic = now.state == operation || now.state == first_word;
     return in_mnemonic ? isalpha(after) : isalnum(after) || after == '(';
 }
@@ -246,14 +258,22 @@ static char* scrub_white(raw_input& input, char* to)
     return to;
 }
 
+// Parameters and registers are words, too, where they are arguments of a macro. Another % divides.
+static bool begins_word(raw_input& input)
+{
+    int byte = input.peek();
+    if (byte != '%')
+        return byte == '\\' || class_of(byte) == symbol_byte;
+    int next = input.peek_second();
+    return next == '\\' || isalpha(next);
+}
+
 // A byte that belongs to a word or an operator, and all like it that follow.
 static char* scrub_run(raw_input& input, char* to, char* to_end)
 {
-    byte_class c = class_of(static_cast<unsigned char>(*input.from));
     if (now.state == behind_word) {
         now.state = between_operands;
-        // Parameters and registers are words, too, where they are arguments of a macro.
-        if (c == symbol_byte || *input.from == '\\' || *input.from == '%')
+        if (begins_word(input))
             *to++ = ' ';
     }
     const char* limit = input.from + std::min(input.end - input.from, to_end - to);

@@ -30,6 +30,7 @@ class Macros(FolderTest):
                 (".macro m a, b=7\n.byte \\a, \\b\n.endm\nM 1\nm 1 2\nm b=4, a=3", "010701020304"),
                 (".macro m a b\n.byte \\a, \\b\n.endm\n.irp x,1,2\nm \\x \\x\n.endr", "01010202"),
                 (".irp r,%a %b\n.ascii \"\\r\"\n.endr", "25612562"),
+                (".irp r,10 % 3\n.byte \\r\n.endr", "01"),
                 (".macro m a=(1) b=2\n.byte \\a, \\b\n.endm\nm\nm (3) 4", "01020304"),
                 (".macro m\n.ascii \";\"\n.endm\nm", "3b"),
                 (".macro m a\n.ascii \"\\a\"\n.endm\nm \"x;\"; .byte 1", "783b01"),
