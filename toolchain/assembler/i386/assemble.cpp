@@ -197,7 +197,8 @@ static bool take_source_segment(char* operands)
         std::transform(p, p + strlen(p), p, tolower);
         char* place = p;
         const reg_entry* reg = parse_register(&place);
-        int segment = reg && *place == ':' ? reg->reg_num : none;
+        bool is_segment = reg && reg->reg_type & (ot_sreg2 | ot_sreg3) && *place == ':';
+        int segment = is_segment ? reg->reg_num : none;
         place = segment == none ? p : place + 1;
         if (is_one_of(sources, place)) {
             if (segment != none)
