@@ -222,7 +222,7 @@ int ClientReader::readAction()
 
 int ClientReader::writeAction()
 {
-    mux->sendToClient(sock.get(), MSG_DONTWAIT);
+    mux->sendToClient(sock.get());
     return NO_ACTION;
 }
 

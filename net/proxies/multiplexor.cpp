@@ -102,28 +102,34 @@ void Multiplexor::deliverNexusInput(int channel, const char* data, int length, b
     if (args.debug_flag)
         logLine("mux: delivering " + std::to_string(length) +
                 " bytes from jvorta to vorta on channel " + std::to_string(channel));
-    // Others need not wait for a client that reads slowly, unless it leaves more than this.
-    constexpr std::size_t longestRest = 16 << 20;
     Socket* client = found->second;
-    std::string& rest = unsent[client].append(data, length);
-    sendToClient(client, rest.size() > longestRest ? 0 : MSG_DONTWAIT | (more ? MSG_MORE : 0));
+    unsent[client].data.append(data, length);
+    sendToClient(client, longestRest, more ? MSG_MORE : 0);
 }
 
-void Multiplexor::sendToClient(Socket* client, int flags)
+void Multiplexor::sendToClient(Socket* client, std::size_t most, int flags)
 {
     const auto found = unsent.find(client);
     if (found == unsent.end())
         return;
-    std::string& data = found->second;
-    while (!data.empty()) {
-        const ssize_t sent = send(client->getFD(), data.data(), data.size(), MSG_NOSIGNAL | flags);
-        if (sent < 0 && errno == EAGAIN && flags & MSG_DONTWAIT)
+    auto& [data, taken] = found->second;
+    while (taken < data.size()) {
+        const std::size_t rest = data.size() - taken;
+        const bool waits = rest > most;
+        const ssize_t sent = send(client->getFD(), data.data() + taken, waits ? rest - most : rest,
+                                  MSG_NOSIGNAL | flags | (waits ? 0 : MSG_DONTWAIT));
+        if (sent < 0 && errno == EAGAIN && !waits) {
+            if (taken > rest) {
+                data.erase(0, taken);
+                taken = 0;
+            }
             return;
+        }
         if (sent < 0) { // a stream with a hole is worth nothing
             cutOff(client);
             break;
         }
-        data.erase(0, sent);
+        taken += sent;
     }
     unsent.erase(found);
 }

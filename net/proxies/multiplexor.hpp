@@ -35,10 +35,12 @@ public:
     void addControl(Socket* socket);
     void removeControl();
 
+    // Others need not wait for a client that reads slowly, unless it leaves more than this.
+    static constexpr std::size_t longestRest = 16 << 20;
     // Whether this client has not taken all of its data yet.
     bool hasUnsent(Socket* client) const { return unsent.contains(client); }
-    // With the flag MSG_DONTWAIT only what the client takes at once.
-    void sendToClient(Socket* client, int flags);
+    // Sends what the client takes at once, and waits while more than MOST is left.
+    void sendToClient(Socket* client, std::size_t most = longestRest, int flags = 0);
     // Waits for all clients to take what has come for them.
     void finish();
 
@@ -63,6 +65,10 @@ private:
     };
     std::list<released> recycleBin; // what rests longest first
     int nextAvailableChannel = 1;
-    std::vector<char> frame;               // what the nexus has still to take
-    std::map<Socket*, std::string> unsent; // and what clients have, where there is any
+    std::vector<char> frame; // what the nexus has still to take
+    struct backlog {
+        std::string data;
+        std::size_t taken = 0; // the beginning of it, which is removed when that costs little
+    };
+    std::map<Socket*, backlog> unsent; // what clients have still to take, where there is any
 };

@@ -1,5 +1,6 @@
 #include "multiplexor.hpp"
 
+#include <future>
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -57,4 +58,21 @@ TEST(Sockets, WhoeverStopsReadingIsCutOff)
     for (int i = 0; i < 100 && recv(accepted->getFD(), &byte, 1, MSG_DONTWAIT) != 0; ++i)
         mux.deliverNexusInput(1, data.data(), data.size());
     EXPECT_EQ(recv(accepted->getFD(), &byte, 1, MSG_DONTWAIT), 0);
+}
+
+TEST(Sockets, WhoeverReadsSlowlyHoldsUpTheOthersNoLongerThanNeeded)
+{
+    TCPServerSocket listener;
+    TCPSocket slow("localhost", listener.getLocalPort());
+    std::unique_ptr<Socket> accepted = listener.accept();
+    Multiplexor mux;
+    mux.addClient(accepted.get());
+    const std::vector<char> kept(Multiplexor::longestRest), more(12 << 20); // the kernel keeps less
+    mux.deliverNexusInput(1, kept.data(), kept.size());
+    auto reader = std::async(std::launch::async, [&] {
+        std::vector<char> taken(more.size());
+        return recv(slow.getFD(), taken.data(), taken.size(), MSG_WAITALL);
+    });
+    mux.deliverNexusInput(1, more.data(), more.size());
+    EXPECT_TRUE(mux.hasUnsent(accepted.get()));
 }
