@@ -131,25 +131,38 @@ TELL says whether to tell him so."
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil
-  "Where others were when somebody else typed a command: ((CONSOLE REGION-BUFFER NEWEST-KILL . VALUES) ...).")
+  "Where others were when somebody else typed a command: ((CONSOLE MARK REGION-ACTIVE NEWEST-KILL . VALUES) ...).")
+
+(defun mark-of-last-command ()
+  "Return a marker where the next command looks for the mark of the active region or the yanked text; nil: for none.
+Others may set the mark of the same text meanwhile."
+  (let ((buffer (or (zquill-region-buffer) (if (eq last-command 'yank) (marker-buffer yank-beginning)))))
+    (if buffer (copy-marker (mark-marker t buffer)))))
 
 (defun continue-own-row ()
   "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text."
   (unless (eq (selected-console) console-of-last-command)
-    (push (append (list console-of-last-command (zquill-region-buffer) (car kill-ring))
+    (push (append (list console-of-last-command (mark-of-last-command) zquill-region-active-p (car kill-ring))
                   (mapcar 'symbol-value variables-of-rows))
           rows-of-others)
     (setq console-of-last-command (selected-console))
     (let* ((row (assq console-of-last-command rows-of-others))
-           (region-buffer (nth 1 row))
-           (newest-kill (nth 2 row))
-           (values (nthcdr 3 row)))
+           (mark (nth 1 row))
+           (region-active (nth 2 row))
+           (newest-kill (nth 3 row))
+           (values (nthcdr 4 row)))
       (dolist (other rows-of-others)
         (if (or (eq other row) (not (console-live-p (car other))))
             (setq rows-of-others (delq other rows-of-others))))
       (let (zquill-activate-region-hook zquill-deactivate-region-hook) ; what other programs get stays the same
         (zquill-deactivate-region)
-        (if (and region-buffer (eq region-buffer (window-buffer))) (zquill-activate-region)))
+        (when (and mark (eq (marker-buffer mark) (window-buffer)))
+          (set-marker (mark-marker t (window-buffer)) mark (window-buffer))
+          (if region-active
+              (save-excursion
+                (set-buffer (window-buffer))
+                (zquill-activate-region)))))
+      (if mark (set-marker mark nil))
       (dolist (variable variables-of-rows) (set variable (pop values)))
       ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.
       (if (and (eq last-command 'kill-region)

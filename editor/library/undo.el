@@ -7,14 +7,10 @@
   "What remains to be undone by further undo commands in a row.")
 
 (defvar undo-buffer nil
-  "Where the last undo command was; nil when it came to no good end.")
+  "Where the last undo command was.")
 
 (defvar undo-row-end nil
-  "The value of `buffer-undo-list' after the last undo command.")
-
-;; They can be long, and go with the buffer.
-(make-variable-buffer-local 'pending-undo-list)
-(make-variable-buffer-local 'undo-row-end)
+  "The value of `buffer-undo-list' after the last undo command; nil when that came to no good end.")
 
 (defvar undo-pieces nil
   "How the text that `pending-undo-list' belongs to became the one that there is, from the last place of interest on.
@@ -29,18 +25,21 @@ that have OLD and NEW letters together, and only those are opened in which somet
 (defvar undo-passed-size '(0 . 0)
   "(OLD . NEW), how many letters they have.")
 
+;; They can be long, and go with the buffer. Others may undo elsewhere in between.
+(mapc 'make-variable-buffer-local '(pending-undo-list undo-row-end undo-pieces undo-passed undo-passed-size))
+
 (defun undo (&optional count)
   "Take back your last change, COUNT times. Again at once, take back the one before.
 After any other command, what was undone is itself a change that can be taken back."
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
-  (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)))
+  (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end)
       (undo-account-for-new-changes)
     (setq pending-undo-list buffer-undo-list
           undo-pieces nil
           undo-passed nil
           undo-passed-size '(0 . 0)))
-  (setq undo-buffer nil)                ; after an error, the next undo command begins anew
+  (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
          (mixed (or undo-passed undo-pieces (memq undo-program-mark pending-undo-list)))

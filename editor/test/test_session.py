@@ -270,6 +270,22 @@ class Session(SessionTest):
         other.expect(typed + "one")
         self.type("C-k C-y !", "!two")
         self.assertEqual(self.terminal.screen.line(0), "")
+        # What a program has written in between is no more his own when others undo elsewhere.
+        self.type("C-x h C-w one C-a two")
+        self.type("""M-: (add-timeout 0.01 '(lambda (x) (goto-char 1) (insert "program\\n")) nil) RET""", "program\ntwoone")
+        self.type("C-_", "program\none")
+        other.type(keys("C-_"))
+        other.expect("Undo!")
+        self.type("C-_ !", "program\n!\n")
+        # The mark that others set in the same text ends neither what is selected nor what was yanked.
+        self.type("C-x h C-w one RET two M-< C-@ M-f", "L1--C4")
+        other.type(keys("C-x b text RET M-> C-@"))
+        other.expect("Mark set")
+        self.type("C-w !", "!\ntwo")
+        self.type("C-y", "!one\ntwo")
+        other.type(keys("M-< M-> C-@"))
+        other.expect("Mark set")
+        self.type("M-y", "!program\n!\ntwo")
         other.close()
 
     def test_who_closes_his_only_window_stays_in_the_editor(self):
