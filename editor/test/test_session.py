@@ -504,6 +504,9 @@ class Session(SessionTest):
         self.type("é", "really change the text?")
         self.assertEqual(self.terminal.screen.bells, bells + 1)
         self.type("yes RET", "now yes, no!é")  # none of its bytes was taken for a part of the answer
+        self.type("C-x C-s yes RET", "Wrote")
+        self.write("other", "theirs, too")
+        self.type(b"\xe9", "really change the text?")  # a whole letter on terminals of other encodings
 
     def test_typing_on_behind_an_error(self):
         os.mkdir(self.path("gone"))
