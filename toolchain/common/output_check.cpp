@@ -45,19 +45,23 @@ bool holds_object(const char* name)
     return beginning_of(name).find('\0') != std::string::npos;
 }
 
+// Also what is not there. One look tells, since another run may just now remove the file or name its own.
 static bool can_be_removed(const char* name)
 {
+    using std::filesystem::file_type;
     std::error_code problem;
-    return std::filesystem::is_regular_file(name, problem) &&
-           !std::filesystem::read_symlink(name, problem).native().starts_with("/proc/");
+    file_type type = std::filesystem::symlink_status(name, problem).type();
+    if (type == file_type::symlink)
+        return std::filesystem::is_regular_file(name, problem) &&
+               !std::filesystem::read_symlink(name, problem).native().starts_with("/proc/");
+    return type == file_type::regular || type == file_type::not_found;
 }
 
 static const char* unfinished_output;
 
 void remove_output_when_interrupted(const char* name)
 {
-    std::error_code problem;
-    if (std::filesystem::exists(name, problem) && !can_be_removed(name))
+    if (!can_be_removed(name))
         return;
     unfinished_output = name;
     struct sigaction action = {};
@@ -86,9 +90,8 @@ void remove_output(const char* name)
 
 int create_output(const char* name, int access)
 {
-    remove_output(name); // the new one may need its room
-    std::error_code problem;
-    if (!exists(std::filesystem::symlink_status(name, problem))) {
+    // The new one may need the room of the old one.
+    if (can_be_removed(name) && (unlink(name) == 0 || errno == ENOENT)) {
         std::string unfinished = ".unfinished-" + std::to_string(std::random_device()());
         unnamed_output = std::filesystem::path(name).replace_filename(unfinished).native();
         remove_output_when_interrupted(unnamed_output.c_str());
