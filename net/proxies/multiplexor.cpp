@@ -85,6 +85,7 @@ void Multiplexor::removeControl()
     auto found = chanMap.find(DCONTROL);
     if (found == chanMap.end())
         return;
+    unsent.erase(found->second);
     sockMap.erase(found->second);
     chanMap.erase(found);
 }
