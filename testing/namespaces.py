@@ -34,13 +34,17 @@ def enter():
             os.execvp("unshare", [*UNSHARE, *sys.orig_argv])
         return False
     mount("tmpfs", MEMORY)
-    set_flags, up = 0x8914, 1
-    _change_device("lo", set_flags, struct.pack("H22x", up))
+    set_up("lo")
     return True
 
 
 def mount(kind, path, options="mode=755"):
     subprocess.run(["mount", "-t", kind, "-o", options, "none", path], check=True)
+
+
+def set_up(device):
+    set_flags, up = 0x8914, 1
+    _change_device(device, set_flags, struct.pack("H22x", up))
 
 
 def set_address(device, address):

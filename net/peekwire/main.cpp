@@ -297,8 +297,8 @@ void count_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
 }
 
 // The kernel hands packets over in blocks, and a block that is not full only after the read
-// time-out: those that came right before an interruption are still there. A second one ends the
-// waiting.
+// time-out: those that came right before an interruption, or before the device went away, are still
+// there. A second interruption ends the waiting.
 void take_the_rest(pcap_dumper_t* saved)
 {
     pcap_stat statistics;
@@ -365,21 +365,24 @@ int main(int argc, char** argv)
 
     int result =
         pcap_loop(capture, settings.packet_count, count_packet, reinterpret_cast<u_char*>(saved));
-    if (interrupted && !settings.read_file)
+    const std::string problem = result < 0 && !interrupted ? pcap_geterr(capture) : "";
+    if (result < 0 && !settings.read_file) {
+        if (!problem.empty()) // the library asks no more for a block that is not there yet
+            usleep((read_timeout + 100) * 1000);
         take_the_rest(saved);
+    }
     output::flush();
     // The end of the program may have broken off a write that waited for its reader.
     if (saved && !(interrupted && ferror(pcap_dump_file(saved)))) {
         pcap_dump_flush(saved);
         check_output(saved);
     }
-    if (interrupted) {
-        if (!settings.read_file)
-            report_statistics();
-    } else if (result < 0) {
-        fprintf(stderr, "%s: pcap_loop: %s\n", settings.program_name, pcap_geterr(capture));
+    if (!problem.empty()) {
+        fprintf(stderr, "%s: pcap_loop: %s\n", settings.program_name, problem.c_str());
         return 1;
     }
+    if (interrupted && !settings.read_file)
+        report_statistics();
     if (saved)
         pcap_dump_close(saved);
     pcap_close(capture);

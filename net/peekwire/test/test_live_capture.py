@@ -1,8 +1,10 @@
+import fcntl
 import os
 import pty
 import select
 import signal
 import socket
+import struct
 import subprocess
 import tempfile
 import termios
@@ -66,6 +68,22 @@ class LiveCapture(unittest.TestCase):
         process.stdout.close()  # as when the interruption has ended its reader
         process.send_signal(signal.SIGINT)
         self.assertIn(b"received by filter", process.stderr.read())
+
+    @unittest.skipUnless(os.access("/dev/net/tun", os.R_OK | os.W_OK), "needs a device that can go")
+    def test_packets_before_the_end_of_a_device(self):
+        with tempfile.NamedTemporaryFile() as file:
+            with open("/dev/net/tun", "r+b", buffering=0) as device:  # which goes when this is closed
+                set_kind, ethernet_without_header = 0x400454ca, 0x1002
+                fcntl.ioctl(device, set_kind, struct.pack("16sH14x", b"short0", ethernet_without_header))
+                namespaces.set_up("short0")
+                process = subprocess.Popen([program("peekwire"), "-i", "short0", "-w", file.name, "udp"],
+                                           stderr=subprocess.PIPE)
+                self.addCleanup(process.communicate)
+                self.addCleanup(process.kill)
+                self.assertEqual(process.stderr.readline(), b"peekwire: listening on short0\n")
+                device.write(udp_frame(5000, 6000, b"abc"))
+            self.assertIn(b"disappeared", process.communicate(timeout=PATIENCE)[1])
+            self.assertEqual((process.returncode, run("peekwire", "-nt", "-r", file.name).stdout), (1, self.LINE))
 
     def test_interruptions_end_it_on_a_terminal_that_has_been_stopped(self):
         terminal, errors = pty.openpty()
