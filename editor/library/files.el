@@ -163,11 +163,11 @@ After su or sudo, HOME may be somebody else's, who could not use what is private
     (ding)))
 
 (defun ask-while-typing (ask)
-  "Return what the function ASK returns, which asks the user whether the text may change.
-What belongs to the letter that he is typing is none of his answer."
-  (let ((letter-rest (rest-of-typed-letter)))
-    (prog1 (funcall ask)
-      (setq unread-command-events (append letter-rest unread-command-events)))))
+  "Return what the function ASK returns, which asks the user whether the text may change, and returns nil if not.
+What belongs to the letter that he is typing is none of his answer, and goes where the letter's beginning goes."
+  (let* ((letter-rest (rest-of-typed-letter)) (agreed (funcall ask)))
+    (if agreed (setq unread-command-events (append letter-rest unread-command-events)))
+    agreed))
 
 (defun ask-user-about-lock (file owner)
   "Ask what to do when the text of FILE is to be changed, which OWNER is changing in another editor.
@@ -175,14 +175,14 @@ Return t to take over the lock, nil to go on without it; leaving the text alone 
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
         (answer (if (noninteractive) "quit")))
-    (ask-while-typing
-     (lambda ()
-       ;; Whole words only: the question may come in the middle of typed text.
-       (while (not (member answer '("steal" "proceed" "quit")))
-         (ring-for-question)
-         (setq answer (downcase (read-string question))
-               question "Please answer steal, proceed or quit: "))))
-    (if (string= answer "quit")
+    (or (ask-while-typing
+         (lambda ()
+           ;; Whole words only: the question may come in the middle of typed text.
+           (while (not (member answer '("steal" "proceed" "quit")))
+             (ring-for-question)
+             (setq answer (downcase (read-string question))
+                   question "Please answer steal, proceed or quit: "))
+           (not (string= answer "quit"))))
         (signal 'file-locked (list "File is locked" file owner)))
     (leave-auto-save-file-to-others)
     (string= answer "steal")))

@@ -503,6 +503,8 @@ class Session(SessionTest):
         bells = self.terminal.screen.bells
         self.type("é", "really change the text?")
         self.assertEqual(self.terminal.screen.bells, bells + 1)
+        self.type("no RET", "File changed on disk")  # for all its bytes
+        self.type("é", "really change the text?")
         self.type("yes RET", "now yes, no!é")  # none of its bytes was taken for a part of the answer
         self.type("C-x C-s yes RET", "Wrote")
         self.write("other", "theirs, too")
