@@ -136,7 +136,7 @@ TELL says whether to tell him so."
 (defun mark-of-last-command ()
   "Return a marker where the next command looks for the mark of the active region or the yanked text; nil: for none.
 Others may set the mark of the same text meanwhile."
-  (let ((buffer (or (zquill-region-buffer) (if (eq last-command 'yank) (marker-buffer yank-beginning)))))
+  (let ((buffer (or (zquill-region-buffer) (and (eq last-command 'yank) yank-beginning (marker-buffer yank-beginning)))))
     (if buffer (copy-marker (mark-marker t buffer)))))
 
 (defun continue-own-row ()

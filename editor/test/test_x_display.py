@@ -578,6 +578,25 @@ class Displays(OnDisplay):
         self.screen.type("w")
         self.wait_for("(point)", "7")
 
+    def test_the_focus_at_one_ends_no_row_of_commands_at_the_other(self):
+        self.start()
+        other = self.display()
+        self.eval(f"""(progn (insert "one\\ntwo") (goto-char 1)
+                             (setq frame (make-frame nil (make-device 'x "{other.name}"))))""")
+        self.wait_for("(eq (selected-frame) frame)", "t")
+        self.screen.key("k", "Control_L")
+        self.wait_for("(buffer-size)", "4")
+        self.eval("""(progn (add-hook 'deselect-frame-hook '(lambda () (note 'lost)))
+                            (add-hook 'select-frame-hook '(lambda () (note 'focused)) t))""")
+        other.XSetInputFocus(other.display, 0, 0, 0)
+        other.sync()
+        self.expect("lost")
+        other.focus(self.window("frame"))
+        self.expect("focused")
+        self.screen.key("k", "Control_L")
+        self.wait_for("(buffer-size)", "3")
+        self.check("(length kill-ring)", "1")
+
     def test_one_vanishes_while_it_is_opened(self):
         self.start()
         tunnel = Tunnel(self.display())
