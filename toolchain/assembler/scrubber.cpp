@@ -131,16 +131,36 @@ static bool looks_like_operator(char before, raw_input& input)
     return in_mnemonic ? isalpha(after) : isalnum(after) || after == '(';
 }
 
+// Whether a comment that begins as one of C does has a statement behind its end.
+static bool hides_statement(std::string_view comment)
+{
+    while (comment.starts_with("/*")) {
+        size_t end = comment.find("*/", 2);
+        size_t rest = end == comment.npos ? end : comment.find_first_not_of(" \t\r;", end + 2);
+        if (rest == comment.npos)
+            return false;
+        comment.remove_prefix(rest);
+    }
+    return !comment.starts_with('#') && !comment.starts_with('/');
+}
+
 // Comments end with their line. Returns whether that end was there.
 static bool skip_comment(raw_input& input)
 {
+    bool is_like_c = input.peek() == '/' && input.peek_second() == '*';
+    std::string text;
     while (input.peek() != raw_input::at_end) {
-        auto length = size_t(input.end - input.from);
-        if (auto newline = static_cast<const char*>(memchr(input.from, '\n', length))) {
-            input.from = newline; // it is dealt with like any other
+        auto newline =
+            static_cast<const char*>(memchr(input.from, '\n', size_t(input.end - input.from)));
+        const char* stop = newline ? newline : input.end;
+        if (is_like_c)
+            text.append(input.from, stop);
+        input.from = stop;
+        if (newline) { // it is dealt with like any other
+            if (is_like_c && hides_statement(text))
+                warn_in_source(input.lines_behind(), "comments end with their line, not at `*/'");
             return true;
         }
-        input.from = input.end;
     }
     return false;
 }

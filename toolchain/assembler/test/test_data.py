@@ -51,6 +51,7 @@ WARNINGS = [
     ("stosb %al,%fs:(%edi)", "`%fs:(%edi)' is ignored: the operands of this instruction are fixed", "aa"),
     (".byte '\\a'", "unknown escape in a character", "61"),
     (".byte 12/4", "`/' begins a comment here; koda has no division", "0c"),
+    ("nop; /* one */ /* two */ nop", "comments end with their line, not at `*/'", "90"),
     ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
     ("call b-a+0x7000; a: nop; b:", "target taken for a distance, not for an address", "e80170000090"),
 ]
