@@ -387,8 +387,11 @@ The editor gives backups the date of their text, which is older than FILE and th
 (defun file-system-dates-changes-p (file)
   "Say whether FILE has a date of its last change beside that of its text. On memory sticks and some servers, none has."
   (condition-case nil
-      (progn (set-file-modes file (file-modes file))
-             (same-time-p (nth 6 (file-attributes file)) (current-time)))
+      (let (attributes)
+        (set-file-modes file (file-modes file))
+        (setq attributes (file-attributes file))
+        (or (not (same-time-p (nth 5 attributes) (nth 6 attributes))) ; a server's clock may be another one
+            (same-time-p (nth 6 attributes) (current-time))))
     (file-error t)))                    ; it is somebody else's
 
 (defun set-visited-file-name (name)

@@ -161,19 +161,24 @@
                    (save-buffer)
                    (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~" "f~~"))))
                '("now - 2 days" "now + 2 days")))
-(defun with-one-date (operation &rest arguments)
-  "Call OPERATION as on a file system that keeps no date of changes beside that of the text."
+(defun with-date-of-changes (operation &rest arguments)
+  "Call OPERATION as on a file system that dates no writing beside its text, and other changes as `date-of-changes' tells."
   (let* ((file-name-handler-alist nil) (value (apply operation arguments)))
-    (if (eq operation 'file-attributes) (setcar (nthcdr 6 value) (nth 5 value)))
+    (if (eq operation 'set-file-modes) (setq changed t))
+    (if (eq operation 'file-attributes)
+        (setcar (nthcdr 6 value) (or (and changed date-of-changes) (nth 5 value))))
     value))
-(check "a backup is not taken for written where files have one date only" '("f" "f~")
-       (in-visited-file "new"
-         (put-file "f~" "old")
-         (call-process "touch" nil nil nil "-d" "now - 2 days" "f~")
-         (let ((file-name-handler-alist '(("f~\\'" . with-one-date))))
-           (type "er")
-           (save-buffer))
-         (files)))
+(check "a backup is not taken for written where files have one date only, but where a server has another clock"
+       '(("f" "f~") ("f" "f~" "f~~"))
+       (mapcar (lambda (date-of-changes)
+                 (in-visited-file "new"
+                   (put-file "f~" "old")
+                   (call-process "touch" nil nil nil "-d" "now - 2 days" "f~")
+                   (let ((file-name-handler-alist '(("f~\\'" . with-date-of-changes))) changed)
+                     (type "er")
+                     (save-buffer))
+                   (files)))
+               '(nil (1 0))))
 
 (check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
        '(("oldnewer" "their text") (quit "their text" "old") 2)
