@@ -182,6 +182,7 @@ With a prefix argument, go that many tenths of the buffer from its end."
   (interactive "_p")
   (let ((count (or count 1)))
     (while (> count 0)
+      (beginning-of-line)               ; from the end of a paragraph's last line, that one is meant, not the next
       (skip-chars-forward " \t\n")
       (if (re-search-forward "\n[ \t]*\n" nil t)
           (goto-char (1+ (match-beginning 0)))

@@ -92,7 +92,6 @@ Who selects text, and searches or goes to the end of the buffer for the rest of 
   "Make the paragraph that point is in the region, with point at its beginning."
   (interactive)
   (push-mark)
-  (beginning-of-line)                   ; right behind a paragraph that one is meant, not the next
   (forward-paragraph 1)
   (push-mark nil t t)
   (backward-paragraph 1))

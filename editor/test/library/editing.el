@@ -134,6 +134,7 @@
        ("ab|" (let ((next-line-add-newlines t)) (next-line 1) (next-line 1)) "ab\n\n|")
        ("a\n\nb\nc|\n\nd" (progn (mark-paragraph) (kill-region (region-beginning) (region-end))) "a\n|\nd")
        ("a b\nc\n\nd| e\n" (backward-paragraph 1) "a b\nc\n|\nd e\n")
+       ("a\nb|\n\nc\n\nd" (forward-paragraph 1) "a\nb\n|\nc\n\nd")
        ("|a\nb\nc" (goto-line 3) "a\nb\n|c")
        ("|1\n2\n3\n4\n5\n6\n7\n8\n9\n" (end-of-buffer 2) "1\n2\n3\n4\n5\n6\n7\n8\n|9\n")
        ("(a (b |c))" (up-list 2) "|(a (b c))")
