@@ -123,8 +123,9 @@ With JOIN, several blanks there only become one, as the line may be short enough
   (redraw-modeline))
 
 (defun do-auto-fill ()
-  "Break the line before point so that it ends within `fill-column'; in program modes only a comment's."
-  (when (and (> (current-column) fill-column) (fill-line-p))
+  "Break the line before point so that its text ends within `fill-column'; in program modes only a comment's.
+Blanks may stand behind that: who takes back one too many has the line as it was."
+  (when (and (> (save-excursion (skip-chars-backward " \t") (current-column)) fill-column) (fill-line-p))
     (fill-from-margin)
     (let ((here (copy-marker (point) t)) (beginning (fill-next-beginning)))
       (while (fill-break-line here beginning))

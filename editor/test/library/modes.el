@@ -304,17 +304,21 @@ int g() {
        (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
 (check "lines are broken while they are typed"
        (list (concat "one two three four\n" address "\nfive six seven eight\nnine |")
-             "one two three fours.\nNext|"
+             "one two three fours.\nNext |"
+             "one two three fours.\nNext |"
              "// one two three\n// four |")
        (let ((typed (lambda (text mode)
                       (after-edit "" (list 'progn '(setq fill-column 20) '(auto-fill-mode 1)
                                            (list 'mapc '(lambda (character)
                                                           (setq last-command-char character)
-                                                          (self-insert-command 1))
+                                                          (if (eq character 127)
+                                                              (delete-char -1)
+                                                            (self-insert-command 1)))
                                                  text))
                                   mode))))
          (list (funcall typed (concat "one two three four " address " five six seven eight nine ") 'text-mode)
-               (funcall typed "one two three fours.  Next" 'text-mode)
+               (funcall typed "one two three fours.  Next " 'text-mode)
+               (funcall typed "one two three fours.  \177Next " 'text-mode) ; a blank too many, taken back
                (funcall typed "// one two three four " 'c-mode))))
 
 ;; ---- Modes
