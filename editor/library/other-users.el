@@ -148,6 +148,7 @@ Others may set the mark of the same text meanwhile."
     (setq console-of-last-command (selected-console))
     (let* ((row (assq console-of-last-command rows-of-others))
            (mark (nth 1 row))
+           (buffer (if mark (marker-buffer mark)))
            (region-active (nth 2 row))
            (newest-kill (nth 3 row))
            (values (nthcdr 4 row)))
@@ -156,11 +157,12 @@ Others may set the mark of the same text meanwhile."
             (setq rows-of-others (delq other rows-of-others))))
       (let (zquill-activate-region-hook zquill-deactivate-region-hook) ; what other programs get stays the same
         (zquill-deactivate-region)
-        (when (and mark (eq (marker-buffer mark) (window-buffer)))
-          (set-marker (mark-marker t (window-buffer)) mark (window-buffer))
+        ;; He may be asked something in the minibuffer by now.
+        (when (and buffer (get-buffer-window buffer))
+          (set-marker (mark-marker t buffer) mark buffer)
           (if region-active
               (save-excursion
-                (set-buffer (window-buffer))
+                (set-buffer buffer)
                 (zquill-activate-region)))))
       (if mark (set-marker mark nil))
       (dolist (variable variables-of-rows) (set variable (pop values)))

@@ -256,6 +256,7 @@ class Session(SessionTest):
         typed = "x"
         for row, text in (((("C-_", "L2--C4"), ("C-_", "L2--C1")), "one\n\n"),
                           ((("M-< C-@", "Mark set"), ("M-f", "L1--C4"), ("C-w !", "L1--C2")), "!\ntwo"),
+                          ((("M-< C-@", "Mark set"), ("M-f M-x upcase-reg", "upcase-reg"), ("ion RET", "L1--C4")), "ONE\n"),
                           ((("M-< C-k", "L1--C1"), ("C-k", "two\n\n"), ("C-k C-y", "L2--C4")), "one\ntwo")):
             self.type("C-x h C-w one RET two RET", "one\ntwo", "L3--C1")
             for command, shown in row:
