@@ -72,7 +72,8 @@ int motion_modeline_height(window* w);
 void draw_window_desired_lines(window* w);
 void draw_modeline(window* w);
 void redraw_line_range(window* w, screen_line* line, int start, int end); // pixel columns
-// Clears what lies below LINES, in the rows from TOP to BOTTOM when these are not -1.
+// Clears what lies below LINES, in the rows from TOP to BOTTOM when these are not -1. With BOTTOM -1
+// also what is between the frame's lowest windows and its end.
 void clear_window_below_lines(window* w, screen_lines* lines, int top, int bottom);
 // False: the window must be regenerated.
 bool move_cursor_in_window(window* w, int position);

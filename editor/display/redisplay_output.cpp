@@ -338,6 +338,35 @@ static void draw_desired_line(window* w, int index)
     std::swap(*line_to_fill(current, index), *wanted); // which has room for what comes next
 }
 
+// ---- Beside the windows
+
+// Above or below W, up to the frame's edges or its toolbars.
+static void clear_strip(window* w, int top, int height)
+{
+    frame* f = frame_of(w);
+    int left = w->left_px, width = w->width_px;
+    if (window_touches_left_edge(w)) {
+        left -= f->border_px;
+        width += f->border_px;
+    }
+    if (window_touches_right_edge(w))
+        width += space_right_of_windows(f);
+    f->type_ops->clear_region_op(to_lisp(w), default_face_index, left, top, width, height);
+}
+
+static void clear_strip_above(window* w)
+{
+    // Without a toolbar it begins above the frame's first row.
+    const frame* f = frame_of(w);
+    clear_strip(w, f->toolbar_px[int(toolbar_position::top)] - 1, f->border_px + 1);
+}
+
+static void clear_strip_below(window* w)
+{
+    if (int height = space_below_windows(frame_of(w)); height > 0)
+        clear_strip(w, w->top_px + w->height_px, height);
+}
+
 // ---- Below the lines
 
 void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int largest_bottom)
@@ -345,8 +374,6 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
     frame* f = frame_of(w);
     int top = w->top_px + window_top_edge_reserve_height(w);
     int bottom = w->top_px + w->height_px - window_bottom_edge_reserve_height(w);
-    if (w->is_minibuffer())
-        bottom += space_below_windows(f);
     if (lines->cur > 0 && !(lines->cur == 1 && (*lines)[0].is_modeline)) {
         const screen_line& last = (*lines)[lines->cur - 1];
         top = last.baseline_y + last.line_descent - last.clipped_height;
@@ -365,6 +392,8 @@ void clear_window_below_lines(window* w, screen_lines* lines, int least_top, int
         bottom = std::min(bottom, largest_bottom);
     if (top < bottom)
         f->type_ops->clear_to_window_end_op(w, top, bottom);
+    if (largest_bottom < 0 && window_touches_bottom_edge(w))
+        clear_strip_below(w);
 }
 
 // ---- The whole window
@@ -397,22 +426,6 @@ static band band_to_clear(window* w, const screen_lines& current, const screen_l
     if (old_bottom > new_bottom)
         return {true, new_bottom, old_bottom};
     return {};
-}
-
-static void clear_strip_above(window* w)
-{
-    frame* f = frame_of(w);
-    int left = w->left_px, width = w->width_px;
-    if (window_touches_left_edge(w)) {
-        left -= f->border_px;
-        width += f->border_px;
-    }
-    if (window_touches_right_edge(w))
-        width += space_right_of_windows(f);
-    // Without a toolbar it begins above the frame's first row.
-    int toolbar = f->toolbar_px[int(toolbar_position::top)];
-    f->type_ops->clear_region_op(to_lisp(w), default_face_index, left, toolbar - 1, width,
-                                 f->border_px + 1);
 }
 
 static void move_marker_to(Lisp_Object to, Lisp_Object from)

@@ -149,6 +149,7 @@ int shown_toolbar_size(window* w, toolbar_position side);
 int window_character_height(window* w); // of the default face
 int window_character_width(window* w);
 bool window_touches_top_edge(window* w);
+bool window_touches_bottom_edge(window* w);
 bool window_touches_left_edge(window* w);
 bool window_touches_right_edge(window* w);
 bool window_truncates_lines(window* w);

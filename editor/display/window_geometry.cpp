@@ -61,12 +61,20 @@ static bool is_lowest(window* w)
 {
     return place_among(w, &window::first_vchild).last;
 }
+// The root of its frame's other windows, or the minibuffer, which lies below them.
+static const window* top_of_tree(const window* w)
+{
+    while (w->parent_win != nil)
+        w = as<window>(w->parent_win);
+    return w;
+}
 bool window_touches_top_edge(window* w)
 {
-    const window* top = w;
-    while (top->parent_win != nil)
-        top = as<window>(top->parent_win);
-    return top->prev_sibling == nil && place_among(w, &window::first_vchild).first;
+    return top_of_tree(w)->prev_sibling == nil && place_among(w, &window::first_vchild).first;
+}
+bool window_touches_bottom_edge(window* w)
+{
+    return top_of_tree(w)->next_sibling == nil && is_lowest(w);
 }
 
 window* window_at_pixel(int x, int y, Lisp_Object first)

@@ -231,11 +231,12 @@ class Drawing(OnPlainFrame):
 
     def test_beside_and_below_smaller_windows_nothing_of_their_text_is_left(self):
         self.insert("x" * 40)
-        self.eval("(draw)")
-        self.eval("(progn (set-frame-size nil 20 5 t) (sit-for 0))")
-        self.wait_for_colors({WHITE}, 21, 0, 18)
-        for row in range(6, 10):  # the modeline was there
-            self.wait_for_colors({WHITE}, 0, row, 40)
+        for frame in "(selected-frame)", "(make-frame '(minibuffer nil left 400 width 40 height 10))":
+            self.eval(f"(progn (select-frame {frame}) (draw))")
+            self.eval("(progn (set-frame-size nil 20 5 t) (sit-for 0))")
+            self.wait_for_colors({WHITE}, 21, 0, 18)
+            for row in range(6, 10):  # the modeline was there
+                self.wait_for_colors({WHITE}, 0, row, 40)
 
 
 def gif(rows, interlaced):

@@ -79,14 +79,6 @@ static void x_clear_window_tail(window* w, int top, int bottom)
 {
     frame* f = frame_of(w);
     Lisp_Object window = to_lisp(w);
-    if (int end = w->top_px + w->height_px; bottom > end) {
-        int left = toolbar_size(f, toolbar_position::left), below = std::max(top, end);
-        int right = f->px_width - toolbar_size(f, toolbar_position::right);
-        x_clear_rectangle(window, default_face_index, left, below, right - left, bottom - below);
-        bottom = end;
-    }
-    if (top >= bottom)
-        return;
     int height = bottom - top;
     line_edges edges = compute_window_margin_bounds(w, false);
     line_edges all = compute_window_margin_bounds(w, !window_has_right_divider_p(w));
