@@ -95,6 +95,14 @@ int fd_masks_remove_process(process* p)
     return change_masks(p->infd, &input_descriptor_masks::mask_process, false);
 }
 
+bool has_input(int descriptor)
+{
+    fd_set only;
+    FD_ZERO(&only);
+    FD_SET(descriptor, &only);
+    return select_input_descriptors(only) > 0;
+}
+
 int select_input_descriptors(fd_set mask)
 {
     for (;;) {

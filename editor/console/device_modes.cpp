@@ -15,13 +15,19 @@ void device_init_baud_rate(device* d)
     d->baud_rate = is_tty_console(c) ? bits_per_second(tty_data(c)->speed_code) : 38400;
 }
 
-// ---- Input signals. Window systems have no interrupt character: SIGIO has the editor look for
-// C-g.
+// ---- Input signals. Only the controlling terminal has an interrupt character: elsewhere, SIGIO has the
+// editor look for C-g.
+
+static bool raises_interrupts(const device* d)
+{
+    return d->ops == &stream_console_type ||
+           (d->ops == &tty_console_type &&
+            tty_data(as<console>(d->console))->is_controlling_terminal);
+}
 
 static void set_input_signals(device* d, bool on)
 {
-    bool on_window_system = d->ops != &stream_console_type && d->ops != &tty_console_type;
-    if (!on_window_system || d->input_signals == on)
+    if (raises_interrupts(d) || d->input_signals == on)
         return;
     int flags = fcntl(d->input_descriptor, F_GETFL);
     if (flags < 0)

@@ -32,6 +32,7 @@ event_source_ops& event_source_or_error(const char* batch_text);
 bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);
+int64_t milliseconds_at_work(); // since the last event came
 void watch_console_input(console* c);
 void unwatch_console_input(console* c);
 
@@ -86,6 +87,7 @@ int fd_masks_remove_console(console* c);
 int fd_masks_add_process(process* p);
 int fd_masks_remove_process(process* p);
 int select_input_descriptors(fd_set mask); // how many can be read now
+bool has_input(int descriptor);
 
 // ---- Terminals (tty_input.cpp)
 
@@ -95,5 +97,7 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor);
 // A key of any terminal that was read with others: no descriptor tells of it.
 bool tty_key_is_read();
 bool take_read_tty_key(event* e);
+// Sets the quit flag if the quit character was typed there while Lisp code goes on and on. KEEP gets the other keys.
+void look_for_quit_on_terminal(console* c, void (*keep)(Lisp_Object key));
 // The quit character has come from the controlling terminal: false if it stands in a text that is pasted.
 bool quit_character_is_typed();

@@ -25,6 +25,7 @@
 #include "system/process.hpp"
 
 #include <algorithm>
+#include <chrono>
 
 using event_type_code::key_press;
 using event_type_code::magic_eval;
@@ -152,6 +153,16 @@ static bool is_quit_character(event* e)
            key_event_char_code(e, false, true, false) == as<console>(c)->quit_char;
 }
 
+using work_clock = std::chrono::steady_clock;
+static work_clock::time_point last_event_came;
+
+int64_t milliseconds_at_work()
+{
+    return std::chrono::duration_cast<std::chrono::milliseconds>(work_clock::now() -
+                                                                 last_event_came)
+        .count();
+}
+
 void next_event_from_source(Lisp_Object target, bool allow_queued)
 {
     lisp_assert(as_event(target)->next == nil);
@@ -164,6 +175,7 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
     }
     event* e = as_event(target);
     backend_next_event(e);
+    last_event_came = work_clock::now();
     if (e->type_code == timeout)
         e->timeout.timeout_id =
             take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);

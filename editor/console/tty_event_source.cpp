@@ -1,10 +1,13 @@
 // The event source where there is no window system: one `select' over keyboards, processes, the
 // pipe of the signal handlers and the timer that is due first.
 
+#include "console/command_loop.hpp"
 #include "console/console.hpp"
 #include "console/event.hpp"
 #include "console/event_source.hpp"
 #include "console/start_up_steps.hpp"
+#include "console/tty_console.hpp"
+#include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
@@ -14,9 +17,12 @@
 #include <utility>
 
 static timer_node* tty_timer_queue;
+static event_queue early_keys; // read where the quit character was looked for
 
 static bool tty_input_pending(bool user_only)
 {
+    if (early_keys.head != nil)
+        return true;
     timeval left;
     if (!user_only && timer_queue_time_left(tty_timer_queue, &left) && !timerisset(&left))
         return true;
@@ -79,6 +85,12 @@ static bool take_process_event(event* e, const fd_set& ready)
 
 static void tty_next_event(event* e)
 {
+    if (early_keys.head != nil) {
+        Lisp_Object first = early_keys.pop();
+        copy_event(first, to_lisp(e));
+        deallocate_event(first);
+        return;
+    }
     for (;;) {
         fd_set ready = input_descriptor_masks.mask_all_input;
         timeval left;
@@ -103,6 +115,15 @@ static void tty_next_event(event* e)
     }
 }
 
+// At the controlling terminal the quit character raises a signal.
+static void look_for_quit()
+{
+    for_each_console([](console* c) {
+        if (is_tty_console(c) && c->input_watched && to_lisp(c) != controlling_terminal_console)
+            look_for_quit_on_terminal(c, [](Lisp_Object key) { early_keys.append(key); });
+    });
+}
+
 static int add_timer(int64_t seconds, int microseconds)
 {
     return timer_queue_insert(&tty_timer_queue, seconds, microseconds);
@@ -122,9 +143,14 @@ static constinit event_source_ops tty_event_source{
     .es_unwatch_console_op = [](console* c) { fd_masks_remove_console(c); },
     .es_watch_process_op = [](process* p) { fd_masks_add_process(p); },
     .es_unwatch_process_op = [](process* p) { fd_masks_remove_process(p); },
-    // On a terminal the quit character raises a signal.
-    .es_poll_quit_op = [] {},
+    .es_poll_quit_op = look_for_quit,
 };
+
+void register_variables_tty_event_source()
+{
+    early_keys = {nil, nil};
+    register_static_root(&early_keys.head);
+}
 
 void tty_event_source_install()
 {

@@ -250,6 +250,28 @@ bool take_read_tty_key(event* e)
 
 // ---- Quitting
 
+void look_for_quit_on_terminal(console* c, void (*keep)(Lisp_Object key))
+{
+    int descriptor = console_input_descriptor(c);
+    // What was typed right behind other keys is a key as they are.
+    if (descriptor < 0 || milliseconds_at_work() < 250)
+        return;
+    while (has_input(descriptor) || tty_key_is_read()) {
+        Lisp_Object key = make_event();
+        if (!read_key_event_from_fd(as_event(key), c, descriptor)) {
+            deallocate_event(key);
+            return;
+        }
+        if (key_event_char_code(as_event(key), true, false, false) == c->quit_char) {
+            deallocate_event(key);
+            quit_flag = t;
+            quitting_console = to_lisp(c);
+        } else {
+            keep(key);
+        }
+    }
+}
+
 void tty_forget_pasted_text(const console* c)
 {
     if (c && is_tty_console(c) && tty_data(c)->input.is_pasting)

@@ -289,6 +289,18 @@ class Session(SessionTest):
         self.type("M-y", "!program\n!\ntwo")
         other.close()
 
+    def test_a_command_that_never_ends_is_ended_where_it_began(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("""C-x b other RET M-: (progn (message "On and on") (sit-for 0) (while t)) RET"""))
+        other.expect("On and on")
+        time.sleep(0.3)  # right behind other keys, C-g is one of them
+        other.type(keys("a C-g"))
+        other.expect("Quit")
+        other.type(b"b")
+        other.expect("b\n")
+        other.close()
+
     def test_who_closes_his_only_window_stays_in_the_editor(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()

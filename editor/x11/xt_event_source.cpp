@@ -73,14 +73,6 @@ static int& ready_count(const watched_descriptor& w)
     return w.is_process() ? ready_processes : ready_terminals;
 }
 
-static bool has_input(int descriptor)
-{
-    fd_set only;
-    FD_ZERO(&only);
-    FD_SET(descriptor, &only);
-    return select_input_descriptors(only) > 0;
-}
-
 static void x_input_ready_callback(XtPointer closure, int* descriptor, XtInputId*)
 {
     if (!closure) {
@@ -396,25 +388,6 @@ static void look_for_quit_on_display(const device* d)
     }
 }
 
-static void look_for_quit_on_terminal(console* c)
-{
-    int descriptor = console_input_descriptor(c);
-    while (descriptor >= 0 && (has_input(descriptor) || tty_key_is_read())) {
-        Lisp_Object key = make_event();
-        if (!read_key_event_from_fd(as_event(key), c, descriptor)) {
-            deallocate_event(key);
-            return;
-        }
-        if (key_event_char_code(as_event(key), true, false, false) == c->quit_char) {
-            deallocate_event(key);
-            quit_flag = t;
-            quitting_console = to_lisp(c);
-            return;
-        }
-        x_queue_event(key);
-    }
-}
-
 void x_poll_for_quit(const device* silent)
 {
     for_each_console([=](console* c) {
@@ -422,7 +395,7 @@ void x_poll_for_quit(const device* silent)
             return;
         if (has_descriptor(c)) {
             if (c->ops == &tty_console_type)
-                look_for_quit_on_terminal(c);
+                look_for_quit_on_terminal(c, x_queue_event);
             return;
         }
         for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
