@@ -4,7 +4,7 @@
 
 (defvar auto-mode-alist
   '(("\\.el\\'" . lisp-mode)
-    ("\\.\\(lisp\\|lsp\\|scm\\)\\'" . lisp-mode)
+    ("\\.\\(lisp\\|lsp\\|scm\\|tessel\\)\\'" . lisp-mode) ; also the init file
     ("\\.\\([chCH]\\|cc\\|hh\\|cpp\\|hpp\\|cxx\\|java\\|js\\)\\'" . c-mode)
     ("\\.\\(te?xt\\|md\\)\\'" . text-mode))
   "The major modes of new buffers: ((REGEXP . MODE) ...), the first whose REGEXP matches the file's name.")

@@ -311,7 +311,7 @@
 (setq long-line (mapconcat (lambda (part) (mapconcat 'identity (make-list 5000 part) "")) '("-*-!" " mode:a;" "x") ""))
 
 (check "the mode comes from the first line if that names one for files, else from the name"
-       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode text-mode text-mode) fundamental-mode text-mode)
+       '((c-mode c-mode c-mode lisp-mode) (text-mode text-mode text-mode text-mode text-mode text-mode) fundamental-mode text-mode lisp-mode)
        (let ((mode (lambda (name line)
                      (in-folder
                       (put-file name line)
@@ -324,7 +324,8 @@
                (funcall mode "f.txt" "-*- failing -*-")
                ;; A mistake in the init file does not keep files shut.
                (let ((text-mode-hook 'no-such-function) (find-file-hooks '(nor-this)))
-                 (funcall mode "f.txt" "")))))
+                 (funcall mode "f.txt" ""))
+               (funcall mode ".tessel" ""))))
 
 (check "a short answer about a lock is not taken, and the next question names the words"
        '(t "Please answer steal, proceed or quit: ")
