@@ -205,13 +205,15 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
       (recover-text saved))))
 
 (defun recover-text (saved)
-  "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on."
-  (let ((buffer-read-only nil) (recovering-text t))
-    (widen)
-    (replace-text-by-file saved nil))
-  (goto-char (point-min))
-  (setq buffer-auto-save-file-name saved
-        own-auto-save-files (list saved)) ; what was auto-saved of the text that was here stays
+  "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on.
+It stays that of another editor that is changing the same file."
+  (let ((others (and buffer-file-name (stringp (file-locked-p buffer-file-name)))))
+    (let ((buffer-read-only nil) (recovering-text t))
+      (widen)
+      (replace-text-by-file saved nil))
+    (goto-char (point-min))
+    (setq buffer-auto-save-file-name saved
+          own-auto-save-files (if (not others) (list saved)))) ; what was auto-saved of the text that was here stays
   (set-buffer-auto-saved)
   (message "This is the auto-saved text; save it to keep it"))
 

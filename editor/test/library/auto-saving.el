@@ -111,6 +111,18 @@
         (save-buffer)
         (list (file-text "f") (file-text "#f<2>#"))))
 
+(check "who recovers the text of another editor that still changes the file leaves it its auto-save file"
+       "auto-saved\n"
+       (after-crash
+        (find-file "f")
+        (let ((file-locked-p (symbol-function 'file-locked-p)))
+          (fset 'file-locked-p (lambda (file) "somebody"))
+          (unwind-protect (recover-file "f")
+            (fset 'file-locked-p file-locked-p)))
+        (insert "new ")
+        (do-auto-save t)
+        (file-text "#f#")))
+
 (check "a session is recovered by the lists that it left, also where a buffer had no file"
        '((("f" "auto-saved\n") ("#f<2>#" "later\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
        (after-crash
