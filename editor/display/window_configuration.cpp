@@ -297,9 +297,12 @@ static void restore_window(const window_configuration* c, const saved_window_ent
     window* w = as<window>(entry.window);
     revive_window(w);
     restore_links(c, entry);
-    if (w->flags.configuration_mark)
+    bool was_shown = w->flags.configuration_mark;
+    bool keeps_place = w->left_px == entry.left && w->top_px == entry.top &&
+                       w->width_px == entry.width && w->height_px == entry.height;
+    if (was_shown)
         mark_window_for_regeneration(w);
-    else
+    if (!was_shown || !keeps_place) // the dividers are drawn anew too
         mark_frame_changed(frame_of(w), change_kind::window_tree);
     w->left_px = entry.left;
     w->top_px = entry.top;

@@ -202,6 +202,9 @@ class Drawing(OnPlainFrame):
                           (set-face-background 'modeline "red" (get-buffer "other")) (switch-to-buffer "other"))""",
                 "(progn (setq-default truncate-lines t) (sit-for 0))", '(switch-to-buffer "a third")',
                 """(set-extent-end-glyph (make-extent 1 1) (make-glyph "a") 'whitespace)""",
+                """(let ((window-min-height 1))
+                     (set-specifier scrollbar-width 0) (split-window-horizontally) (split-window)
+                     (save-window-excursion (enlarge-window 1) (sit-for 0)))""",
                 "(select-window (minibuffer-window))"):
             self.eval(change)
             seen = look()
