@@ -100,10 +100,12 @@ static void check_relocs()
     }
 }
 
-// Images of memory have every byte once. ELF files keep their sections apart.
+// Images of memory have every byte once. ELF files keep their sections apart, and some loaders may do so, too; but
+// most let the later section overwrite the other one. Overlays share their addresses, and are loaded elsewhere.
 static void check_load_addresses()
 {
-    if (is_elf(state.output_bfd))
+    bool apart = is_elf(state.output_bfd);
+    if (apart && relocatable_link())
         return;
     std::vector<const asection*> loaded;
     for (asection* section = state.output_bfd->sections; section; section = section->next)
@@ -111,10 +113,15 @@ static void check_load_addresses()
             loaded.push_back(section);
     std::sort(loaded.begin(), loaded.end(),
               [](const asection* a, const asection* b) { return a->lma < b->lma; });
-    for (size_t n = 1; n < loaded.size(); ++n)
-        if (loaded[n]->lma < loaded[n - 1]->lma + loaded[n - 1]->size)
-            einfo("%X%P: section %A is loaded over section %A, at 0x%v\n", loaded[n], loaded[n - 1],
-                  loaded[n]->lma);
+    for (size_t n = 1; n < loaded.size(); ++n) {
+        const asection *first = loaded[n - 1], *second = loaded[n];
+        bool share_addresses =
+            first->vma < second->vma + second->size && second->vma < first->vma + first->size;
+        if (second->lma < first->lma + first->size && (!apart || share_addresses))
+            einfo(apart ? "%P: warning: section %A is loaded over section %A, at 0x%v\n"
+                        : "%X%P: section %A is loaded over section %A, at 0x%v\n",
+                  second, first, second->lma);
+    }
 }
 
 void lang_process()

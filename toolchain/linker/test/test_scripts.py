@@ -165,6 +165,15 @@ class Layout(Project):
         self.assertIn("tether: section .data is loaded over section .more, at 0x101\n",
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
+    def test_sections_that_overwrite_others(self):
+        # The second section stands on its own in the file, but not in memory, unless it is loaded elsewhere.
+        self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
+        for place, messages in (": ", "tether: warning: section .data is loaded over section .text, at 0x500020\n"), \
+                               (": AT (0x600000) ", ""):
+            self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x500020 %s{ *(.data) } }" % place)
+            self.link("-T", "x.ld", "a.o", messages=messages)
+            self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
+
     def test_images_have_the_addresses_of_their_programs(self):
         # People debug a kernel with the symbols of the program. Nobody unwinds its frames.
         function = ".globl %s\n%s: .cfi_startproc\n nop\n .cfi_endproc\n"
