@@ -124,6 +124,25 @@ static void check_load_addresses()
     }
 }
 
+// A program has no relocations any more: where its sections move, it still uses the old addresses.
+static void check_linked_programs()
+{
+    for (const input_statement* file : file_chain) {
+        if (file->just_syms_flag || !(file->the_bfd->flags & EXEC_P) ||
+            file->the_bfd->flags & (DYNAMIC | HAS_RELOC))
+            continue;
+        for (const asection* section = file->the_bfd->sections; section; section = section->next) {
+            const asection* output = section->output_section;
+            if (!(section->flags & SEC_ALLOC) || !section->size || !output ||
+                bfd_is_abs_section(output) || output->vma + section->output_offset == section->vma)
+                continue;
+            einfo("%P: warning: %B is linked already: its section %A can't move to 0x%v\n",
+                  file->the_bfd, section, output->vma + section->output_offset);
+            break;
+        }
+    }
+}
+
 void lang_process()
 {
     current_target = state.default_target;
@@ -157,6 +176,7 @@ void lang_process()
     lang_set_startof();
     assign_symbols();
     check_load_addresses();
+    check_linked_programs();
     tetheremul_finish();
     lang_finish();
 }

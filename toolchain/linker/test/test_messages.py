@@ -86,6 +86,14 @@ class Messages(Project):
         self.assertEqual(self.tether("a.o"), (
             0, "", "tether: warning: entry symbol _start is in section text, which is not loaded\n"))
 
+    def test_programs_are_no_objects(self):
+        self.compile(a=".globl _start\n_start: nop\n.data\n.long _start", b="nop")
+        self.link("a.o", "-o", "program")
+        self.link("program", "-o", "copy")
+        self.link("-R", "program", "-defsym", "_start=0", "b.o")
+        self.link("b.o", "program", messages="tether: warning: program is linked already: "
+                  "its section .text can't move to 0x8048075\n")
+
     def test_commons(self):
         for a, b, messages in COMMONS:
             with self.subTest(messages[0]):
