@@ -201,6 +201,22 @@ class Selections(OnDisplay):
             self.expect("nil")
         self.expect("touched")
 
+    def test_who_takes_a_selection_answers_in_place_of_an_owner_that_ends(self):
+        for ends in ("before it answers", "within its answer"):
+            window = self.screen.make_window()
+            steps = self.screen.announce_pieces(window)
+            next(steps)
+            self.forms.write("(x-get-selection-internal 'PRIMARY 'UTF8_STRING)\n")
+            if ends == "before it answers":
+                self.screen.wait_for_event(30, SelectionEvent)
+            else:
+                next(steps)
+            self.touch(600)
+            self.other.eval('(own-selection "newer")')
+            self.screen.XDestroyWindow(self.screen.display, window)
+            self.screen.sync()
+            self.assertEqual(self.next_note(), '"newer"', ends)
+
     def test_a_program_that_sends_more_than_there_is_room_for(self):
         steps = self.screen.announce_pieces(self.screen.make_window())
         next(steps)

@@ -338,7 +338,8 @@ void x_on_selection_notify(XSelectionEvent* event)
         awaited_reply.window = None;
 }
 
-static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target)
+// `unbound_marker`: the owner is gone, and another program has the selection now.
+static Lisp_Object x_request_from_owner(const device* d, Lisp_Object selection, Lisp_Object target)
 {
     Window window = own_window();
     Atom property = x_data(d)->selection.QUILL_TMP;
@@ -365,6 +366,16 @@ static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, L
     if (awaited_reply.timed_out)
         signal_error_formatted("timed out waiting for reply from selection owner");
     return x_read_property_as_lisp(owner, window, property, target, selection_atom);
+}
+
+// Programs that offer one text end when another one takes the selection, perhaps before they answer.
+static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target)
+{
+    Lisp_Object value;
+    do
+        value = x_request_from_owner(d, selection, target);
+    while (value == unbound_marker);
+    return value;
 }
 
 // ---- Primitives

@@ -293,8 +293,8 @@ selection_partner::selection_partner(const device* d, Window window, long events
         return;
     x_error_capture capture(x_display(d));
     XSelectInput(x_display(d), window, StructureNotifyMask | events);
-    is_watched = true;
-    gone = capture.failed();
+    is_watched = !capture.failed();
+    gone = !is_watched;
 }
 
 selection_partner::~selection_partner()
@@ -312,6 +312,15 @@ selection_partner::~selection_partner()
 bool selection_partner::is_gone() const
 {
     return gone || x_data(d)->lost;
+}
+
+bool selection_partner::has_successor(Atom selection) const
+{
+    if (!is_gone())
+        return false;
+    Window now = XGetSelectionOwner(x_display(d), selection);
+    // Another one can have got the same number, but a window that could not be watched may still be there.
+    return now != None && (is_watched || now != window);
 }
 
 void selection_partner::note_destroyed(const XDestroyWindowEvent& event)
@@ -429,26 +438,22 @@ static void give_events_of_partners_to_editor(Display* display)
 
 // ---- Reading a selection
 
-[[noreturn]] static void signal_not_converted(Lisp_Object target)
-{
-    signal_error_with_object("selection owner couldn't convert", target);
-}
-
 // The owner sends it in pieces, each when the one before has been deleted. An empty one is the end.
-static void x_read_incr_transfer(const selection_partner& owner, Window window, Atom property,
-                                 Lisp_Object target, x_property_data* result)
+// False: it has broken off.
+static bool x_read_incr_transfer(const selection_partner& owner, Window window, Atom property,
+                                 x_property_data* result)
 {
     *result = {};
     for (;;) {
         x_property_data piece;
         if (!x_await_property_change(owner, window, property, PropertyNewValue) ||
             !x_read_property(x_display(owner.d), window, property, true, &piece))
-            signal_not_converted(target);
+            return false;
         result->type = piece.type;
         result->format = piece.format;
         result->items += piece.items;
         if (piece.items.empty() || is_too_long(*result))
-            return;
+            return true;
     }
 }
 
@@ -457,12 +462,13 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
 {
     const device* d = owner.d;
     x_property_data data;
-    if (!x_read_property(x_display(d), window, property, true, &data)) {
-        if (XGetSelectionOwner(x_display(d), selection) == None)
-            signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
-        signal_not_converted(target);
-    }
-    if (data.type == x_data(d)->selection.INCR)
-        x_read_incr_transfer(owner, window, property, target, &data);
-    return x_property_data_to_lisp(d, data);
+    bool found = x_read_property(x_display(d), window, property, true, &data);
+    if (found && (data.type != x_data(d)->selection.INCR ||
+                  x_read_incr_transfer(owner, window, property, &data)))
+        return x_property_data_to_lisp(d, data);
+    if (owner.has_successor(selection))
+        return unbound_marker;
+    if (!found && XGetSelectionOwner(x_display(d), selection) == None)
+        signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
+    signal_error_with_object("selection owner couldn't convert", target);
 }

@@ -50,11 +50,14 @@ public:
 
     bool is_gone() const;                      // it, or the display
     bool came_between() const { return next; } // something is sent or received that waits for this
+    // It is gone, and another program has SELECTION now.
+    bool has_successor(Atom selection) const;
     static bool exists() { return first; }
     static void note_destroyed(const XDestroyWindowEvent& event);
 };
 
-// Reads what the owner of a selection has put there; signals an error if it has not.
+// Reads what the owner of a selection has put there. If it has not, the result is `unbound_marker`
+// when the owner has a successor, who can be asked in its place; else this signals an error.
 Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window window, Atom property,
                                     Lisp_Object target, Atom selection);
 
