@@ -89,6 +89,8 @@ The selected window stays selected, also while somebody types in another frame."
 (defun mouse-track-region (anchor clicks)
   "Let the region follow the mouse until its button is released."
   (let* ((window (selected-window))
+         ;; Programs may write above meanwhile.
+         (anchor (cons (copy-marker (car anchor)) (copy-marker (cdr anchor))))
          (mouse-drag-event (copy-event current-mouse-event))
          (timer (add-timeout 0.05 'mouse-drag-scroll (cons anchor clicks) 0.05)))
     (unwind-protect

@@ -490,6 +490,17 @@ class Mouse(Widgets):
         self.screen.press(1, 0)
         self.wait_for(r'(list (equal (get-selection) "two\nthree") (window-point (next-window)))', "(t 7)")
 
+    def test_a_program_writes_above_text_that_is_being_selected(self):
+        self.start()
+        self.eval(r'(progn (insert "one two\nthree four\nfive\n") (goto-char 1) (sit-for 0))')
+        self.screen.point(*self.place(0, 4))
+        self.screen.press(1)
+        self.wait_for("(point)", "5")
+        self.eval(r'(save-excursion (goto-char 1) (insert "zero\n"))')
+        self.screen.point(*self.place(2, 5))
+        self.screen.press(1, 0)
+        self.wait_for(r'(equal (get-selection) "two\nthree")', "t")
+
     def test_modeline(self):
         self.start()
         self.eval("(progn (split-window-vertically) (sit-for 0))")
