@@ -101,15 +101,17 @@ static void check_relocs()
 }
 
 // Images of memory have every byte once. ELF files keep their sections apart, and some loaders may do so, too; but
-// most let the later section overwrite the other one. Overlays share their addresses, and are loaded elsewhere.
+// most let the later section overwrite the other one. Overlays share their addresses, and are loaded elsewhere or,
+// with a type in the script, by the program itself.
 static void check_load_addresses()
 {
     bool apart = is_elf(state.output_bfd);
     if (apart && relocatable_link())
         return;
+    flagword in_memory = SEC_LOAD | SEC_HAS_CONTENTS | (apart ? SEC_ALLOC : 0);
     std::vector<const asection*> loaded;
     for (asection* section = state.output_bfd->sections; section; section = section->next)
-        if (section->flags & SEC_LOAD && section->flags & SEC_HAS_CONTENTS && section->size)
+        if ((section->flags & in_memory) == in_memory && section->size)
             loaded.push_back(section);
     std::sort(loaded.begin(), loaded.end(),
               [](const asection* a, const asection* b) { return a->lma < b->lma; });

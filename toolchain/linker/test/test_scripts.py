@@ -169,7 +169,7 @@ class Layout(Project):
         # The second section stands on its own in the file, but not in memory, unless it is loaded elsewhere.
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
         for place, messages in (": ", "tether: warning: section .data is loaded over section .text, at 0x500020\n"), \
-                               (": AT (0x600000) ", ""):
+                               (": AT (0x600000) ", ""), ("(OVERLAY) : ", ""):
             self.write("x.ld", "SECTIONS { .text 0x500000 : { *(.text) } .data 0x500020 %s{ *(.data) } }" % place)
             self.link("-T", "x.ld", "a.o", messages=messages)
             self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
