@@ -82,6 +82,29 @@ static void share_out(window* w, const extent_in_window& side, int old_size, int
     }
 }
 
+// The child of W that the user works in, or nil.
+static Lisp_Object child_in_use(window* w)
+{
+    Lisp_Object x = frame_of(w)->last_nonmini_win;
+    while (x != nil && as<window>(x)->parent_win != to_lisp(w))
+        x = as<window>(x)->parent_win;
+    return x;
+}
+
+// RESIZE may delete a child that has no room, and the last one left takes the place of W. So USED, the child
+// that the user works in, comes last.
+template <typename Function>
+static void resize_children(window* w, Lisp_Object first, Lisp_Object used, Function resize)
+{
+    for (Lisp_Object next, x = first; x != nil && w->live(); x = next) {
+        next = as<window>(x)->next_sibling;
+        if (x != used)
+            resize(x);
+    }
+    if (first != nil && used != nil)
+        resize(used);
+}
+
 void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_height)
 {
     ::window* w = as<::window>(window);
@@ -100,21 +123,23 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
         w->*side.exact = float(size); // until `share_out' knows better
     w->*side.size = size;
 
-    // Deleting children can put the last of them in the place of W.
-    for (Lisp_Object next, x = w->*side.others; x != nil && w->live(); x = next) {
-        next = as<::window>(x)->next_sibling;
+    Lisp_Object used = child_in_use(w);
+    resize_children(w, w->*side.others, used, [&](Lisp_Object x) {
         as<::window>(x)->*side.edge = w->*side.edge;
         set_window_pixel_size(x, size, nodelete, is_height);
-    }
+    });
     if (!w->live())
         return;
     share_out(w, side, old_size, unit, is_height);
     if (nodelete)
         return;
-    for (Lisp_Object next, x = w->*side.children; x != nil && w->live(); x = next) {
-        next = as<::window>(x)->next_sibling;
-        set_window_pixel_size(x, as<::window>(x)->*side.size, false, is_height);
-    }
+    resize_children(w, w->*side.children, used, [&](Lisp_Object x) {
+        ::window* child = as<::window>(x);
+        while (x == used && w->live() && child->*side.size < minimum)
+            delete_window(child->next_sibling != nil ? child->next_sibling : child->prev_sibling,
+                          nil);
+        set_window_pixel_size(x, child->*side.size, false, is_height);
+    });
 }
 
 // ---- Enlarging one window at the cost of others

@@ -151,6 +151,19 @@
          (set-frame-height nil 21)
          (frame-tree)))
 
+(check "where there is no room for all windows, the selected one stays"
+       '(((vertical 11 9) (vertical 11 9) (vertical 11 9)) ((horizontal) (horizontal) (horizontal)))
+       (mapcar '(lambda (beside)
+                  (mapcar '(lambda (number)
+                             (on-frame 40
+                               (split-window nil (if beside 20 4) beside)
+                               (split-window (next-window) (if beside 20 18) beside)
+                               (let ((window (select-window (nth number (all-windows)))))
+                                 (set-frame-height nil (if beside 4 21))
+                                 (if (eq (selected-window) window) (frame-tree)))))
+                          '(0 1 2)))
+               '(nil t)))
+
 (check "growing at the cost of the next window, of the previous one, of all of them"
        '((vertical 13 7) (vertical 7 13) (vertical 16 4) (vertical 4 4 12))
        (on-frame 20
