@@ -74,6 +74,12 @@ void ConnectionList::listen(const Multiplexor& mux)
     }
 }
 
+bool ConnectionList::keepUnsent()
+{
+    std::erase_if(actionList, [](const auto& action) { return !action->hasUnsent(); });
+    return !actionList.empty();
+}
+
 // Blocks until all of it has come; false when the connection ends or fails before.
 static bool readWhole(int fd, void* data, std::size_t length)
 {

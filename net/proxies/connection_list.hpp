@@ -48,6 +48,8 @@ public:
     void add(std::unique_ptr<SelectAction> action);
     std::unique_ptr<SelectAction> remove(SelectAction* action);
     void listen(const Multiplexor& mux);
+    // Ends all that is watched, but the clients that have not taken all of their data yet; whether there are any.
+    bool keepUnsent();
 
 private:
     using ActionList = std::list<std::unique_ptr<SelectAction>>;

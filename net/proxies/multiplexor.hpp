@@ -28,7 +28,7 @@ public:
     bool hasNexus() const { return nexus != nullptr; }
     int nexusFD() const { return nexus->getFD(); }
     // Whether the nexus has not taken all of the last frame yet.
-    bool nexusIsFull() const { return !frame.empty(); }
+    bool nexusIsFull() const { return nexus && !frame.empty(); }
     // Sends what the nexus takes without waiting; the rest is for the next call.
     void sendToNexus();
 

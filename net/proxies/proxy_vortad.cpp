@@ -110,10 +110,19 @@ int main(int argc, char** argv)
     if (args.debug_flag)
         logLine("proxy_vortad: DEBUG: past jvortad connection");
     list->listen(mux);
-    mux.finish();
+    mux.removeNexus();
 
     debugLine("after listen, about to delete and exit");
-    list.reset();
-    logLine("------------ proxy_vortad shutdown --------------");
+    // The remote client may come back at once, and gets a new proxy only when this process has ended. Slow clients get
+    // the rest of their data from another one.
+    const pid_t successor = list->keepUnsent() ? fork() : -1;
+    if (successor > 0) {
+        static_cast<void>(list.release()); // that would end their connections
+    } else {
+        mux.finish();
+        list.reset();
+    }
+    if (successor != 0)
+        logLine("------------ proxy_vortad shutdown --------------");
     return 0;
 }

@@ -154,6 +154,9 @@ class ProxyVortad(unittest.TestCase):
             busy, other = [self.join(proxy, nexus, channel) for channel in (1, 2)]
             nexus.sendall(frame(1, data) + frame(2, b"now"))
             self.assertEqual(receive(other, 3), b"now")
+        # Nor does it keep the remote client from getting a new proxy.
+        self.assertEqual(proxy.process.wait(5), 0)
+        self.assertEqual(other.recv(1), b"")
         self.assertEqual(receive(busy, len(data)), data)
 
     def test_more_clients_than_descriptors(self):
