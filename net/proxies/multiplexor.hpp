@@ -51,6 +51,8 @@ public:
 private:
     // Answers to a client that has left still come: the next one with its number would get them.
     void restAgain(int channel);
+    // How much of what has been sent to the nexus the other end has received, as far as is known.
+    std::uint64_t arrivedAtNexus() const;
 
     using ChannelToSocketMap = std::map<int, Socket*>;
     using SocketToChannelMap = std::map<Socket*, int>;
@@ -62,10 +64,12 @@ private:
     struct released {
         int channel;
         clock::time_point since;
+        std::uint64_t sentBefore; // to the nexus, by all clients until this one left
     };
     std::list<released> recycleBin; // what rests longest first
     int nextAvailableChannel = 1;
     std::vector<char> frame; // what the nexus has still to take
+    std::uint64_t sentToNexus = 0;
     struct backlog {
         std::string data;
         std::size_t taken = 0; // the beginning of it, which is removed when that costs little
