@@ -116,13 +116,13 @@ int main(int argc, char** argv)
     // The remote client may come back at once, and gets a new proxy only when this process has ended. Slow clients get
     // the rest of their data from another one.
     const pid_t successor = list->keepUnsent() ? fork() : -1;
-    if (successor > 0) {
-        static_cast<void>(list.release()); // that would end their connections
-    } else {
+    if (successor <= 0) {
         mux.finish();
         list.reset();
     }
     if (successor != 0)
         logLine("------------ proxy_vortad shutdown --------------");
+    if (successor > 0)
+        _exit(0); // the list, when it is destroyed, ends their connections
     return 0;
 }
