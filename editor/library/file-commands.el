@@ -269,8 +269,10 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
              (unless (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
                                           (file-name-nondirectory buffer-file-name)))
                (error "Save not confirmed"))
-             (setq overwriting-is-agreed t
-                   buffer-backed-up nil)) ; nobody else may have what others wrote
+             (setq overwriting-is-agreed t)
+             ;; Nobody else may have what others wrote, unless a neighbour has agreed, saved and kept it meanwhile.
+             (unless (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
+               (setq buffer-backed-up nil)))
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
              (setq buffer-file-truename truename))

@@ -394,6 +394,22 @@ class Session(SessionTest):
         self.assertEqual(self.wait_for_end(), 0)
         other.close()
 
+    def test_two_who_save_over_the_text_of_a_program_leave_it_in_the_backup(self):
+        path = self.write("text", "old\n")
+        self.start(path)
+        other = self.open_terminal()
+        self.type("new-", "new-old")
+        self.write("text", "by a program\n")
+        os.utime(path, (0, 0))
+        self.type("C-x C-s", "Save anyway?")
+        other.type(keys("C-x b text RET C-x C-s"))
+        other.expect("Save anyway?")
+        other.type(keys("yes RET"))
+        other.expect("Wrote")
+        self.type("yes RET", "Wrote")
+        self.assertEqual((self.content(path), self.content(path + "~")), ("new-old\n", "by a program\n"))
+        other.close()
+
     def test_the_question_of_a_lost_terminal_takes_no_keys_of_another(self):
         self.start()
         other = self.open_terminal()
