@@ -42,8 +42,8 @@ Copies are in the letters of other programs: they have no bytes outside of lette
          selection
          (condition-case problem
              (text-from-utf-8 (x-get-selection-internal selection 'UTF8_STRING))
-           ;; Who does not answer at all is not asked again.
-           (error (if (equal (nth 1 problem) "selection owner couldn't convert")
+           ;; Who does not answer at all, or breaks off, is not asked again.
+           (error (if (and (equal (nth 1 problem) "selection owner couldn't convert") (null (nth 3 problem)))
                       (text-from-latin-1 (x-get-selection-internal selection 'STRING))
                     (signal (car problem) (cdr problem)))))))))
 

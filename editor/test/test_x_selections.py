@@ -170,13 +170,14 @@ class Selections(OnDisplay):
         self.check("(x-selection-exists-p)", "nil")
 
     def test_programs_that_break_off(self):
-        refused = """(error "selection owner couldn't convert" ANY)"""
+        refused = """(error "selection owner couldn't convert" UTF8_STRING INCR)"""  # and no STRING is asked for
         for breaks_off in ("takes a piece back", "ends"):
             window = self.screen.make_window()
             steps = self.screen.announce_pieces(window)
             next(steps)
-            self.forms.write("(x-get-selection-internal 'PRIMARY 'ANY)\n")
+            self.forms.write("(get-selection)\n")
             requestor, name = next(steps)
+            self.screen.wait_for(lambda: not self.screen.has_property(requestor, "_QUILL_TMP_"), "room for a piece")
             if breaks_off == "ends":
                 self.screen.XDestroyWindow(self.screen.display, window)
             else:

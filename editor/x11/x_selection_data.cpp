@@ -470,5 +470,9 @@ Lisp_Object x_read_property_as_lisp(const selection_partner& owner, Window windo
         return unbound_marker;
     if (!found && XGetSelectionOwner(x_display(d), selection) == None)
         signal_error_with_object("no selection", atom_to_lisp_symbol(d, selection));
-    signal_error_with_object("selection owner couldn't convert", target);
+    static const char refused[] = "selection owner couldn't convert";
+    if (found) // it has begun to
+        signal_error_with_two_objects(refused, target,
+                                      atom_to_lisp_symbol(d, x_data(d)->selection.INCR));
+    signal_error_with_object(refused, target);
 }
