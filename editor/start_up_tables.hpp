@@ -125,7 +125,6 @@ constexpr start_up_step undumped_steps[] = {
     register_variables_quill,
     register_variables_eval,
     register_variables_event_stream,
-    register_variables_tty_event_source,
     register_variables_event,
     register_variables_extents,
     register_variables_faces,

@@ -168,6 +168,7 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
     lisp_assert(as_event(target)->next == nil);
     request_focus_of_selected_frames(allow_queued);
     if (allow_queued && deferred_event_queue.head != nil) {
+        last_event_came = work_clock::now();
         Lisp_Object queued = deferred_event_queue.pop();
         copy_event(queued, target);
         deallocate_event(queued);

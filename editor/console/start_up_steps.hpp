@@ -16,7 +16,6 @@ void register_symbols_event_stream();
 void register_symbols_kbd_macro();
 void register_variables_event();
 void register_variables_event_stream();
-void register_variables_tty_event_source();
 void register_variables_kbd_macro();
 void register_late_variables_event_stream();
 void signal_event_pipe_create(); // at every start

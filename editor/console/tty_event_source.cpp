@@ -7,7 +7,6 @@
 #include "console/event_source.hpp"
 #include "console/start_up_steps.hpp"
 #include "console/tty_console.hpp"
-#include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/start_up.hpp"
 #include "core/symbols.hpp"
@@ -17,12 +16,9 @@
 #include <utility>
 
 static timer_node* tty_timer_queue;
-static event_queue early_keys; // read where the quit character was looked for
 
 static bool tty_input_pending(bool user_only)
 {
-    if (early_keys.head != nil)
-        return true;
     timeval left;
     if (!user_only && timer_queue_time_left(tty_timer_queue, &left) && !timerisset(&left))
         return true;
@@ -85,12 +81,6 @@ static bool take_process_event(event* e, const fd_set& ready)
 
 static void tty_next_event(event* e)
 {
-    if (early_keys.head != nil) {
-        Lisp_Object first = early_keys.pop();
-        copy_event(first, to_lisp(e));
-        deallocate_event(first);
-        return;
-    }
     for (;;) {
         fd_set ready = input_descriptor_masks.mask_all_input;
         timeval left;
@@ -115,12 +105,19 @@ static void tty_next_event(event* e)
     }
 }
 
+// If the quit character has ended no command, it is read again: behind what was typed before it.
+static void keep_early_key(Lisp_Object key)
+{
+    apply_keyboard_translate_table(as_event(key));
+    deferred_event_queue.append(key);
+}
+
 // At the controlling terminal the quit character raises a signal.
 static void look_for_quit()
 {
     for_each_console([](console* c) {
         if (is_tty_console(c) && c->input_watched && to_lisp(c) != controlling_terminal_console)
-            look_for_quit_on_terminal(c, [](Lisp_Object key) { early_keys.append(key); });
+            look_for_quit_on_terminal(c, keep_early_key);
     });
 }
 
@@ -145,12 +142,6 @@ static constinit event_source_ops tty_event_source{
     .es_unwatch_process_op = [](process* p) { fd_masks_remove_process(p); },
     .es_poll_quit_op = look_for_quit,
 };
-
-void register_variables_tty_event_source()
-{
-    early_keys = {nil, nil};
-    register_static_root(&early_keys.head);
-}
 
 void tty_event_source_install()
 {

@@ -256,19 +256,23 @@ void look_for_quit_on_terminal(console* c, void (*keep)(Lisp_Object key))
     // What was typed right behind other keys is a key as they are.
     if (descriptor < 0 || milliseconds_at_work() < 250)
         return;
-    while (has_input(descriptor) || tty_key_is_read()) {
+    // What stands behind the quit character waits until that has had its effect.
+    while (quit_flag == nil && (has_input(descriptor) || tty_key_is_read())) {
         Lisp_Object key = make_event();
         if (!read_key_event_from_fd(as_event(key), c, descriptor)) {
             deallocate_event(key);
             return;
         }
-        if (key_event_char_code(as_event(key), true, false, false) == c->quit_char) {
-            deallocate_event(key);
+        bool quits = key_event_char_code(as_event(key), true, false, false) == c->quit_char;
+        if (quits) {
             quit_flag = t;
             quitting_console = to_lisp(c);
-        } else {
-            keep(key);
         }
+        // While somebody else's command runs, it also gives up what was typed here before.
+        if (quits && to_lisp(c) == selected_console_value)
+            deallocate_event(key);
+        else
+            keep(key);
     }
 }
 

@@ -299,6 +299,19 @@ class Session(SessionTest):
         other.expect("Quit")
         other.type(b"b")
         other.expect("b\n")
+        # When that was no command of his, C-g gives up what he had typed before it.
+        busy = """(message "On and on") (sit-for 0) (while t)"""
+        for letter, terminal, form in (("c", self.terminal, f"(progn {busy})"),
+                                       ("d", other, f"(add-timeout 0.1 '(lambda (x) {busy}) nil)")):
+            terminal.type(keys(f"M-: {form} RET"))
+            terminal.expect("On and on")
+            time.sleep(0.3)
+            other.type(b"\x18")
+            time.sleep(0.1)
+            other.type(keys("C-g"))
+            other.expect("Quit")
+            other.type(letter.encode())
+            other.expect(letter + "\n")
         other.close()
 
     def test_who_closes_his_only_window_stays_in_the_editor(self):
