@@ -204,6 +204,7 @@ class Selections(OnDisplay):
 
     def test_who_takes_a_selection_answers_in_place_of_an_owner_that_ends(self):
         for ends in ("before it answers", "within its answer"):
+            self.touch(100)
             window = self.screen.make_window()
             steps = self.screen.announce_pieces(window)
             next(steps)

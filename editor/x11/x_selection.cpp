@@ -339,15 +339,15 @@ void x_on_selection_notify(XSelectionEvent* event)
 }
 
 // `unbound_marker`: the owner is gone, and another program has the selection now.
-static Lisp_Object x_request_from_owner(const device* d, Lisp_Object selection, Lisp_Object target)
+static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target,
+                                       Time time)
 {
     Window window = own_window();
     Atom property = x_data(d)->selection.QUILL_TMP;
     Atom selection_atom = lisp_symbol_to_atom(d, selection, false);
     Atom target_atom = lisp_symbol_to_atom(d, target, false);
     selection_partner owner(d, XGetSelectionOwner(x_display(d), selection_atom), NoEventMask);
-    XConvertSelection(x_display(d), selection_atom, target_atom, property, window,
-                      x_data(d)->mouse_timestamp);
+    XConvertSelection(x_display(d), selection_atom, target_atom, property, window, time);
     awaited_reply = {window, selection_atom, target_atom, false};
 
     int depth = binding_depth();
@@ -366,16 +366,6 @@ static Lisp_Object x_request_from_owner(const device* d, Lisp_Object selection, 
     if (awaited_reply.timed_out)
         signal_error_formatted("timed out waiting for reply from selection owner");
     return x_read_property_as_lisp(owner, window, property, target, selection_atom);
-}
-
-// Programs that offer one text end when another one takes the selection, perhaps before they answer.
-static Lisp_Object x_request_selection(const device* d, Lisp_Object selection, Lisp_Object target)
-{
-    Lisp_Object value;
-    do
-        value = x_request_from_owner(d, selection, target);
-    while (value == unbound_marker);
-    return value;
 }
 
 // ---- Primitives
@@ -412,9 +402,16 @@ static Lisp_Object x_get_selection_internal(Lisp_Object selection, Lisp_Object t
     const device* d = resolve_x_device(nil);
     selection = selection_argument(selection);
     check_symbol(target);
-    Lisp_Object own = x_convert_owned_selection(d, selection, target);
-    return own != nil ? x_simplify_selection_value(without_type(own))
-                      : x_request_selection(d, selection, target);
+    // Programs that offer one text end when another one takes the selection, perhaps before they answer.
+    // That may be this one; and others refuse what was asked for before they took it.
+    for (Time time = x_data(d)->mouse_timestamp;; time = CurrentTime) {
+        Lisp_Object value = x_convert_owned_selection(d, selection, target);
+        if (value != nil)
+            return x_simplify_selection_value(without_type(value));
+        value = x_request_selection(d, selection, target, time);
+        if (value != unbound_marker)
+            return value;
+    }
 }
 
 // (x-disown-selection-internal SELECTION &optional TIMESTAMP)
