@@ -97,8 +97,8 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor);
 // A key of any terminal that was read with others: no descriptor tells of it.
 bool tty_key_is_read();
 bool take_read_tty_key(event* e);
-// Sets the quit flag if the quit character was typed there while Lisp code goes on and on. KEEP gets the other keys,
+// Sets the quit flag if the quit character was typed there while Lisp code goes on and on. The other keys are queued,
 // and that one, too, unless the command is of who typed it.
-void look_for_quit_on_terminal(console* c, void (*keep)(Lisp_Object key));
+void look_for_quit_on_terminal(console* c);
 // The quit character has come from the controlling terminal: false if it stands in a text that is pasted.
 bool quit_character_is_typed();

@@ -1,7 +1,6 @@
 // The event source where there is no window system: one `select' over keyboards, processes, the
 // pipe of the signal handlers and the timer that is due first.
 
-#include "console/command_loop.hpp"
 #include "console/console.hpp"
 #include "console/event.hpp"
 #include "console/event_source.hpp"
@@ -105,19 +104,12 @@ static void tty_next_event(event* e)
     }
 }
 
-// If the quit character has ended no command, it is read again: behind what was typed before it.
-static void keep_early_key(Lisp_Object key)
-{
-    apply_keyboard_translate_table(as_event(key));
-    deferred_event_queue.append(key);
-}
-
 // At the controlling terminal the quit character raises a signal.
 static void look_for_quit()
 {
     for_each_console([](console* c) {
         if (is_tty_console(c) && c->input_watched && to_lisp(c) != controlling_terminal_console)
-            look_for_quit_on_terminal(c, keep_early_key);
+            look_for_quit_on_terminal(c);
     });
 }
 

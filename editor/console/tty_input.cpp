@@ -3,6 +3,7 @@
 //
 // The quit character comes as a signal, also that of a text: it counts as typed only where no text is on its way.
 
+#include "console/command_loop.hpp"
 #include "console/console.hpp"
 #include "console/event.hpp"
 #include "console/event_source.hpp"
@@ -250,7 +251,7 @@ bool take_read_tty_key(event* e)
 
 // ---- Quitting
 
-void look_for_quit_on_terminal(console* c, void (*keep)(Lisp_Object key))
+void look_for_quit_on_terminal(console* c)
 {
     int descriptor = console_input_descriptor(c);
     // What was typed right behind other keys is a key as they are.
@@ -269,10 +270,13 @@ void look_for_quit_on_terminal(console* c, void (*keep)(Lisp_Object key))
             quitting_console = to_lisp(c);
         }
         // While somebody else's command runs, it also gives up what was typed here before.
-        if (quits && to_lisp(c) == selected_console_value)
+        if (quits && to_lisp(c) == selected_console_value) {
             deallocate_event(key);
-        else
-            keep(key);
+        } else {
+            // If it has ended no command, it is read again from this queue: behind these.
+            apply_keyboard_translate_table(as_event(key));
+            deferred_event_queue.append(key);
+        }
     }
 }
 

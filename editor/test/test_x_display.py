@@ -10,6 +10,7 @@ import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
 from display import ClientMessage, Display, Tunnel
+from test_session import OpenedTerminal
 from virtual_display import FittingManager
 
 # The editor evaluates what the test writes into the pipe, and notes go to standard error.
@@ -355,6 +356,23 @@ class Input(OnDisplay):
             self.screen.key("colon", "Alt_L")
             self.screen.type(f"(note {number})")
             self.wait_for("(minibuffer-depth)", str(number))
+
+    def test_the_quit_character_of_a_terminal_gives_up_what_was_typed_before_it(self):
+        self.start()
+        terminal = OpenedTerminal()
+        self.addCleanup(terminal.close)
+        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
+        terminal.type(b"a")
+        terminal.expect("a\n")
+        self.eval("""(add-timeout 0.1 '(lambda (x) (message "On and on") (sit-for 0) (while t)) nil)""")
+        terminal.expect("On and on")
+        time.sleep(0.3)  # right behind other keys, C-g is one of them
+        terminal.type(b"\x18")
+        time.sleep(0.1)
+        terminal.type(b"\x07")
+        self.expect("(quit)")
+        terminal.type(b"d")
+        terminal.expect("ad\n")
 
     def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
         self.start()

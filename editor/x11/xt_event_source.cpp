@@ -395,7 +395,7 @@ void x_poll_for_quit(const device* silent)
             return;
         if (has_descriptor(c)) {
             if (c->ops == &tty_console_type)
-                look_for_quit_on_terminal(c, x_queue_event);
+                look_for_quit_on_terminal(c);
             return;
         }
         for (Lisp_Object d = c->device_list; is_cons(d); d = cdr_of(d))
