@@ -417,6 +417,11 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
+    // What was used since may be in no tree any more, and what was used then stays where there is little room.
+    if (!as<window>(c->selected)->is_minibuffer())
+        f->last_nonmini_win = c->selected;
+    else if (as<window>(f->last_nonmini_win)->flags.configuration_mark)
+        f->last_nonmini_win = frame_first_leaf(f);
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;
     if (keep_new_minibuffer(f) || rows != f->rows || cols != f->cols ||

@@ -82,27 +82,32 @@ static void share_out(window* w, const extent_in_window& side, int old_size, int
     }
 }
 
-// The child of W that the user works in, or nil.
-static Lisp_Object child_in_use(window* w)
+// The one among FIRST and its next siblings that the user works in, or nil.
+static Lisp_Object window_in_use(Lisp_Object first)
 {
-    Lisp_Object x = frame_of(w)->last_nonmini_win;
-    while (x != nil && as<window>(x)->parent_win != to_lisp(w))
-        x = as<window>(x)->parent_win;
-    return x;
+    for (Lisp_Object x = first; x != nil; x = as<window>(x)->next_sibling) {
+        Lisp_Object inside = frame_of(as<window>(x))->last_nonmini_win;
+        while (inside != nil && inside != x)
+            inside = as<window>(inside)->parent_win;
+        if (inside != nil)
+            return x;
+    }
+    return nil;
 }
 
-// RESIZE may delete a child that has no room, and the last one left takes the place of W. So USED, the child
-// that the user works in, comes last.
+// RESIZE may delete a child of W that has no room, and the last one left takes the place of W. So the one that
+// the user works in comes last.
 template <typename Function>
-static void resize_children(window* w, Lisp_Object first, Lisp_Object used, Function resize)
+static void resize_children(window* w, Lisp_Object first, Function resize)
 {
+    Lisp_Object used = window_in_use(first);
     for (Lisp_Object next, x = first; x != nil && w->live(); x = next) {
         next = as<window>(x)->next_sibling;
         if (x != used)
-            resize(x);
+            resize(x, false);
     }
-    if (first != nil && used != nil)
-        resize(used);
+    if (used != nil)
+        resize(used, true);
 }
 
 void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_height)
@@ -123,8 +128,7 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
         w->*side.exact = float(size); // until `share_out' knows better
     w->*side.size = size;
 
-    Lisp_Object used = child_in_use(w);
-    resize_children(w, w->*side.others, used, [&](Lisp_Object x) {
+    resize_children(w, w->*side.others, [&](Lisp_Object x, bool) {
         as<::window>(x)->*side.edge = w->*side.edge;
         set_window_pixel_size(x, size, nodelete, is_height);
     });
@@ -133,9 +137,9 @@ void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_
     share_out(w, side, old_size, unit, is_height);
     if (nodelete)
         return;
-    resize_children(w, w->*side.children, used, [&](Lisp_Object x) {
+    resize_children(w, w->*side.children, [&](Lisp_Object x, bool used) {
         ::window* child = as<::window>(x);
-        while (x == used && w->live() && child->*side.size < minimum)
+        while (used && w->live() && child->*side.size < minimum_size(child, is_height))
             delete_window(child->next_sibling != nil ? child->next_sibling : child->prev_sibling,
                           nil);
         set_window_pixel_size(x, child->*side.size, false, is_height);

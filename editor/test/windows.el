@@ -346,13 +346,14 @@
                  (progn (save-window-excursion (select-window new) (goto-char 1))
                         (window-point new))))))
 
-(check "a frame that has become smaller: the windows that still fit come back, and one of them is selected"
+(check "a frame that has become smaller: the windows that still fit come back, at least the selected one"
        '(t (vertical 4 5) 4)
        (on-frame 59
-         (let ((below (split-window nil 5)) (saved (current-window-configuration)))
+         (let ((used (selected-window)) (saved (progn (split-window nil 5) (current-window-configuration))))
            (set-frame-size nil 80 10)
+           (select-window (split-window))
            (set-window-configuration saved)
-           (list (eq (selected-window) below)
+           (list (eq (selected-window) used)
                  (progn (split-window) (frame-tree))
                  window-min-height))))
 
