@@ -203,13 +203,15 @@ void change_window_size(window* w, int delta, bool is_width)
     int characters = is_width ? window_text_width_from_pixels(w, w->width_px, false)
                               : window_lines_from_pixels(w, w->height_px, true);
     int unit = character_size(w, is_height);
-    if (characters + int64_t(delta) < minimum_size(w, is_height) / unit) {
+    int fewest = minimum_size(w, is_height) / unit;
+    if (characters + int64_t(delta) < fewest) {
         if (w->is_minibuffer())
             return;
         if (parent) {
             delete_window(to_lisp(w), nil);
             return;
         }
+        delta = std::min(fewest - characters, 0); // the minibuffer gets no more than that
     }
 
     window* next = w->next_sibling == nil ? nullptr : as<window>(w->next_sibling);

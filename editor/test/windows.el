@@ -181,6 +181,14 @@
                       (shrink-window 7)
                       (eq (frame-root-window) new))))
 
+;; They have no parent to take from, only the minibuffer.
+(check "windows side by side keep the minimum when all of them shrink"
+       '((horizontal 40 40) 4)
+       (on-frame 20
+         (split-window nil nil t)
+         (shrink-window 30)
+         (list (frame-tree) (window-pixel-height (frame-root-window)))))
+
 (check "a window that grows stays, even below the minimum" '(vertical 3 4 4)
        (on-frame 11
          (let ((window-min-height 2)) (split-window nil 2) (split-window (next-window) 5))
