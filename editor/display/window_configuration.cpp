@@ -347,8 +347,7 @@ static std::array<int, 4> place_of_windows(const frame* f)
 
 static void select_saved_window(const window_configuration* c, frame* f, Lisp_Object next_current)
 {
-    // It is gone when it was too small for the frame's present size.
-    Lisp_Object wanted = as<window>(c->selected)->live() ? c->selected : frame_first_leaf(f);
+    Lisp_Object wanted = c->selected;
     if (selected_frame() != to_lisp(f)) {
         set_frame_selected_window_raw(f, wanted);
         return;
@@ -417,17 +416,15 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);
     f->root_win = c->root;
-    // What was used since may be in no tree any more, and what was used then stays where there is little room.
-    if (!as<window>(c->selected)->is_minibuffer())
-        f->last_nonmini_win = c->selected;
-    else if (as<window>(f->last_nonmini_win)->flags.configuration_mark)
+    if (as<window>(f->last_nonmini_win)->flags.configuration_mark) // it is in no tree any more
         f->last_nonmini_win = frame_first_leaf(f);
     push_unwind_handler(end_restoration, cons(configuration, old));
     window_min_height = window_min_width = 1;
-    if (keep_new_minibuffer(f) || rows != f->rows || cols != f->cols ||
-        place != place_of_windows(f))
-        request_frame_size(f, rows, cols, false);
+    bool new_minibuffer = keep_new_minibuffer(f);
     select_saved_window(c, f, next_current);
+    // Where there is little room, it is the selected window that stays.
+    if (new_minibuffer || rows != f->rows || cols != f->cols || place != place_of_windows(f))
+        request_frame_size(f, rows, cols, false);
     return unwind_to_depth(depth);
 }
 

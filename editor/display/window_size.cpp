@@ -101,8 +101,8 @@ template <typename Function>
 static void resize_children(window* w, Lisp_Object first, Function resize)
 {
     Lisp_Object used = window_in_use(first);
-    for (Lisp_Object next, x = first; x != nil && w->live(); x = next) {
-        next = as<window>(x)->next_sibling;
+    for (Lisp_Object next, x = first; x != nil; x = next) {
+        next = w->live() ? as<window>(x)->next_sibling : nil;
         if (x != used)
             resize(x, false);
     }

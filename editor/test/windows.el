@@ -365,6 +365,18 @@
                  (progn (split-window) (frame-tree))
                  window-min-height))))
 
+;; At its new height the frame has no room for the window in use, at its new width for one column only.
+(check "a frame that has become lower and narrower keeps the selected window of a snapshot"
+       t
+       (on-frame 20
+         (let* ((used (select-window (split-window nil 40 t)))
+                (below (split-window))
+                (saved (current-window-configuration)))
+           (select-window below)
+           (set-frame-size nil 3 4)
+           (set-window-configuration saved)
+           (eq (selected-window) used))))
+
 (check "snapshots are equal as long as nothing has changed"
        '(t nil)
        (on-frame 20
