@@ -261,6 +261,7 @@ static void set_library_defaults()
     link_info.maxpagesize = page;
     link_info.commonpagesize = page;
     link_info.path_separator = ':';
+    link_info.dynamic_undefined_weak = -1; // dynamic in libraries: programs may define them
 }
 
 int main(int argc, char** argv)

@@ -134,6 +134,14 @@ class Programs(Project):
         self.link("a.o", "./lib.so")
         self.assertEqual(self.execute(), (5, ""))
 
+    def test_libraries_call_functions_that_programs_may_leave_out(self):
+        self.compile("-xc", "-fPIC", lib="int hook(void) __attribute__((weak));\nint get(void) { return hook ? hook() : 3; }")
+        self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT, hook=".globl hook\nhook: movl $5, %eax\n ret")
+        self.link("-shared", "lib.o", "-o", "lib.so")
+        for objects, status in (["a.o"], 3), (["a.o", "hook.o"], 5):
+            self.link(*objects, "./lib.so")
+            self.assertEqual(self.execute(), (status, ""))
+
     def test_functions_at_start_and_end_run_in_their_order(self):
         self.compile("-xc", "-fno-pic", main="#include <stdio.h>\n" + "".join(
             "__attribute__((%s(%d))) static void %s%d(void) { puts(\"%s %d\"); }\n" % (kind, n, kind, n, kind, n)
