@@ -135,11 +135,14 @@ class Frames(OnDisplay):
     def test_what_the_editor_asks_for_fits_on_the_screen(self):
         self.start("-fn", "6x13", "-geometry", "200x100")
         self.check("(list (frame-width) (frame-height))", "(200 100)")
+        # The window manager's title and borders: left, right, top, bottom.
+        shell = self.screen.top_level(self.window())
+        self.screen.set_atoms(shell, "_NET_FRAME_EXTENTS", "CARDINAL", 10, 10, 30, 10)
         for form in "(set-frame-size nil 300 80)", f"(set-face-font 'default {LARGE_FONT})":
             self.eval(f"(progn {form} (sit-for 0))")
-            self.wait_for("(and (<= (frame-pixel-width) 1000) (<= (frame-pixel-height) 800))", "t")
-            size = self.screen.attributes(self.screen.top_level(self.window()))
-            self.assertTrue(950 < size.width <= 1000 and 750 < size.height <= 800, form)
+            self.wait_for("(and (<= (frame-pixel-width) 980) (<= (frame-pixel-height) 760))", "t")
+            size = self.screen.attributes(shell)
+            self.assertTrue(930 < size.width <= 980 and 710 < size.height <= 760, form)
             self.eval("(setq sizes (cons (list (frame-width) (frame-height)) (and (boundp 'sizes) sizes)))")
         self.eval("(progn (set-face-font 'default \"6x13\") (sit-for 0))")
         self.wait_for("(equal (list (frame-width) (frame-height)) (nth 1 sizes))", "t")

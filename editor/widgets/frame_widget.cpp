@@ -14,6 +14,7 @@
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 #include "x11/x_frame.hpp"
+#include "x11/x_window_manager.hpp"
 
 #include <X11/Xmu/CharSet.h>
 #include <algorithm>
@@ -50,9 +51,11 @@ static void resize(Widget w);
 // screen's edges would be the scrollbar, and the line where questions are answered.
 static void limit_to_screen(Widget w, int* columns, int* rows)
 {
+    frame* f = frame_part(w).frame;
+    x_borders borders = x_borders_around(f);
     int width, height, menubar = std::max(XtParent(w)->core.height - w->core.height, 0);
-    frame_pixels_to_chars(frame_part(w).frame, WidthOfScreen(XtScreen(w)),
-                          HeightOfScreen(XtScreen(w)) - menubar, &width, &height);
+    frame_pixels_to_chars(f, WidthOfScreen(XtScreen(w)) - borders.width,
+                          HeightOfScreen(XtScreen(w)) - borders.height - menubar, &width, &height);
     *columns = std::min(*columns, width);
     *rows = std::min(*rows, height);
 }

@@ -246,6 +246,7 @@ static void intern_window_manager_atoms(x_device_data* data)
         {"_NET_WM_DESKTOP", data->NET_WM_DESKTOP},
         {"_NET_WM_NAME", data->NET_WM_NAME},
         {"_NET_WM_ICON_NAME", data->NET_WM_ICON_NAME},
+        {"_NET_FRAME_EXTENTS", data->NET_FRAME_EXTENTS},
     };
     x_intern_atoms(data->display, table);
 }

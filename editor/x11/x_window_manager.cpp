@@ -118,6 +118,18 @@ void x_introduce_to_window_manager(const frame* f)
     x_set_wm_protocols(f);
 }
 
+// Nothing, if the window manager does not tell or has not seen the frame yet.
+x_borders x_borders_around(const frame* f)
+{
+    if (!XtIsRealized(x_data(f)->shell))
+        return {};
+    const device* d = device_of(f);
+    auto sides = words_of_property(d, shell_window(f), x_data(d)->NET_FRAME_EXTENTS);
+    if (sides.size() != 4) // left, right, top, bottom
+        return {};
+    return {Dimension(sides[0] + sides[1]), Dimension(sides[2] + sides[3])};
+}
+
 static void set_shell_text(const frame* f, const shell_text& which, const char* text)
 {
     Widget shell = x_data(f)->shell;
