@@ -210,7 +210,8 @@ holds now."
 
 (defun revert-buffer (&optional ignore-auto-save no-question)
   "Replace the text of the current buffer by that of its file.
-Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask first, unless NO-QUESTION."
+Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask first, unless NO-QUESTION.
+Point stays at its text or, if that is another one now, in its line and column."
   (interactive)
   (let* ((place (point))
          (saved (and (not ignore-auto-save) buffer-auto-save-file-name (recent-auto-save-p)
@@ -220,11 +221,17 @@ Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask 
     (cond ((null file) (error "Buffer does not seem to be associated with any file"))
           ((not (file-readable-p file)) (error "File %s cannot be read" file)))
     (when (or no-question (yes-or-no-p (format "Revert buffer from file %s? " file)))
-      (let ((buffer-read-only nil) (recovering-text saved))
-        (widen)
+      (widen)
+      (let ((buffer-read-only nil) (recovering-text saved)
+            (behind (- (buffer-size) place))
+            (line (1+ (count-lines 1 (point-at-bol))))
+            (column (current-column)))
         (replace-text-by-file file (not saved))
-        (or saved (delete-auto-save-file-if-necessary)))
-      (goto-char (letter-beginning (min place (point-max))))
+        (or saved (delete-auto-save-file-if-necessary))
+        ;; As a formatter may have changed that often while the user types.
+        (unless (or (= (point) place) (= (- (buffer-size) (point)) behind))
+          (goto-line line)
+          (move-to-column column)))
       t)))
 
 ;; ---- Saving

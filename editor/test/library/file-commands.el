@@ -101,6 +101,19 @@
                      (list (point) (marker-position other)))))
                '(("xéé" . "éé") ("éaa" . "èaa")))) ; \303\251aa and \303\250aa
 
+(check "who reads a file again stays at his text or, where that has changed, in his line"
+       '("yes " "here " "x = 1")
+       (in-visited-file "a  =  0\nx  =  1\ny\nhere yes no"
+         (mapcar (lambda (case)
+                   (goto-char (point-min))
+                   (search-forward (car case))
+                   (put-file "f" (cdr case))
+                   (revert-buffer t t)
+                   (buffer-substring (point-at-bol) (point)))
+                 '(("yes " . "new\na  =  0\nx  =  1\ny\nyes no")
+                   ("yes " . "a  =  0\nx  =  1\ny\nhere no")
+                   ("x  =  1" . "a = 0\nx = 1\ny = 2\nhere no")))))
+
 (check "a text that was saved in one file is not that of another one, even if both have the same time"
        '(("old" t) ("old" t))
        (mapcar (lambda (form)
