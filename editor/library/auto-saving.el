@@ -158,15 +158,18 @@ Another editor changes the same file, and both may be ended at the same moment."
 ;; Not everybody knows that what he types belongs to no file until it is saved once.
 (defun auto-save-long-notes ()
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.
-Those are \"*scratch*\" and the buffers that users make; programs begin the names of theirs with a star or blank."
+Those are \"*scratch*\", what is written into the first lesson, and the buffers that users make; programs begin the
+names of theirs with a star or blank."
   (if (and auto-save-default (> auto-save-interval 0) (not (noninteractive)))
       (dolist (buffer (buffer-list))
         (save-excursion
           (set-buffer buffer)
           (and (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
-               (>= (buffer-size) auto-save-interval)
+               (>= (buffer-size)
+                   (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
                (= buffer-saved-size 0)  ; else the user has ended it
-               (or (equal (buffer-name) "*scratch*") (not (string-match "\\`[* ]" (buffer-name))))
+               (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
+                   (not (string-match "\\`[* ]" (buffer-name))))
                (let ((name (auto-save-file-name-of (auto-saved-file) nil t)))
                  ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
                  (if (file-writable-p name) (setq buffer-auto-save-file-name name))))))))

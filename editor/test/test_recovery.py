@@ -74,14 +74,18 @@ class Recovery(SessionTest):
         self.type("yes RET", "newer old")
 
     def test_pages_that_belong_to_no_file_are_kept(self):
-        for length, count in (200, 0), (301, 1):
+        # Who takes the first lesson may write on there.
+        for begin, name, length, count in (("", "scratch", 200, 0), ("", "scratch", 301, 1),
+                                           ("C-h t", "Tutorial", 200, 0), ("C-h t", "Tutorial", 301, 1)):
             self.start()
+            self.type(begin, name)
             self.type("x" * length, f"--C{length + 1}--")
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
-            self.assertEqual(sum("scratch" in name for name in self.kept()), count)
+            self.assertEqual(sum(name in file for file in self.kept()), count)
         self.start()
-        self.type("M-x recover-session RET", "scratch")
+        self.type("M-x recover-session RET", "Recover ")
+        self.type("yes RET", "xxx", "Recover ")
         self.type("yes RET", "xxx", "save it to keep it")
 
     def test_a_second_hang_up_does_not_stop_the_saving(self):  # a shell and its terminal send one each
