@@ -204,7 +204,7 @@ void change_window_size(window* w, int delta, bool is_width)
                               : window_lines_from_pixels(w, w->height_px, true);
     int unit = character_size(w, is_height);
     int fewest = minimum_size(w, is_height) / unit;
-    if (characters + int64_t(delta) < fewest) {
+    if (delta < 0 && characters + int64_t(delta) < fewest) {
         if (w->is_minibuffer())
             return;
         if (parent) {

@@ -189,11 +189,13 @@
          (shrink-window 30)
          (list (frame-tree) (window-pixel-height (frame-root-window)))))
 
-(check "a window that grows stays, even below the minimum" '(vertical 3 4 4)
-       (on-frame 11
-         (let ((window-min-height 2)) (split-window nil 2) (split-window (next-window) 5))
-         (enlarge-window 5)
-         (frame-tree)))
+(check "a window that grows stays, even below the minimum" '((vertical 3 4 4) (vertical 3 4 4))
+       (mapcar '(lambda (lines)
+                  (on-frame 11
+                    (let ((window-min-height 2)) (split-window nil 2) (split-window (next-window) 5))
+                    (enlarge-window lines)
+                    (frame-tree)))
+               '(1 5)))
 
 (check "there must be somebody to take from"
        '((error "Won't change only window") (error "No other window to side of this one"))
