@@ -40,6 +40,7 @@ static Lisp_Object dribble_stream;
 
 Lisp_Object help_char, help_form;
 static Lisp_Object last_input_event, last_input_char, last_input_time;
+static bool last_input_is_new;
 
 static constinit struct {
     symbol_global auto_save_hook{"auto-save-hook"};
@@ -210,6 +211,7 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     keep_event(&last_input_event, event, "Someone deallocated last-input-event!");
     last_input_char = event_to_character(last_input_event, nil, nil, nil);
     note_input_time();
+    last_input_is_new = is_fresh;
     if (is_fresh)
         record_fresh_event(event, c, builder);
     if (help_form != nil && event_matches_key(e, help_char))
@@ -282,6 +284,8 @@ constinit forwarded_variable typed_event_variables[] = {
     // When the last event of the user came, as the upper and lower 16 bits of the seconds.
     // It is a cons, which is used again for the next one.
     {"last-input-time", last_input_time},
+    // Whether `last-input-event' was read for the first time, not from `unread-command-events'.
+    {"last-input-is-new", read_only(last_input_is_new)},
     // *The key that shows `help-form', and after a prefix runs `prefix-help-command'.
     {"help-char", help_char},
     // When non-nil, a form that is evaluated when `help-char' is typed.

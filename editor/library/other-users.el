@@ -19,18 +19,16 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
   "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile."
   (let ((console (selected-console)) (window (selected-window)) (buffer (current-buffer)) (question (car message-stack))
         (cursor-in-echo-area cursor-in-echo-area)
-        (typed-now (null unread-command-events))
         events-kept event others)
     (unwind-protect
         (while (not (typed-at-p console (setq event (next-command-event))))
-          (act-for-others-or-keep event console typed-now)
+          (act-for-others-or-keep event console)
           (or (console-live-p console) (quit-for-lost-console))
           (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
           (select-window window)
           (set-buffer buffer)
           (continue-own-row)
           (setq others t
-                typed-now (null unread-command-events)
                 cursor-in-echo-area nil) ; it is in their text
           (show-message-again question))
       (read-kept-events))
@@ -39,19 +37,19 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
       (show-message-again question))
     event))
 
-(defun act-for-others-or-keep (event console tell)
-  "Act on EVENT, which was typed elsewhere while a key is awaited at CONSOLE, or keep it if who typed it has to wait.
-TELL says whether to tell him so."
+(defun act-for-others-or-keep (event console)
+  "Act on EVENT, which was typed elsewhere while a key is awaited at CONSOLE, or keep it if who typed it has to wait."
   (let ((typed-at (cdfw-console (event-channel event))))
     (if (or (memq typed-at consoles-asked)
             (waits-since typed-at)
             (catch 'too-early (act-for-others event console) nil))
         (cond ((keep-event event) (signal 'quit nil))
-              (tell (tell-who-waits event)
-                    (let ((inhibit-quit t)) ; the quit character is the next key
-                      (sit-for 2)
-                      (setq quit-flag nil))
-                    (clear-message 'waiting))))))
+              (last-input-is-new
+               (tell-who-waits event)
+               (let ((inhibit-quit t)) ; the quit character is the next key
+                 (sit-for 2)
+                 (setq quit-flag nil))
+               (clear-message 'waiting))))))
 
 (defun act-for-others (event console)
   "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
@@ -80,10 +78,11 @@ TELL says whether to tell him so."
   (cadr (assq console events-kept)))    ; the last one has it, too: a long text may have been pasted
 
 (defun keep-event (event)
-  "Keep EVENT until those who were asked later have answered. Return t if it is C-g and he has waited for long."
+  "Keep EVENT until those who were asked later have answered. Return t if it is C-g and he has waited for long.
+One that was kept before may have been typed early, and for what was typed before it."
   (let* ((console (cdfw-console (event-channel event))) (since (waits-since console)) (now (nth 1 (current-time))))
     (push (list console (or since now) (copy-event event)) events-kept)
-    (and since (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
+    (and since last-input-is-new (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
 
 (defun tell-who-waits (event)
   "Tell who typed EVENT that it was kept."

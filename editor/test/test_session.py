@@ -223,6 +223,25 @@ class Session(SessionTest):
         other.close()
         third.close()
 
+    def test_a_quit_that_was_typed_early_ends_no_question_of_another(self):
+        self.start()
+        other, third = self.open_terminal(), self.open_terminal()
+        self.type("M-: (progn (setq now 0) (defun current-time () (list 0 (setq now (+ now 3)) 0))) RET", "\ncurrent-time")
+        other.type(keys("M-: (list"))
+        other.expect("Eval: (list")
+        self.type("C-s", "I-search:")
+        other.type(b")\r")
+        other.expect("Waits until somebody else has answered")
+        third.type(keys("M-x"))
+        third.expect("M-x")
+        other.type(b"\x07")
+        other.expect("Waits until somebody else has answered")
+        third.type(b"\x07")
+        third.expect("Quit")
+        self.type("x", "I-search: x")
+        other.close()
+        third.close()
+
     def test_nobody_waits_for_the_answer_of_a_lost_terminal(self):
         self.start(self.write("text", ""))
         for asked, typed, text in ("C-s tw", "o RET !", "one two! two"), ("M-x end-of-b", "uffer RET !", "one two two!"):
