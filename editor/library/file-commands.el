@@ -139,16 +139,25 @@ Minor modes have one. They are for the user: no text switches off its own auto-s
                (after-find-file))))
     buffer))
 
+(defun agreed-for-visited-file-p (question)
+  "Ask QUESTION about the file of the current buffer, and return t if the answer is yes.
+While it is open, one may save the text elsewhere or kill the buffer: nobody has agreed to anything about what is there
+then."
+  (let ((file buffer-file-name))
+    (when (yes-or-no-p question)
+      (or (equal file buffer-file-name)
+          (error "%s is no longer the file of this text" (file-name-nondirectory file))))))
+
 (defun find-file-check-changed (buffer)
   "Offer to read the file of BUFFER again when it changed on disk."
   (save-excursion
     (set-buffer buffer)
     (if (and (visited-file-changed-p)
              (file-exists-p buffer-file-name)
-             (yes-or-no-p (format (if (buffer-modified-p)
-                                      "File %s changed on disk; discard your edits? "
-                                    "File %s changed on disk; read it again? ")
-                                  (file-name-nondirectory buffer-file-name))))
+             (agreed-for-visited-file-p (format (if (buffer-modified-p)
+                                                    "File %s changed on disk; discard your edits? "
+                                                  "File %s changed on disk; read it again? ")
+                                                (file-name-nondirectory buffer-file-name))))
         (revert-buffer t t))))
 
 (defun buffer-gets-file (file &optional read)
@@ -216,11 +225,12 @@ Point stays at its text or, if that is another one now, in its line and column."
   (let* ((place (point))
          (saved (and (not ignore-auto-save) buffer-auto-save-file-name (recent-auto-save-p)
                      (auto-saved-by-owner-p buffer-auto-save-file-name buffer-file-name)
-                     (yes-or-no-p "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
+                     (agreed-for-visited-file-p
+                      "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
          (file (if saved buffer-auto-save-file-name buffer-file-name)))
     (cond ((null file) (error "Buffer does not seem to be associated with any file"))
           ((not (file-readable-p file)) (error "File %s cannot be read" file)))
-    (when (or no-question (yes-or-no-p (format "Revert buffer from file %s? " file)))
+    (when (or no-question (agreed-for-visited-file-p (format "Revert buffer from file %s? " file)))
       (widen)
       (let ((buffer-read-only nil) (recovering-text saved)
             (behind (- (buffer-size) place))
@@ -273,8 +283,8 @@ Point stays at its text or, if that is another one now, in its line and column."
            (unless (or (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
                        (not (file-exists-p truename)))
              (ring-for-question)
-             (unless (yes-or-no-p (format "%s has changed since visited or saved.  Save anyway? "
-                                          (file-name-nondirectory buffer-file-name)))
+             (unless (agreed-for-visited-file-p (format "%s has changed since visited or saved.  Save anyway? "
+                                                        (file-name-nondirectory buffer-file-name)))
                (error "Save not confirmed"))
              (setq overwriting-is-agreed t)
              ;; Nobody else may have what others wrote, unless a neighbour has agreed, saved and kept it meanwhile.
@@ -351,8 +361,8 @@ A y or n that no letter follows is none of the text: who saves such files often 
          (protected (and modes (not (file-writable-p file))))
          problem)
     (if (and protected
-             (not (yes-or-no-p (format "File %s is write-protected; try to save anyway? "
-                                       (file-name-nondirectory file)))))
+             (not (agreed-for-visited-file-p (format "File %s is write-protected; try to save anyway? "
+                                                     (file-name-nondirectory file)))))
         (error "Attempt to save to a file which you aren't allowed to write"))
     (setq problem (back-up-file file))
     (unwind-protect

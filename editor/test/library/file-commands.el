@@ -17,9 +17,11 @@
                     '(setq default-directory folder)))))
 
 (defun yes-or-no-p (question)
-  "Note QUESTION, and give the answer that is next in `answers'."
+  "Note QUESTION, and give the answer that is next in `answers': a value, or what is done before one says yes."
   (push question questions)
-  (pop answers))
+  (let ((answer (pop answers)))
+    (if (consp answer) (eval answer))
+    answer))
 
 (defun files () (directory-files folder nil "[^.]"))
 (defun outcome (form) (condition-case e (eval form) (error (error-message-string e))))
@@ -146,6 +148,24 @@
                              (if result (list result)
                                (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
                '(nil t unmoved)))
+
+(check "an answer counts only for the file that was asked about, not when the text was saved elsewhere or closed"
+       '(("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
+         ("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
+         ("f is no longer the file of this text" "theirs" "other" "other"))
+       (mapcar (lambda (case)
+                 (in-visited-file "old"
+                   (type "new")
+                   (put-file "f" "theirs")
+                   (setq answers (list (cdr case)))
+                   (list (outcome (car case)) (file-text (concat folder "f")) (file-text (concat folder "g"))
+                         (progn (set-buffer (get-file-buffer (concat folder "g"))) (buffer-string)))))
+               '(((save-buffer) . (write-file "g"))
+                 ((revert-buffer) . (write-file "g"))
+                 ((revert-buffer) . (progn (put-file "g" "other")
+                                           (set-buffer-modified-p nil)
+                                           (kill-buffer (current-buffer))
+                                           (find-file "g"))))))
 
 (check "the first save keeps a copy of the old file, in place of whatever has its name; so does the first one elsewhere"
        '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old" "theirs")
