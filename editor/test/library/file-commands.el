@@ -287,6 +287,15 @@
          (save-buffer)
          (mapcar (lambda (name) (file-text (concat folder name))) '("f" "new"))))
 
+(check "the text of a file that is gone counts as changed when it cannot be written anew"
+       '(error t "old")
+       (in-visited-file "old"
+         (delete-file "f")
+         (list (let ((write-region-annotate-functions (list (lambda (start end) (error "No space")))))
+                 (condition-case problem (save-buffer) (error (car problem))))
+               (buffer-modified-p)
+               (progn (save-buffer) (file-text "f")))))
+
 (check "a file has one buffer, also when it is visited by a link; another file in its place is asked for by name"
        '("f" "f" "oldnew")
        (in-visited-file "old"
