@@ -12,11 +12,14 @@ beginning and at the end stays, and with it the markers there."
   (insert-file-contents-internal filename visit start end replace))
 
 (defun confirm-overwriting (file)
-  "Ask whether FILE may get a new text if it exists. It is an error if it may not."
-  (cond ((file-directory-p file) (error "%s is a directory" file))
-        ((not (file-exists-p file)))
-        ((not (yes-or-no-p (format "File %s exists; overwrite? " (file-name-nondirectory file))))
-         (error "Canceled"))))
+  "Ask whether FILE may get a new text if it exists. It is an error if it may not, or if the text is closed then."
+  (let ((buffer (current-buffer)))
+    (cond ((file-directory-p file) (error "%s is a directory" file))
+          ((not (file-exists-p file)))
+          ((not (yes-or-no-p (format "File %s exists; overwrite? " (file-name-nondirectory file))))
+           (error "Canceled"))
+          ((not (eq buffer (current-buffer)))
+           (error "The text for %s is closed" (file-name-nondirectory file))))))
 
 (defun write-region (start end filename &optional append visit lockname)
   "Write the text between START and END to the file FILENAME.

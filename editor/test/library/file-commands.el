@@ -152,20 +152,24 @@
 (check "an answer counts only for the file that was asked about, not when the text was saved elsewhere or closed"
        '(("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
-         ("f is no longer the file of this text" "theirs" "other" "other"))
+         ("f is no longer the file of this text" "theirs" "other" "other")
+         ("The text for g is closed" "theirs" "other" "other"))
        (mapcar (lambda (case)
                  (in-visited-file "old"
                    (type "new")
                    (put-file "f" "theirs")
                    (setq answers (list (cdr case)))
                    (list (outcome (car case)) (file-text (concat folder "f")) (file-text (concat folder "g"))
-                         (progn (set-buffer (get-file-buffer (concat folder "g"))) (buffer-string)))))
+                         (progn (set-buffer (find-file-noselect (concat folder "g"))) (buffer-string)))))
                '(((save-buffer) . (write-file "g"))
                  ((revert-buffer) . (write-file "g"))
                  ((revert-buffer) . (progn (put-file "g" "other")
                                            (set-buffer-modified-p nil)
                                            (kill-buffer (current-buffer))
-                                           (find-file "g"))))))
+                                           (find-file "g")))
+                 ((progn (put-file "g" "other") (write-file "g")) . (progn (set-buffer-modified-p nil)
+                                                                           (kill-buffer (current-buffer))
+                                                                           (find-file "f"))))))
 
 (check "the first save keeps a copy of the old file, in place of whatever has its name; so does the first one elsewhere"
        '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old" "theirs")
