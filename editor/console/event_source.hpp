@@ -27,12 +27,13 @@ extern event_source_ops* current_event_source;
 extern Lisp_Object quitting_console; // where the quit character was typed that was read last
 event_source_ops& event_source_or_error(const char* batch_text);
 
-// event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,
-// unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in core/services.hpp.
+// event_source_reading, fake_quit_char_pending, quit_is_meant_elsewhere, backend_poll_quit,
+// watch_process_output, unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in
+// core/services.hpp.
 bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);
-int64_t milliseconds_at_work(); // since the last event came
+bool command_has_just_begun(); // the last event came a moment ago
 void watch_console_input(console* c);
 void unwatch_console_input(console* c);
 

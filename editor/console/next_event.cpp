@@ -155,12 +155,23 @@ static bool is_quit_character(event* e)
 
 using work_clock = std::chrono::steady_clock;
 static work_clock::time_point last_event_came;
+static bool last_event_was_typed;
 
-int64_t milliseconds_at_work()
+static void note_arrival(const event* e)
 {
-    return std::chrono::duration_cast<std::chrono::milliseconds>(work_clock::now() -
-                                                                 last_event_came)
-        .count();
+    last_event_came = work_clock::now();
+    last_event_was_typed = command_event_type_p(e);
+}
+
+bool command_has_just_begun()
+{
+    return work_clock::now() - last_event_came < std::chrono::milliseconds(250);
+}
+
+bool quit_is_meant_elsewhere(Lisp_Object console)
+{
+    return (console == nil ? controlling_terminal_console : console) != selected_console_value &&
+           last_event_was_typed && command_has_just_begun();
 }
 
 void next_event_from_source(Lisp_Object target, bool allow_queued)
@@ -168,15 +179,15 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
     lisp_assert(as_event(target)->next == nil);
     request_focus_of_selected_frames(allow_queued);
     if (allow_queued && deferred_event_queue.head != nil) {
-        last_event_came = work_clock::now();
         Lisp_Object queued = deferred_event_queue.pop();
+        note_arrival(as_event(queued));
         copy_event(queued, target);
         deallocate_event(queued);
         return;
     }
     event* e = as_event(target);
     backend_next_event(e);
-    last_event_came = work_clock::now();
+    note_arrival(e);
     if (e->type_code == timeout)
         e->timeout.timeout_id =
             take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);

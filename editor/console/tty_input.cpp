@@ -255,7 +255,7 @@ void look_for_quit_on_terminal(console* c)
 {
     int descriptor = console_input_descriptor(c);
     // What was typed right behind other keys is a key as they are.
-    if (descriptor < 0 || milliseconds_at_work() < 250)
+    if (descriptor < 0 || command_has_just_begun())
         return;
     // What stands behind the quit character waits until that has had its effect.
     while (quit_flag == nil && (has_input(descriptor) || tty_key_is_read())) {

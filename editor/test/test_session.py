@@ -413,6 +413,22 @@ class Session(SessionTest):
             two.wait_for(lambda screen: "text" not in screen.text())
         other.close()
 
+    def test_a_quit_ends_no_command_that_another_has_just_begun(self):
+        self.start()
+        other = self.open_terminal()
+        for one, two in (self.terminal, other), (other, self.terminal):
+            one.type(keys("C-s"))
+            one.expect("I-search:")
+            two.type(keys("""M-: (progn (call-process "sleep" nil nil nil "0.1") (insert "whole"))"""))
+            two.expect('"whole"))')
+            two.type(b"\r")
+            time.sleep(0.03)
+            one.type(b"\x07")
+            one.expect("Quit")
+            two.expect("whole")
+            one.type(keys("C-x h C-w"))
+        other.close()
+
     def test_nobody_takes_the_editor_from_others_without_knowing(self):
         self.start()
         other = self.open_terminal()

@@ -372,7 +372,7 @@ static void close_menu(Lisp_Object x)
 
 static void look_for_quit_on_display(const device* d)
 {
-    if (!x_data(d) || !x_data(d)->opened || x_data(d)->lost)
+    if (!x_data(d) || !x_data(d)->opened || x_data(d)->lost || quit_is_meant_elsewhere(d->console))
         return;
     XEvent found;
     quit_search search{d, false};
