@@ -67,12 +67,18 @@ void assertion_failure(const char* file, int line, const char* text)
 
 // ---- Shutting down
 
+static void tell_of_lost_text()
+{
+    if (!everything_is_auto_saved())
+        print_to_stderr("Not all of your files could be auto-saved.\n");
+}
+
 static void print_crash_report(int signal_number)
 {
     print_to_stderr("\nFatal error (%d).\n", signal_number);
-    print_to_stderr("%s", everything_is_auto_saved()
-                              ? "Your files have been auto-saved.\n"
-                              : "Not all of your files could be auto-saved.\n");
+    if (everything_is_auto_saved())
+        print_to_stderr("Your files have been auto-saved.\n");
+    tell_of_lost_text();
     print_to_stderr(
         "Use `M-x recover-session' to recover them.\n"
         "\n"
@@ -141,6 +147,8 @@ void prepare_for_exit(int signal_number, Lisp_Object, bool has_saved)
     take_exit_step(all_consoles_restore_modes);
     if (signal_number != 0 && signal_number != SIGTERM && signal_number != SIGINT)
         print_crash_report(signal_number);
+    else if (!has_saved)
+        tell_of_lost_text();
     take_exit_step([] { hang_up_buffer_processes(nil); });
     take_exit_step(release_locks_of_modified_buffers);
 }

@@ -152,6 +152,15 @@ class Recovery(SessionTest):
         self.type("C-u 200x C-x C-s", "File too large")
         self.assertEqual(self.content(self.text), "old\n")
 
+    def test_who_ends_the_editor_hears_that_a_text_could_not_be_auto_saved(self):
+        for limit, lost in (100, True), (resource.RLIM_INFINITY, False):
+            self.start(self.text)
+            resource.prlimit(self.terminal.pid, resource.RLIMIT_FSIZE, (limit, resource.RLIM_INFINITY))
+            self.type("C-u 200x", "xxx")
+            os.kill(self.terminal.pid, signal.SIGTERM)
+            self.wait_for_end()
+            self.assertEqual(b"Not all of your files could be auto-saved." in self.terminal.output, lost)
+
     def test_private_files_are_only_made_in_a_home_of_ones_own(self):
         other = "/"
         if os.getuid() == 0:
