@@ -216,7 +216,8 @@ It stays that of another editor that is changing the same file."
       (replace-text-by-file saved nil))
     (goto-char (point-min))
     (setq buffer-auto-save-file-name saved
-          own-auto-save-files (if (not others) (list saved)))) ; what was auto-saved of the text that was here stays
+          own-auto-save-files (if (not others) (list saved)) ; what was auto-saved of the text that was here stays
+          buffer-backed-up nil))        ; and so does what was saved, which the other text need not have
   (set-buffer-auto-saved)
   (message "This is the auto-saved text; save it to keep it"))
 

@@ -111,6 +111,17 @@
         (save-buffer)
         (list (file-text "f") (file-text "#f<2>#"))))
 
+(check "what was saved last is in the backup when a recovered text takes its place"
+       '("auto-saved\n" "mine saved\n")
+       (after-crash
+        (find-file "f")
+        (insert "mine ")
+        (save-buffer)
+        (put-file "#f#" "auto-saved\n")
+        (recover-file "f")
+        (save-buffer)
+        (list (file-text "f") (file-text "f~"))))
+
 (check "who recovers the text of another editor that still changes the file leaves it its auto-save file"
        "auto-saved\n"
        (after-crash
