@@ -145,6 +145,13 @@ static void call_if_defined(Lisp_Object function)
         call_lisp_0(function);
 }
 
+// What others select, undo or kill in several steps is kept for them.
+static void continue_row_of(Lisp_Object console)
+{
+    if (console != console_of_last_command)
+        call_if_defined(symbols.continue_own_row);
+}
+
 static void before_command()
 {
     command_start_point = current_buffer_record->point_char;
@@ -212,8 +219,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
     last_command_char = event_to_character(last_command_event, nil, nil, nil);
     int committed = c->kbd_macro_committed;
-    if (console_object != console_of_last_command)
-        call_if_defined(symbols.continue_own_row);
+    continue_row_of(console_object);
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
@@ -277,6 +283,7 @@ static void reject_key_sequence(command_builder* builder)
         reset_command_builder(c, true);
         return;
     }
+    continue_row_of(builder->console); // the error below ends his
     // Whether it came as a key or as a signal depends on how fast it was typed.
     bool quits = as_event(builder->last_event)->type_code == key_press &&
                  event_matches_key(as_event(builder->last_event), box_char(c->quit_char));

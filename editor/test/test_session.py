@@ -284,6 +284,10 @@ class Session(SessionTest):
                 other.type(b"x")
                 other.expect(typed)
             self.expect(text)
+        self.type("C-x h C-w one M-< C-@ M-f", "L1--C4")
+        other.type(keys("C-x q"))  # a mistake of others is theirs
+        other.expect("C-x q is undefined")
+        self.type("C-w two", "two\n")
         # Who carries lines over to another terminal gets each one once.
         self.type("C-x h C-w one RET two RET M-< C-k", "L1--C1")
         other.type(keys("C-y"))
