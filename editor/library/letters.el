@@ -59,7 +59,7 @@ With a prefix argument they are killed."
   "Return the letter that begins with the character FIRST, as a string; what belongs to it is read."
   (let ((letter (char-to-string first)) event longer)
     (while (and (null event) (unfinished-letter-p letter))
-      (setq event (next-command-event)
+      (setq event (save-excursion (next-event-typed-here))
             longer (concat letter (char-to-string (or (event-to-character event nil t) 0))))
       (if (or (unfinished-letter-p longer) (= (letter-end 0 longer) (length longer)))
           (setq letter longer

@@ -223,6 +223,21 @@ class Session(SessionTest):
         other.close()
         third.close()
 
+    def test_a_letter_stays_whole_when_somebody_else_has_to_wait_for_it(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET"))
+        for begun, shown, text in ("C-u 2 C-q", "", "éé\n"), ("M-< C-s C-q", "I-search:", "I-search: é"):
+            other.type(keys("C-a C-k M-: (insert ?1)"))
+            other.expect("Eval: (insert ?1)")
+            self.type(begun, shown)
+            other.type(b"\r")
+            other.expect("Waits until somebody else has answered")
+            self.type("é", text)
+            self.type("C-g")
+            other.expect("1\n")
+        other.close()
+
     def test_a_quit_that_was_typed_early_ends_no_question_of_another(self):
         self.start()
         other, third = self.open_terminal(), self.open_terminal()
