@@ -66,14 +66,16 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
         (while match
           (let ((start (car match)) (end (cadr match)) (answer 'yes) old next)
             (goto-char end)
-            (if query
-                (setq answer (let (whole-letters) (replace-ask start from to)) ; programs may run meanwhile
-                      old (buffer-substring start end)))
-            (if (eq answer 'back)
-                (progn (if places
-                           (if (replace-take-back (pop places)) (setq count (1- count)))
-                         (ding)
-                         (goto-char start))
+            (when query
+              (setq old (buffer-substring start end)
+                    answer (let (whole-letters) (replace-ask start from to))) ; programs may run meanwhile
+              ;; Others may have written there: what they have left of the match is asked about anew.
+              (if (and (memq answer '(yes all last)) (not (string= old (buffer-substring start end))))
+                  (setq answer 'changed)))
+            (if (memq answer '(back changed))
+                (progn (cond ((eq answer 'changed) (goto-char start))
+                             (places (if (replace-take-back (pop places)) (setq count (1- count))))
+                             (t (ding) (goto-char start)))
                        (setq next (replace-next-match search pattern (point))))
               ;; What is replaced may be the beginning of a line or word, which the text behind it is not.
               (unless (memq answer '(quit last))

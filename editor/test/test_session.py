@@ -279,6 +279,18 @@ class Session(SessionTest):
         self.type("cd", "oneabcd\nXtwo")
         other.close()
 
+    def test_a_match_that_others_change_is_asked_about_anew(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        for change, text in (("C-f C-f x", "a xtwo\na one"), ("C-k", "\n\na two")):
+            self.type("C-x h C-w RET a one RET a one M-<", "\na one\na one")
+            self.type("M-% one RET two RET", "Query replacing one with two")
+            other.type(keys("M-< C-n " + change))
+            self.expect(text.replace("two", "one"))
+            self.type("yy", text)
+            self.type("C-g")
+        other.close()
+
     def test_nobody_comes_between_commands_in_a_row(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
