@@ -33,6 +33,7 @@ event_source_ops& event_source_or_error(const char* batch_text);
 bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);
+bool is_quit_character(event* e);
 bool command_has_just_begun(); // the last event came a moment ago
 void watch_console_input(console* c);
 void unwatch_console_input(console* c);

@@ -146,7 +146,7 @@ static void request_focus_of_selected_frames(bool user_is_awaited)
     });
 }
 
-static bool is_quit_character(event* e)
+bool is_quit_character(event* e)
 {
     Lisp_Object c = e->channel;
     return e->type_code == key_press && is<console>(c) &&
@@ -155,12 +155,12 @@ static bool is_quit_character(event* e)
 
 using work_clock = std::chrono::steady_clock;
 static work_clock::time_point last_event_came;
-static bool last_event_was_typed;
+static Lisp_Object last_event_console; // where it was typed; nil: nowhere
 
 static void note_arrival(const event* e)
 {
     last_event_came = work_clock::now();
-    last_event_was_typed = command_event_type_p(e);
+    last_event_console = command_event_type_p(e) ? event_console_or_default(to_lisp(e)) : nil;
 }
 
 bool command_has_just_begun()
@@ -170,8 +170,12 @@ bool command_has_just_begun()
 
 bool quit_is_meant_elsewhere(Lisp_Object console)
 {
-    return (console == nil ? controlling_terminal_console : console) != selected_console_value &&
-           last_event_was_typed && command_has_just_begun();
+    if (console == nil)
+        console = controlling_terminal_console;
+    // What was typed elsewhere may have been read and not yet selected its console.
+    return last_event_console != nil &&
+           (console != selected_console_value || console != last_event_console) &&
+           command_has_just_begun();
 }
 
 void next_event_from_source(Lisp_Object target, bool allow_queued)
@@ -444,7 +448,7 @@ void register_variables_event_stream()
 {
     focus_follows_mouse = false;
     pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table =
-        latin_letters_wanted = quitting_console = nil;
+        latin_letters_wanted = quitting_console = last_event_console = nil;
     define_forwarded_variables(next_event_variables);
     deferred_event_queue = {nil, nil};
     register_static_root(&deferred_event_queue.head);

@@ -44,9 +44,16 @@ static void leave_quit_to_its_console(Lisp_Object event)
         quit_flag = nil;
 }
 
+// Who quits gives up what he has typed, but not what came from somebody else at the same moment.
+static bool is_typed_by_others(Lisp_Object event)
+{
+    return event_console_or_default(event) != selected_console_value &&
+           !is_quit_character(as_event(event));
+}
+
 static void leave_for_later(Lisp_Object event)
 {
-    if (quit_flag == nil)
+    if (quit_flag == nil || is_typed_by_others(event))
         deferred_event_queue.append(copy_event(event));
 }
 
@@ -104,8 +111,10 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
         read_event(event);
         leave_quit_to_its_console(event);
         if (command_event_type_p(as_event(event))) {
-            quit_check();
+            if (!is_typed_by_others(event))
+                quit_check();
             deferred_event_queue.append(copy_event(event));
+            quit_check();
         } else if (as_event(event)->type_code == event_type_code::eval) {
             leave_for_later(event);
         } else {

@@ -460,6 +460,30 @@ class Session(SessionTest):
             one.type(keys("C-x h C-w"))
         other.close()
 
+    def test_a_quit_takes_nothing_away_that_another_types_at_the_same_moment(self):
+        self.start()
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET"))
+        other.expect("- another ")
+        for wait in "sit-for", "sleep-for":
+            self.type(f"""M-: (progn (message "Waiting") ({wait} 99)) RET""", "\nWaiting")
+            os.kill(self.terminal.pid, signal.SIGSTOP)
+            other.type("é".encode())
+            self.terminal.type(b"\x07")
+            os.kill(self.terminal.pid, signal.SIGCONT)
+            other.expect("é\n")
+        # The key was read, but its command has not yet begun.
+        self.type("M-: (fset 'old-typed-at-p (symbol-function 'typed-at-p)) RET")
+        self.type("M-: (defun typed-at-p (console event) (let ((left 300000)) (while (> left 0) (setq left (1- left))))"
+                  " (old-typed-at-p console event)) RET", "\ntyped-at-p")
+        self.type("C-s", "I-search:")
+        other.type("é".encode())
+        time.sleep(0.02)
+        self.type("C-g")
+        self.terminal.wait_for(lambda screen: "I-search" not in screen.text())
+        other.expect("ééé\n")
+        other.close()
+
     def test_nobody_takes_the_editor_from_others_without_knowing(self):
         self.start()
         other = self.open_terminal()
