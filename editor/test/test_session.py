@@ -238,6 +238,20 @@ class Session(SessionTest):
             other.expect("1\n")
         other.close()
 
+    def test_what_others_type_is_no_part_of_the_letter_that_a_question_interrupts(self):
+        self.start(self.write("text", "ours\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET"))
+        other.expect("- another ")
+        self.write("text", "theirs\n")
+        for terminal, byte in (self.terminal, b"\xc3"), (other, b"x"), (self.terminal, b"\xa9"):
+            terminal.type(byte)  # slow connections may divide a letter
+            time.sleep(0.02)
+        self.expect("really change the text?")
+        self.type("yes RET", "éours")
+        other.expect("x\n")
+        other.close()
+
     def test_a_quit_that_was_typed_early_ends_no_question_of_another(self):
         self.start()
         other, third = self.open_terminal(), self.open_terminal()
