@@ -60,7 +60,9 @@
 
 (defun mouse-drag-scroll (drag)
   "Scroll while the mouse is held above or below the window. DRAG is (ANCHOR . CLICKS)."
-  (let ((distance (mouse-scroll-distance mouse-drag-event (selected-window))))
+  (let ((distance (if (typed-at-p (selected-console) mouse-drag-event)
+                      (mouse-scroll-distance mouse-drag-event (selected-window))
+                    0)))                ; somebody else is at work
     (unless (= distance 0)
       (condition-case nil
           (scroll-up (if (< distance 0) -1 1))
@@ -83,7 +85,10 @@ The selected window stays selected, also while somebody types in another frame."
                  (funcall follow event))
                 (t
                  (dispatch-event event)
-                 (if (window-live-p window) (select-window window)))))
+                 (when (window-live-p window)
+                   (select-window window)
+                   (set-buffer (window-buffer window))
+                   (continue-own-row)))))
       (deallocate-event event))))
 
 (defun mouse-track-region (anchor clicks)

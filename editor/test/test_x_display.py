@@ -377,6 +377,23 @@ class Input(OnDisplay):
         terminal.type(b"d")
         terminal.expect("ad\n")
 
+    def test_the_mouse_selects_text_while_somebody_else_types(self):
+        self.start("-geometry", "40x10+0+0")
+        self.eval('(progn (setq current-menubar nil) (insert "one two"))')
+        terminal = OpenedTerminal()
+        self.addCleanup(terminal.close)
+        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
+        terminal.type(b"\x18btheirs\r")
+        terminal.expect("- theirs ")
+        self.screen.point(6, 10)
+        self.screen.press(1)
+        self.screen.point(200, 10)
+        self.wait_for("zquill-region-active-p", "t")
+        terminal.type(b"x")
+        terminal.expect("x\n")
+        self.screen.press(1, 0)
+        self.wait_for("(x-get-selection-internal 'PRIMARY 'STRING)", '"one two"')
+
     def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
         self.start()
         self.eval("""(progn (setq told nil)
