@@ -209,8 +209,9 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
 
 (defun recover-text (saved)
   "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on.
-It stays that of another editor that is changing the same file."
-  (let ((others (and buffer-file-name (stringp (file-locked-p buffer-file-name)))))
+It stays that of another editor that is changing the same file, also when its lock was taken over."
+  (let ((others (or (and buffer-file-name (stringp (file-locked-p buffer-file-name)))
+                    (others-auto-save-there-p saved))))
     (let ((buffer-read-only nil) (recovering-text t))
       (widen)
       (replace-text-by-file saved nil))
@@ -219,6 +220,7 @@ It stays that of another editor that is changing the same file."
           own-auto-save-files (if (not others) (list saved)) ; what was auto-saved of the text that was here stays
           buffer-backed-up nil))        ; and so does what was saved, which the other text need not have
   (set-buffer-auto-saved)
+  (list-auto-save-files)                ; tells other editors whose it is
   (message "This is the auto-saved text; save it to keep it"))
 
 (defun begin-auto-save-list ()
@@ -232,7 +234,7 @@ It stays that of another editor that is changing the same file."
   (let* ((count 0)
          (recovered (auto-save-files-of-changed-texts))
          (offered recovered))
-    (dolist (list (lists-of-ended-runs))
+    (dolist (list (lists-of-other-runs nil))
       (let (left)
         (dolist (entry (read-auto-save-list list))
           (if (or (member (cdr entry) recovered)
@@ -271,15 +273,25 @@ It stays that of another editor that is changing the same file."
   (let ((buffer (buffer-visiting file)))
     (and buffer (buffer-modified-p buffer))))
 
-(defun lists-of-ended-runs ()
-  "Return the names of the lists that editors have left which run no longer."
+(defun others-auto-save-there-p (name)
+  "Say whether the auto-save file NAME has a text that is being changed in another editor."
+  (let (found)
+    (dolist (list (if (file-readable-p (own-auto-save-directory)) (lists-of-other-runs t)))
+      (condition-case nil
+          (if (rassoc name (read-auto-save-list list)) (setq found t))
+        (file-error nil)))              ; that editor has just saved everything
+    found))
+
+(defun lists-of-other-runs (going-on)
+  "Return the names of the lists that editors have left which run no longer; with GOING-ON t, those of others that do."
   (let ((directory (own-auto-save-directory)) lists)
     (if (file-directory-p directory)
         (dolist (list (directory-files directory t "\\`list-[0-9]+-"))
           (let ((process (string-to-number (substring list (+ (length directory) 5)))))
             ;; In a container, each run may have the same number.
-            (unless (if (= process (quill-pid)) (equal list auto-save-list-file-name) (editor-runs-p process))
-              (push list lists)))))
+            (if (and (not (equal list auto-save-list-file-name))
+                     (eq going-on (and (/= process (quill-pid)) (editor-runs-p process) t)))
+                (push list lists)))))
     lists))
 
 (defun editor-runs-p (process)

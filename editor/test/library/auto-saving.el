@@ -90,7 +90,7 @@
          (let ((auto-save-directory nil)) (string-match "/\\.tessel-saves/#f\\." (car (auto-save-names "/f" t)))))
 
 (check "the visited file is recovered if no other is named; its text takes the auto-save file over until it is saved"
-       '("auto-saved\n" t "#f#" nil "auto-saved\n")
+       '("auto-saved\n" t "#f#" ("f" "#f#") nil "auto-saved\n")
        (after-crash
         (find-file "f")
         (let ((read-file-name (symbol-function 'read-file-name)))
@@ -98,6 +98,7 @@
           (unwind-protect (call-interactively 'recover-file)
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
+              (mapcar 'short (lines-of-file auto-save-list-file-name)) ; other editors know it by that
               (progn (save-buffer) (file-exists-p "#f#")) (file-text "f"))))
 
 (check "what was typed before the text of another editor was recovered can still be recovered after a save"
@@ -123,16 +124,20 @@
         (list (file-text "f") (file-text "f~"))))
 
 (check "who recovers the text of another editor that still changes the file leaves it its auto-save file"
-       "auto-saved\n"
-       (after-crash
-        (find-file "f")
-        (let ((file-locked-p (symbol-function 'file-locked-p)))
-          (fset 'file-locked-p (lambda (file) "somebody"))
-          (unwind-protect (recover-file "f")
-            (fset 'file-locked-p file-locked-p)))
-        (insert "new ")
-        (do-auto-save t)
-        (file-text "#f#")))
+       '("auto-saved\n" "auto-saved\n")
+       (mapcar (lambda (known-by)       ; its lock or, when that was taken over, its list
+                 (after-crash
+                  (make-directory "own")
+                  (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+                  (find-file "f")
+                  (let ((function (symbol-function known-by)))
+                    (fset known-by (lambda (file-or-process) "somebody"))
+                    (unwind-protect (recover-file "f")
+                      (fset known-by function)))
+                  (insert "new ")
+                  (do-auto-save t)
+                  (file-text "#f#")))
+               '(file-locked-p editor-runs-p)))
 
 (check "a session is recovered by the lists that it left, also where a buffer had no file"
        '((("f" "auto-saved\n") ("#f<2>#" "later\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
