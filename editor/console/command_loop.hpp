@@ -36,8 +36,9 @@ Lisp_Object discard_input();
 
 // The user does not know that a filter, a timer or a hook is at work between two keys. When he quits meanwhile,
 // that is for what he is asked, and is read there as a key.
-void read_quit_character_again();                  // it has ended such a program
-void handle_event_between_keys(Lisp_Object event); // for those who read keys
+void read_quit_character_again(); // it has ended such a program
+void handle_event_between_keys(Lisp_Object event);
+void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
 
 // ---- Variables
 

@@ -137,6 +137,19 @@ void handle_event_between_keys(Lisp_Object event)
         queue_quit_character();
 }
 
+// Who turns to his display, or opens a terminal, selects it. That is no answer for who is asked elsewhere.
+void handle_event_while_key_is_awaited(Lisp_Object event)
+{
+    Lisp_Object asked = selected_console_value, window = selected_window_or_nil(),
+                buffer = current_buffer();
+    gc_protect guard(asked, window, buffer);
+    handle_event_between_keys(event);
+    if (selected_console_value == asked || !is_window(window) || !as<struct window>(window)->live())
+        return;
+    select_window(window);
+    set_buffer_if_live(buffer);
+}
+
 // ---- Running a command
 
 static void call_if_defined(Lisp_Object function)

@@ -361,7 +361,7 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
         prompt = nil;
         bool is_wanted = command_event_type_p(as_event(event));
         if (!is_wanted)
-            handle_event_between_keys(event);
+            handle_event_while_key_is_awaited(event);
         if (object_is_dead(asked)) {
             if (is_wanted) // by somebody else, who begins a command
                 unread_command_events = cons(copy_event(event), unread_command_events);

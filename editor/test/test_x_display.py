@@ -616,7 +616,7 @@ class Displays(OnDisplay):
         self.screen.type("w")
         self.wait_for("(point)", "7")
 
-    def test_the_focus_at_one_ends_no_row_of_commands_at_the_other(self):
+    def test_the_focus_at_one_ends_nothing_at_the_other(self):
         self.start()
         other = self.display()
         self.eval(f"""(progn (insert "one\\ntwo") (goto-char 1)
@@ -626,14 +626,24 @@ class Displays(OnDisplay):
         self.wait_for("(buffer-size)", "4")
         self.eval("""(progn (add-hook 'deselect-frame-hook '(lambda () (note 'lost)))
                             (add-hook 'select-frame-hook '(lambda () (note 'focused)) t))""")
-        other.XSetInputFocus(other.display, 0, 0, 0)
-        other.sync()
-        self.expect("lost")
-        other.focus(self.window("frame"))
-        self.expect("focused")
+
+        def leave_and_return():
+            other.XSetInputFocus(other.display, 0, 0, 0)
+            other.sync()
+            self.expect("lost")
+            other.focus(self.window("frame"))
+            self.expect("focused")
+
+        leave_and_return()
         self.screen.key("k", "Control_L")
         self.wait_for("(buffer-size)", "3")
         self.check("(length kill-ring)", "1")
+        self.screen.key("s", "Control_L")
+        self.screen.type("t")
+        self.wait_for("(point)", "2")
+        leave_and_return()
+        self.screen.type("w")
+        self.wait_for("(list (point) (buffer-size))", "(3 3)")
 
     def test_one_vanishes_while_it_is_opened(self):
         self.start()
