@@ -275,10 +275,11 @@ It stays that of another editor that is changing the same file, also when its lo
 
 (defun others-auto-save-there-p (name)
   "Say whether the auto-save file NAME has a text that is being changed in another editor."
-  (let (found)
+  (let ((truename (file-truename name)) found)
     (dolist (list (if (file-readable-p (own-auto-save-directory)) (lists-of-other-runs t)))
       (condition-case nil
-          (if (rassoc name (read-auto-save-list list)) (setq found t))
+          (dolist (entry (read-auto-save-list list))
+            (if (equal (file-truename (cdr entry)) truename) (setq found t)))
         (file-error nil)))              ; that editor has just saved everything
     found))
 

@@ -128,7 +128,8 @@
        (mapcar (lambda (known-by)       ; its lock or, when that was taken over, its list
                  (after-crash
                   (make-directory "own")
-                  (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+                  (make-symbolic-link folder "link") ; the other editor has come by another way
+                  (put-file "own/list-99999999-abcdef" (concat folder "link/f\n" folder "link/#f#\n"))
                   (find-file "f")
                   (let ((function (symbol-function known-by)))
                     (fset known-by (lambda (file-or-process) "somebody"))
