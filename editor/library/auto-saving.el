@@ -178,12 +178,14 @@ names of theirs with a star or blank."
 
 (defun delete-auto-save-file-if-necessary ()
   "Delete what the current buffer has auto-saved, if `delete-auto-save-files' says so."
-  (if delete-auto-save-files
-      (dolist (name own-auto-save-files)
-        (condition-case nil             ; the text is saved, or the user has given it up
-            (if (file-exists-p name) (delete-file name))
-          (error nil))))
-  (setq own-auto-save-files nil))
+  (when own-auto-save-files
+    (if delete-auto-save-files
+        (dolist (name own-auto-save-files)
+          (condition-case nil           ; the text is saved, or the user has given it up
+              (if (file-exists-p name) (delete-file name))
+            (error nil))))
+    (setq own-auto-save-files nil)
+    (list-auto-save-files)))            ; other editors may use the name from now on
 
 (defun delete-auto-save-files-at-the-end ()
   "Delete what was auto-saved of texts that nobody needs any more, and let the end of the editor write none of them.

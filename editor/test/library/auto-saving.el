@@ -90,7 +90,7 @@
          (let ((auto-save-directory nil)) (string-match "/\\.tessel-saves/#f\\." (car (auto-save-names "/f" t)))))
 
 (check "the visited file is recovered if no other is named; its text takes the auto-save file over until it is saved"
-       '("auto-saved\n" t "#f#" ("f" "#f#") nil "auto-saved\n")
+       '("auto-saved\n" t "#f#" ("f" "#f#") (nil nil) "auto-saved\n")
        (after-crash
         (find-file "f")
         (let ((read-file-name (symbol-function 'read-file-name)))
@@ -99,7 +99,8 @@
             (fset 'read-file-name read-file-name)))
         (list (buffer-string) (buffer-modified-p) (short buffer-auto-save-file-name)
               (mapcar 'short (lines-of-file auto-save-list-file-name)) ; other editors know it by that
-              (progn (save-buffer) (file-exists-p "#f#")) (file-text "f"))))
+              (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
+              (file-text "f"))))
 
 (check "what was typed before the text of another editor was recovered can still be recovered after a save"
        '("auto-saved\n" "mine saved\n")
