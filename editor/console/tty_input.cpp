@@ -264,7 +264,7 @@ void look_for_quit_on_terminal(console* c)
             deallocate_event(key);
             return;
         }
-        bool quits = key_event_char_code(as_event(key), true, false, false) == c->quit_char;
+        bool quits = is_quit_character(as_event(key));
         if (quits) {
             quit_flag = t;
             quitting_console = to_lisp(c);
