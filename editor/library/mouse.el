@@ -60,9 +60,10 @@
 
 (defun mouse-drag-scroll (drag)
   "Scroll while the mouse is held above or below the window. DRAG is (ANCHOR . CLICKS)."
-  (let ((distance (if (typed-at-p (selected-console) mouse-drag-event)
+  (let ((distance (if (and (typed-at-p (selected-console) mouse-drag-event)
+                           (not (eq console-of-last-release (selected-console))))
                       (mouse-scroll-distance mouse-drag-event (selected-window))
-                    0)))                ; somebody else is at work
+                    0)))                ; somebody else is at work, or a question has got the release
     (unless (= distance 0)
       (condition-case nil
           (scroll-up (if (< distance 0) -1 1))
@@ -73,10 +74,30 @@
                       (save-excursion (move-to-window-line -1) (point)))
                     (cdr drag)))))
 
+(defvar events-awaiting-release nil
+  "What was typed while a mouse button is held and has to wait for its release, the last event first.")
+(defvar release-awaited-since nil
+  "When the first of `events-awaiting-release' came, in seconds; nil: there is none.")
+
+(defun mouse-act-meanwhile (event console)
+  "Act on EVENT while a mouse button is held at CONSOLE, or keep it: who ends a question elsewhere would end this, too."
+  (let ((typed (memq (event-type event) '(key-press button-press misc-user))))
+    (cond ((and typed release-awaited-since)
+           (push (copy-event event) events-awaiting-release))
+          ((or (not typed) (typed-at-p console event) (memq (cdfw-console (event-channel event)) consoles-asked))
+           (dispatch-event event))
+          (t
+           (if mouse-drag-event (mouse-offer-region)) ; a question may begin, and get the release
+           (when (catch 'too-early (act-for-others event nil) nil)
+             (setq release-awaited-since (nth 1 (current-time)))
+             (push (copy-event event) events-awaiting-release))))))
+
 (defun mouse-track (follow)
   "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one.
-The selected window stays selected, also while somebody types in another frame."
-  (let ((event (make-event)) (window (selected-window)) released)
+The selected window stays selected, also while somebody types in another frame. Who ends a question elsewhere waits
+for the release, but no more than some seconds."
+  (let ((event (make-event)) (console (selected-console)) (window (selected-window))
+        console-of-last-release events-awaiting-release release-awaited-since released)
     (unwind-protect
         (while (not released)
           (next-event event)
@@ -84,15 +105,21 @@ The selected window stays selected, also while somebody types in another frame."
           (cond ((or released (eq (event-type event) 'motion))
                  (funcall follow event))
                 (t
-                 (dispatch-event event)
-                 (when (window-live-p window)
-                   (select-window window)
-                   (set-buffer (window-buffer window))
-                   (continue-own-row)))))
+                 (mouse-act-meanwhile event console)
+                 (or (console-live-p console) (quit-for-lost-console))
+                 (setq released (or (eq console-of-last-release console)
+                                    (and release-awaited-since
+                                         (> (abs (- (nth 1 (current-time)) release-awaited-since)) 2))))
+                 (if (and (window-live-p window) (not released))
+                     (select-window window)
+                   (select-console console)) ; after the release, he may have gone to another window
+                 (set-buffer (window-buffer))
+                 (continue-own-row))))
+      (setq unread-command-events (append (nreverse events-awaiting-release) unread-command-events))
       (deallocate-event event))))
 
 (defun mouse-track-region (anchor clicks)
-  "Let the region follow the mouse until its button is released."
+  "Let the region follow the mouse until its button is released, and offer it to other programs."
   (let* ((window (selected-window))
          ;; Programs may write above meanwhile.
          (anchor (cons (copy-marker (car anchor)) (copy-marker (cdr anchor))))
@@ -104,14 +131,14 @@ The selected window stays selected, also while somebody types in another frame."
                        (let ((position (and (eq (event-type event) 'motion)
                                             (eq (event-window event) window)
                                             (event-closest-point event))))
-                         (if position (mouse-select anchor position clicks)))))
-      (disable-timeout timer))))
+                         (if position (mouse-select anchor position clicks)))
+                       (if (eq (event-type event) 'button-release) (mouse-offer-region))))
+      (disable-timeout timer))
+    (setq zquill-region-stays t)))
 
 (defun mouse-offer-region ()
   "Offer the text that the mouse has selected to other programs."
-  (when (mark)
-    (setq zquill-region-stays t)
-    (own-selection (buffer-substring (point) (mark)))))
+  (if (mark) (own-selection (buffer-substring (point) (mark)))))
 
 ;; ---- Commands
 
@@ -136,7 +163,6 @@ Two clicks in a row select whole words, three whole lines."
         (push-mark position t)
         (mouse-select anchor position clicks)
         (mouse-track-region anchor clicks)
-        (mouse-offer-region)
         (if (= (point) (mark t)) (leave-hidden-text))))))
 
 (defun mouse-extend-region (event)
@@ -145,8 +171,7 @@ Two clicks in a row select whole words, three whole lines."
   (if (eq (event-window event) (selected-window))
       (let* ((start (or (mark) (point))) (anchor (cons start start)))
         (mouse-select anchor (or (event-closest-point event) (point)) 1)
-        (mouse-track-region anchor 1)
-        (mouse-offer-region))))
+        (mouse-track-region anchor 1))))
 
 (defun mouse-yank (event)
   "Insert the text that is selected, here or in another program, where the mouse is."

@@ -20,7 +20,8 @@
           (set-toolbar-button-down-flag button t)
           (mouse-track (lambda (event)
                          (setq over (eq button (event-toolbar-button event)))
-                         (set-toolbar-button-down-flag button over))))
+                         (set-toolbar-button-down-flag button over)
+                         (setq over (and over (eq (event-type event) 'button-release))))))
       (set-toolbar-button-down-flag button nil))
     over))
 

@@ -394,6 +394,33 @@ class Input(OnDisplay):
         self.screen.press(1, 0)
         self.wait_for("(x-get-selection-internal 'PRIMARY 'STRING)", '"one two"')
 
+    def test_the_mouse_selects_text_while_a_question_ends_or_begins_elsewhere(self):
+        self.start("-geometry", "40x10+0+0")
+        self.eval('(progn (setq current-menubar nil) (insert "one two") (own-selection "older"))')
+        terminal = OpenedTerminal()
+        self.addCleanup(terminal.close)
+        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
+        terminal.type(b"\x18btheirs")
+        terminal.expect("theirs")
+        for start, end, typed, shown, answer, buffer, text in (
+                (6, 200, b"x\r", "theirsx", b"", "theirsx", "one two!"),
+                (200, 6, b"\x18b", "Switch", b"\r", "*scratch*", "one two!!")):
+            self.screen.point(start, 10)
+            self.screen.press(1)
+            self.screen.point(30, 10)
+            self.wait_for("zquill-region-active-p", "t")
+            terminal.type(typed)
+            terminal.expect(shown)
+            self.screen.point(end, 10)
+            self.screen.press(1, 0)
+            terminal.type(answer)
+            terminal.expect(f"- {buffer} ")
+            self.screen.point(300, 10)
+            self.screen.key("w", "Control_L")
+            self.screen.click(2)
+            self.screen.type("!")
+            self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', f'"{text}"')
+
     def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
         self.start()
         self.eval("""(progn (setq told nil)
