@@ -22,7 +22,8 @@ static constinit struct {
         delete_directory{"delete-directory"}, delete_file{"delete-file"},
         rename_file{"rename-file"}, add_name_to_file{"add-name-to-file"},
         make_symbolic_link{"make-symbolic-link"}, yes_or_no_p{"yes-or-no-p"},
-        file_error{"file-error"}, file_already_exists{"file-already-exists"}, anew{"anew"};
+        file_error{"file-error"}, file_already_exists{"file-already-exists"}, anew{"anew"},
+        moved{"moved"};
 } symbols;
 
 // ---- New names
@@ -86,13 +87,18 @@ static mode_t mode_of_copy(const struct stat& original, const struct stat& copy)
     return original.st_mode & (same ? 07777 : 0777);
 }
 
+static bool is_copied_anew(Lisp_Object ok)
+{
+    return ok == symbols.anew || ok == symbols.moved;
+}
+
 static void copy_open_file(int input, const struct stat& status, Lisp_Object file,
-                           Lisp_Object new_name, bool anew, bool keep_date)
+                           Lisp_Object new_name, Lisp_Object ok, bool keep_date)
 {
     output_file output;
     // The copy of a private file is private from the beginning.
-    if (anew ? !output.create_anew(name_text(new_name), input)
-             : !output.create(name_text(new_name), int(status.st_mode & 0666)))
+    if (is_copied_anew(ok) ? !output.create_anew(name_text(new_name), input)
+                           : !output.create(name_text(new_name), int(status.st_mode & 0666)))
         signal_file_error_errno("Opening output file", list_of_one(new_name));
     if (S_ISREG(status.st_mode) && !output.make_room(status.st_size))
         signal_file_error_errno("I/O error", list_of_one(new_name));
@@ -102,7 +108,7 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
         timespec times[] = {status.st_atim, status.st_mtim};
         if (keep_date && futimens(output.to(), times) != 0)
             signal_file_error_errno("I/O error", list_of_one(new_name));
-        if (!anew)
+        if (ok != symbols.anew)
             fchmod(output.to(), mode_of_copy(status, copy));
     }
     if (!output.finish())
@@ -114,7 +120,9 @@ static void copy_open_file(int input, const struct stat& status, Lisp_Object fil
 // The copy has the same permissions, and with KEEP-DATE the same dates. It is
 // an error if there is such a file already, unless OK-IF-ALREADY-EXISTS is
 // non-nil; if that is an integer, ask first. If it is `anew', the copy is a new
-// file in place of what is called NEWNAME, also where that is a link.
+// file in place of what is called NEWNAME, also where that is a link, for the
+// same readers; its owner can write it. If it is `moved', he can only if he
+// could write FILE.
 static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object ok,
                              Lisp_Object keep_date)
 {
@@ -126,7 +134,7 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
     if (auto value = ask_file_name_handler(symbols.copy_file, {file, new_name}, file, new_name, ok,
                                            keep_date))
         return *value;
-    if (ok != symbols.anew)
+    if (!is_copied_anew(ok))
         new_name = name_in_directory(file, new_name);
     check_new_name(new_name, ok, "copy to it");
 
@@ -135,7 +143,7 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
     struct stat status, old;
     if (input < 0 || fstat(input, &status) != 0)
         signal_file_error_errno("Opening input file", list_of_one(file));
-    if (ok != symbols.anew && os_stat(name_text(new_name), &old) == 0 &&
+    if (!is_copied_anew(ok) && os_stat(name_text(new_name), &old) == 0 &&
         old.st_dev == status.st_dev && old.st_ino == status.st_ino) {
         errno = 0;
         signal_file_error_errno("Input and output files are the same", list_of_two(file, new_name));
@@ -145,7 +153,7 @@ static Lisp_Object copy_file(Lisp_Object file, Lisp_Object new_name, Lisp_Object
         signal_file_error_errno("Non-regular file", list_of_one(file));
     }
     fcntl(input, F_SETFL, 0);
-    copy_open_file(input, status, file, new_name, ok == symbols.anew, keep_date != nil);
+    copy_open_file(input, status, file, new_name, ok, keep_date != nil);
     return nil;
 }
 
@@ -182,6 +190,18 @@ static Lisp_Object delete_directory(Lisp_Object name)
 
 // ---- Other names
 
+// Can FILE, moved from another disk, take the place of what is called PATH? Devices, and files on which others
+// are mounted, get only its text. Where one directory is mounted twice, both may be the same.
+static bool can_be_replaced(const char* path, const char* file)
+{
+    struct stat old, moved;
+    if (lstat(path, &old) != 0)
+        return true;
+    if (lstat(file, &moved) != 0 || (old.st_dev == moved.st_dev && old.st_ino == moved.st_ino))
+        return false;
+    return S_ISLNK(old.st_mode) || (S_ISREG(old.st_mode) && !is_mount_point(path));
+}
+
 // (rename-file FILE NEWNAME &optional OK-IF-ALREADY-EXISTS)
 // Give FILE the name NEWNAME, or move it to NEWNAME if that is a directory.
 // It is an error if there is such a file already, unless OK-IF-ALREADY-EXISTS
@@ -202,7 +222,8 @@ static Lisp_Object rename_file(Lisp_Object file, Lisp_Object new_name, Lisp_Obje
         return nil;
     if (errno != EXDEV)
         signal_file_error_errno("Renaming", list_of_two(file, new_name));
-    copy_file(file, new_name, box_bool(ok != nil), t);
+    bool replaces = can_be_replaced(name_text(new_name), name_text(file));
+    copy_file(file, new_name, replaces ? symbols.moved : t, t);
     return delete_file(file);
 }
 

@@ -105,7 +105,7 @@ void give_up_output_files()
 
 // ---- Opening
 
-static bool is_mount_point(const char* path)
+bool is_mount_point(const char* path)
 {
     struct statx status;
     return statx(AT_FDCWD, path, 0, 0, &status) == 0 &&

@@ -5,6 +5,9 @@
 
 #include <string>
 
+// Such a file cannot be replaced, only written to.
+bool is_mount_point(const char* path);
+
 // The new text is written beside the file and then takes its place, with the same owner,
 // permissions and attributes. Where a new file cannot stand for the old one (it has other names
 // too, belongs to somebody else, is no regular file), the text goes where it is.

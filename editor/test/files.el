@@ -354,6 +354,23 @@
                        (equal null-modes (file-modes "/dev/null")))
             (delete-file other)))))
 
+(if (= (user-uid) 0)
+    (check "a file that moves to another disk stays its owner's, with his permissions, also in place of another"
+           '((1234 "-r--r-----") (1234 "-r--r-----") "text")
+           (in-folder
+            (let ((other (make-temp-name "/dev/shm/tessel-test-")))
+              (unwind-protect
+                  (append
+                   (mapcar '(lambda (name)
+                              (put-file name "text")
+                              (set-file-modes name 288)
+                              (call-process-internal "chown" nil nil nil "1234" (expand-file-name name))
+                              (rename-file name other t)
+                              (list (nth 2 (file-attributes other)) (nth 8 (file-attributes other))))
+                           '("first" "second"))
+                   (list (file-text other)))
+                (delete-file other))))))
+
 (check "directories are made one by one and deleted when empty"
        '((file-error "Creating directory" "no such file or directory" "a/b")
          (file-error "Creating directory" "file exists" "a")

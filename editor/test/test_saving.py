@@ -148,5 +148,22 @@ class RefusedLinks(FolderTest):
             self.assertEqual(file.read(), "old\n")
 
 
+class MovedFiles(FolderTest):
+    @needs_namespaces
+    def test_no_text_is_lost_where_files_are_mounted_twice(self):
+        os.mkdir(self.path("here"))
+        os.mkdir(self.path("there"))
+        self.write("mounted", "")
+        for source, target, text in [("here/text", "there/text", "old"),  # the same file
+                                     ("there/new", "mounted", "new")]:
+            self.write("here/text", "old")
+            self.write("here/new", "new")
+            subprocess.run([*UNSHARE, "sh", "-ec", 'mount --bind here there; mount --bind here/text mounted; exec "$@"',
+                            "sh", program("tessel-tty"), "-batch", "-eval", f'(rename-file "{source}" "{target}" t)'],
+                           cwd=self.folder, env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE)
+            with open(self.path("here/text"), encoding="ascii") as file:
+                self.assertEqual(file.read(), text)
+
+
 if __name__ == "__main__":
     unittest.main()
