@@ -83,6 +83,7 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
     b->visited_modtime = status.st_mtime;
     b->visited_size = status.st_size;
     b->visited_inode = status.st_ino;
+    b->visited_mode = status.st_mode;
     b->visited_birth = birth_of(path);
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
     // Files of the kernel are always new, have no size, and may not be read for nothing.
@@ -96,6 +97,7 @@ void note_visited_time(buffer* b, int64_t time)
 {
     b->visited_modtime = time;
     b->visited_size = -1;
+    b->visited_mode = 0;
 }
 
 // Programs that change a file, formatters for instance, often put a new one in its place: its time may

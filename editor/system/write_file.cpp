@@ -175,7 +175,9 @@ static bool create_output(output_file& output, const char* path, bool visiting)
     if (!auto_saving_in_progress) {
         bool is_true_name = visiting && is_string(b->file_truename) &&
                             std::strcmp(path, name_text(b->file_truename)) == 0;
-        return output.create(path, 0666, is_true_name);
+        // If the file is gone, the new one is for the same users.
+        bool known = is_true_name && S_ISREG(b->visited_mode);
+        return output.create(path, known ? int(b->visited_mode & 0777) | 0600 : 0666, is_true_name);
     }
     // Whoever may not read the file may not read its auto-save file either.
     owned_descriptor visited(

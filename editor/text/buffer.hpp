@@ -54,6 +54,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int64_t visited_birth;       // when that file was made, in nanoseconds; 0: not known
     int64_t visited_nanoseconds; // of visited_modtime
     uint64_t visited_digest;     // of what it holds; 0: not known
+    uint32_t visited_mode;       // its type and permissions; 0: not known
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
     int32_t window_start_memo;

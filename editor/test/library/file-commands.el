@@ -291,6 +291,16 @@
          (save-buffer)
          (mapcar (lambda (name) (file-text (concat folder name))) '("f" "new"))))
 
+(check "a private file that is gone stays private when it is written anew; what gets another name is a new file"
+       '("-rw-------" "-rw-r--r--")
+       (in-visited-file "secret"
+         (set-file-modes "f" 384)
+         (revert-buffer t t)
+         (delete-file "f")
+         (save-buffer)
+         (write-file "g")
+         (mapcar (lambda (name) (nth 8 (file-attributes name))) '("f" "g"))))
+
 (check "the text of a file that is gone counts as changed when it cannot be written anew"
        '(error t "old")
        (in-visited-file "old"
