@@ -126,6 +126,14 @@ static int open_without_links(const char* path, int flags, int mode)
     return unknown ? os_open(path, flags | O_NOFOLLOW, mode) : file;
 }
 
+// Opens a file by OPEN, which takes flags, and makes it if there is none. In folders where all may put files, as
+// in /tmp, the system refuses O_CREAT for those that somebody else has there.
+template <class Open> static int open_or_make(Open open, int flags)
+{
+    int file = open(flags);
+    return file < 0 && errno == ENOENT ? open(flags | O_CREAT) : file;
+}
+
 // Makes a file beside that called PATH, which only its owner can read, and begins to write there.
 bool output_file::open_beside(const string& path, bool through_links)
 {
@@ -209,10 +217,11 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     // Below /proc nobody else puts links, and those of processes may be the only way to a file.
     bool in_proc = string_view(path).starts_with("/proc/");
     // A pipe that nobody reads is an error, not a reason to wait for ever.
-    int flags = O_WRONLY | O_CREAT | O_NONBLOCK | O_NOCTTY;
-    owned_descriptor(is_true_name && !in_proc ? open_without_links(path, flags, mode)
-                                              : os_open(path, flags, mode))
-        .swap(descriptor);
+    auto open = [=](int flags) {
+        return is_true_name && !in_proc ? open_without_links(path, flags, mode)
+                                        : os_open(path, flags, mode);
+    };
+    owned_descriptor(open_or_make(open, O_WRONLY | O_NONBLOCK | O_NOCTTY)).swap(descriptor);
     if (descriptor < 0 || fstat(descriptor, &old) != 0)
         return false;
     name = path;
@@ -235,8 +244,9 @@ bool output_file::append_to(const char* path)
     if (own_descriptor(path) >= 0)
         return false; // a new text goes behind the others, too
     // Made at once if need be: another program may begin the same file just now.
-    int flags = O_WRONLY | O_CREAT | O_APPEND | O_NONBLOCK | O_NOCTTY;
-    owned_descriptor(os_open(path, flags, 0666)).swap(descriptor);
+    auto open = [=](int flags) { return os_open(path, flags, 0666); };
+    owned_descriptor(open_or_make(open, O_WRONLY | O_APPEND | O_NONBLOCK | O_NOCTTY))
+        .swap(descriptor);
     return descriptor >= 0;
 }
 

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdarg>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -13,6 +14,20 @@
 static std::string steps;
 static bool names_are_kept; // no file gets the name of another
 constexpr time_t server_time = 1'000'000'000;
+
+// As where all may put files, and others have some.
+int open(const char* path, int flags, ...)
+{
+    va_list rest;
+    va_start(rest, flags);
+    int mode = flags & O_CREAT ? va_arg(rest, int) : 0;
+    va_end(rest);
+    if (flags & O_CREAT && !(flags & O_EXCL) && access(path, F_OK) == 0) {
+        errno = EACCES;
+        return -1;
+    }
+    return int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+}
 
 int fsync(int file)
 {
@@ -69,6 +84,16 @@ TEST_F(output_file_test, a_text_replaces_another_also_where_no_file_gets_the_nam
     EXPECT_EQ(text, "new");
     auto files = std::filesystem::directory_iterator(folder);
     EXPECT_EQ(std::distance(begin(files), end(files)), 1);
+}
+
+TEST_F(output_file_test, a_file_that_is_there_is_not_made)
+{
+    for (std::string name : {path, std::string(folder) + "/new"}) {
+        for (bool append : {true, false}) {
+            output_file file;
+            EXPECT_TRUE(append ? file.append_to(name.c_str()) : file.create(name.c_str(), 0666));
+        }
+    }
 }
 
 TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
