@@ -40,6 +40,13 @@ void read_quit_character_again(); // it has ended such a program
 void handle_event_between_keys(Lisp_Object event);
 void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
 
+// Where somebody is, while others are served at another console. The values want protection from the collector.
+struct selected_place {
+    Lisp_Object console, window, buffer;
+};
+selected_place current_place();
+void return_from_other_console(const selected_place& place);
+
 // ---- Variables
 
 extern int echo_keystrokes;

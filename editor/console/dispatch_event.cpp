@@ -137,17 +137,27 @@ void handle_event_between_keys(Lisp_Object event)
         queue_quit_character();
 }
 
+selected_place current_place()
+{
+    return {selected_console_value, selected_window_or_nil(), current_buffer()};
+}
+
+void return_from_other_console(const selected_place& place)
+{
+    if (selected_console_value == place.console || !is_window(place.window) ||
+        !as<window>(place.window)->live())
+        return;
+    select_window(place.window);
+    set_buffer_if_live(place.buffer);
+}
+
 // Who turns to his display, or opens a terminal, selects it. That is no answer for who is asked elsewhere.
 void handle_event_while_key_is_awaited(Lisp_Object event)
 {
-    Lisp_Object asked = selected_console_value, window = selected_window_or_nil(),
-                buffer = current_buffer();
-    gc_protect guard(asked, window, buffer);
+    selected_place asked = current_place();
+    gc_protect guard(asked.console, asked.window, asked.buffer);
     handle_event_between_keys(event);
-    if (selected_console_value == asked || !is_window(window) || !as<struct window>(window)->live())
-        return;
-    select_window(window);
-    set_buffer_if_live(buffer);
+    return_from_other_console(asked);
 }
 
 // ---- Running a command

@@ -3,6 +3,7 @@
 import time
 import unittest
 
+from test_session import OpenedTerminal
 from test_x_display import OnDisplay
 
 # A font of 6 by 13 pixels makes items 19 pixels high; the menubar has 23, the border of the text 4.
@@ -56,6 +57,21 @@ class Menus(Widgets):
         for key in ("Escape", "d"):
             self.screen.key(key)
         self.wait_for("(buffer-string)", '"d"')
+
+    def test_who_opens_one_answers_nothing_for_somebody_at_a_terminal(self):
+        self.start()
+        terminal = OpenedTerminal()
+        self.addCleanup(terminal.close)
+        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
+        terminal.type(b"\x11")  # C-q
+        self.wait_until_idle()
+        self.screen.point(10, 10)
+        self.screen.click(1)
+        self.settle()
+        self.screen.key("Escape")
+        self.wait_until_idle()
+        terminal.type(b"\x01")
+        terminal.expect("^A")
         # An item that fails leaves the others as they are.
         self.eval("""(setq current-menubar '(("Some" ["Bad" bad (error "No")] ["Good" (note 'good) t])))""")
         self.settle()
