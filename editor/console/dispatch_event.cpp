@@ -39,7 +39,7 @@ Lisp_Object this_command, last_command;
 Lisp_Object command_start_buffer;
 int command_start_point;
 static Lisp_Object pre_command_hook, post_command_hook;
-static Lisp_Object consoles_asked, console_of_last_command, console_of_last_release;
+static Lisp_Object consoles_asked, console_of_last_command, buttons_held;
 static Lisp_Object last_command_event, last_command_char, current_mouse_event;
 
 static constinit struct {
@@ -381,7 +381,8 @@ Lisp_Object dispatch_event(Lisp_Object event)
     auto* builder = as<command_builder>(builder_object);
     switch (as_event(event)->type_code) {
     case button_release:
-        console_of_last_release = c;
+        if (Lisp_Object held = assq(c, buttons_held); held != nil)
+            setcdr(held, nil);
         [[fallthrough]];
     case key_press:
     case button_press:
@@ -426,8 +427,9 @@ constinit forwarded_variable dispatch_variables[] = {
     // The terminal or display whose user has typed the last command.
     // Before that of another one, `continue-own-row' is called.
     {"console-of-last-command", console_of_last_command},
-    // The display where a mouse button was released last, unless who awaited that has read it.
-    {"console-of-last-release", console_of_last_release},
+    // The displays where commands await the release of a mouse button, the last one first: ((CONSOLE . HELD) ...).
+    // HELD gets nil when somebody else's command loop reads it.
+    {"buttons-held", buttons_held},
 };
 
 void define_dispatch_primitives()
@@ -442,7 +444,7 @@ void define_dispatch_variables()
 {
     pre_command_hook = post_command_hook = last_command_event = last_command_char =
         current_mouse_event = last_command = this_command = command_start_buffer = consoles_asked =
-            console_of_last_command = console_of_last_release = nil;
+            console_of_last_command = buttons_held = nil;
     register_static_root(&command_start_buffer);
     define_forwarded_variables(dispatch_variables);
 }

@@ -59,64 +59,60 @@
           (t 0))))
 
 (defun mouse-drag-scroll (drag)
-  "Scroll while the mouse is held above or below the window. DRAG is (ANCHOR . CLICKS)."
-  (let ((distance (if (and (typed-at-p (selected-console) mouse-drag-event)
-                           (not (eq console-of-last-release (selected-console))))
+  "Scroll while the mouse is held above or below the window. DRAG is (WINDOW ANCHOR CLICKS)."
+  (let ((distance (if (and (eq (selected-window) (car drag))
+                           (cdr (assq (selected-console) buttons-held)))
                       (mouse-scroll-distance mouse-drag-event (selected-window))
-                    0)))                ; somebody else is at work, or a question has got the release
+                    0)))                ; somebody else is at work, or a question is asked or has got the release
     (unless (= distance 0)
       (condition-case nil
           (scroll-up (if (< distance 0) -1 1))
         (error nil))
-      (mouse-select (car drag)
+      (mouse-select (nth 1 drag)
                     (if (< distance 0)
                         (window-start)
                       (save-excursion (move-to-window-line -1) (point)))
-                    (cdr drag)))))
-
-(defvar events-awaiting-release nil
-  "What was typed while a mouse button is held and has to wait for its release, the last event first.")
-(defvar release-awaited-since nil
-  "When the first of `events-awaiting-release' came, in seconds; nil: there is none.")
+                    (nth 2 drag)))))
 
 (defun mouse-act-meanwhile (event console)
   "Act on EVENT while a mouse button is held at CONSOLE, or keep it: who ends a question elsewhere would end this, too."
-  (let ((typed (memq (event-type event) '(key-press button-press misc-user))))
-    (cond ((and typed release-awaited-since)
-           (push (copy-event event) events-awaiting-release))
-          ((or (not typed) (typed-at-p console event) (memq (cdfw-console (event-channel event)) consoles-asked))
-           (dispatch-event event))
-          (t
-           (if mouse-drag-event (mouse-offer-region)) ; a question may begin, and get the release
-           (when (catch 'too-early (act-for-others event nil) nil)
-             (setq release-awaited-since (nth 1 (current-time)))
-             (push (copy-event event) events-awaiting-release))))))
+  (cond ((or (not (memq (event-type event) '(key-press button-press misc-user)))
+             (and (null events-kept) (typed-at-p console event)))
+         (dispatch-event event))
+        ((or events-kept
+             (memq (cdfw-console (event-channel event)) consoles-asked)
+             (progn
+               (if mouse-drag-event (mouse-offer-region)) ; a question may begin, and get the release
+               (catch 'too-early (act-for-others event nil) nil)))
+         (keep-event event))))
 
 (defun mouse-track (follow)
   "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one.
-The selected window stays selected, also while somebody types in another frame. Who ends a question elsewhere waits
-for the release, but no more than some seconds."
-  (let ((event (make-event)) (console (selected-console)) (window (selected-window))
-        console-of-last-release events-awaiting-release release-awaited-since released)
+The selected window stays selected, also while somebody types in another frame. Who is asked elsewhere waits for the
+release where his answer would end this, but no more than some seconds. Return nil if a question has got the release."
+  (let* ((event (make-event)) (console (selected-console)) (window (selected-window))
+         (held (cons console t)) (buttons-held (cons held buttons-held))
+         events-kept released)
     (unwind-protect
         (while (not released)
           (next-event event)
-          (setq released (eq (event-type event) 'button-release))
-          (cond ((or released (eq (event-type event) 'motion))
-                 (funcall follow event))
+          (cond ((and (memq (event-type event) '(motion button-release)) (typed-at-p console event))
+                 (funcall follow event)
+                 (setq released (eq (event-type event) 'button-release)))
                 (t
                  (mouse-act-meanwhile event console)
                  (or (console-live-p console) (quit-for-lost-console))
-                 (setq released (or (eq console-of-last-release console)
-                                    (and release-awaited-since
-                                         (> (abs (- (nth 1 (current-time)) release-awaited-since)) 2))))
+                 (setq released (or (not (cdr held))
+                                    (and events-kept
+                                         (> (abs (- (nth 1 (current-time)) (nth 1 (car events-kept)))) 2))))
                  (if (and (window-live-p window) (not released))
                      (select-window window)
                    (select-console console)) ; after the release, he may have gone to another window
                  (set-buffer (window-buffer))
                  (continue-own-row))))
-      (setq unread-command-events (append (nreverse events-awaiting-release) unread-command-events))
-      (deallocate-event event))))
+      (read-kept-events)
+      (deallocate-event event))
+    (cdr held)))
 
 (defun mouse-track-region (anchor clicks)
   "Let the region follow the mouse until its button is released, and offer it to other programs."
@@ -124,15 +120,15 @@ for the release, but no more than some seconds."
          ;; Programs may write above meanwhile.
          (anchor (cons (copy-marker (car anchor)) (copy-marker (cdr anchor))))
          (mouse-drag-event (copy-event current-mouse-event))
-         (timer (add-timeout 0.05 'mouse-drag-scroll (cons anchor clicks) 0.05)))
+         (timer (add-timeout 0.05 'mouse-drag-scroll (list window anchor clicks) 0.05)))
     (unwind-protect
-        (mouse-track (lambda (event)
-                       (copy-event event mouse-drag-event)
-                       (let ((position (and (eq (event-type event) 'motion)
-                                            (eq (event-window event) window)
-                                            (event-closest-point event))))
-                         (if position (mouse-select anchor position clicks)))
-                       (if (eq (event-type event) 'button-release) (mouse-offer-region))))
+        (if (mouse-track (lambda (event)
+                           (copy-event event mouse-drag-event)
+                           (let ((position (and (eq (event-type event) 'motion)
+                                                (eq (event-window event) window)
+                                                (event-closest-point event))))
+                             (if position (mouse-select anchor position clicks)))))
+            (mouse-offer-region))
       (disable-timeout timer))
     (setq zquill-region-stays t)))
 
@@ -163,7 +159,7 @@ Two clicks in a row select whole words, three whole lines."
         (push-mark position t)
         (mouse-select anchor position clicks)
         (mouse-track-region anchor clicks)
-        (if (= (point) (mark t)) (leave-hidden-text))))))
+        (if (eq (point) (mark t)) (leave-hidden-text))))))
 
 (defun mouse-extend-region (event)
   "Let the region reach from the mark, or from point when there is no region, to where the mouse is."

@@ -527,6 +527,39 @@ class Mouse(Widgets):
         self.screen.drag(1, (100, line + 39), (100, 10))
         self.wait_for("(list (window-height) (window-height (next-window)))", "(4 22)")
 
+    def test_the_mouse_of_another_display_drags_nothing_here(self):
+        self.start()
+        other = self.display()
+        self.eval(f"""(progn (split-window-vertically) (sit-for 0) (setq upper (selected-window))
+          (select-frame (make-frame nil (make-device 'x "{other.name}"))) (setq theirs (selected-window))
+          (switch-to-buffer "long") (insert-char ?\\n 99) (goto-char 1) (sit-for 0))""")
+        line = TEXT_TOP + int(self.eval("(window-pixel-height upper)")) - 8
+        self.screen.point(100, line)
+        self.screen.press(1)
+        self.screen.point(100, line + 20)
+        self.wait_for("(window-height upper)", "15")
+        other.point(100, TEXT_TOP + 20)
+        other.click(5)
+        self.wait_for("(window-start theirs)", "4")
+        self.check("(window-height upper)", "15")
+        self.screen.point(100, line + 39)
+        self.wait_for("(window-height upper)", "16")
+        self.screen.press(1, 0)
+
+    def test_a_question_while_text_is_being_selected(self):
+        self.start()
+        self.eval("(progn (split-window-vertically) (other-window 1) (sit-for 0))")
+        self.screen.point(100, TEXT_TOP + int(self.eval("(window-pixel-height)")) + 20)
+        self.screen.press(1)
+        self.screen.point(100, TEXT_TOP)
+        self.screen.key("x", "Control_L")
+        self.screen.type("ba")
+        self.eval("(sleep-for 0.2)")  # nothing scrolls in the minibuffer
+        self.screen.type("b")
+        self.screen.press(1, 0)
+        self.screen.type("\r")
+        self.wait_for("(list (buffer-name (window-buffer)) message-stack)", '("ab" nil)')
+
     def test_keymaps_of_extents(self):
         self.start()
         self.eval(r"""(progn
