@@ -179,12 +179,30 @@ static void delete_console_without_input(Lisp_Object console)
     console_io_error_delete(console);
 }
 
-// The keys of a letter follow each other: those of somebody else between them would be a command between its halves,
-// at which undoing ends.
-static void read_rest_of_letter(tty_input* input, int descriptor)
+// Not here and now: the source is still at work with the console.
+static void delete_console_later(console* c)
 {
-    while (size_of_begun_letter(bytes_of(*input)) > 0 && read_bytes(input, descriptor, 1, 0) > 0) {
+    queue_magic_eval_event(delete_console_without_input, to_lisp(c));
+    unwatch_console_input(c);
+}
+
+// Says whether a read that returned COUNT has found the terminal gone. Otherwise another program took what was there, or
+// made the terminal non-blocking. Or the editor was stopped here: when it goes on, it has to see to its terminal first.
+static bool terminal_is_gone(ptrdiff_t count)
+{
+    return count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR);
+}
+
+// The keys of a letter follow each other: those of somebody else between them would be a command between its halves,
+// at which undoing ends. Returns false if the terminal is gone, and the rest with it.
+static bool read_rest_of_letter(tty_input* input, int descriptor)
+{
+    while (size_of_begun_letter(bytes_of(*input)) > 0) {
+        ptrdiff_t count = read_bytes(input, descriptor, 1, 0);
+        if (count <= 0)
+            return !terminal_is_gone(count);
     }
+    return true;
 }
 
 static void take_key(event* e, console* c)
@@ -208,20 +226,18 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
     }
     if (!has_key(*input)) {
         ptrdiff_t count = read_bytes(input, descriptor, 1, 0);
-        // Another program took it, or made the terminal non-blocking. Or the editor was stopped here: when it
-        // goes on, it has to see to its terminal first.
-        if (count < 0 && (errno == EAGAIN || errno == EINTR))
+        if (terminal_is_gone(count))
+            delete_console_later(c);
+        if (count <= 0)
             return false;
-        if (count <= 0) {
-            // Not here and now: the source is still at work with the console.
-            queue_magic_eval_event(delete_console_without_input, to_lisp(c));
-            unwatch_console_input(c);
-            return false;
-        }
     }
     if (input->is_pasting || text_begins(input, descriptor))
         return text_has_ended(c, descriptor) && take_text(e, c);
-    read_rest_of_letter(input, descriptor);
+    if (!read_rest_of_letter(input, descriptor)) {
+        input->bytes.clear(); // half a letter would spoil the text
+        delete_console_later(c);
+        return false;
+    }
     take_key(e, c);
     return true;
 }

@@ -271,6 +271,15 @@ class Session(SessionTest):
         other.close()
         third.close()
 
+    def test_a_lost_terminal_leaves_no_half_letter(self):
+        self.environment["LC_ALL"] = "C.UTF-8"
+        self.start()
+        for _ in range(40):  # now and then it goes between both bytes
+            other = self.open_terminal()
+            other.type("é".encode())
+            other.close()
+        self.type(r"""M-: (progn (goto-char 1) (replace-regexp "\303\251" "") (buffer-string)) RET""", '\n""')
+
     def test_nobody_waits_for_the_answer_of_a_lost_terminal(self):
         self.start(self.write("text", ""))
         for asked, typed, text in ("C-s tw", "o RET !", "one two! two"), ("M-x end-of-b", "uffer RET !", "one two two!"):
