@@ -324,6 +324,7 @@ class Session(SessionTest):
         self.type("n")
         typed = "x"
         for row, text in (((("C-_", "L2--C4"), ("C-_", "L2--C1")), "one\n\n"),
+                          ((("a", "L3--C2"), ("b", "L3--C3"), ("C-_ !", "L3--C2")), "two\n!"),
                           ((("M-< C-@", "Mark set"), ("M-f", "L1--C4"), ("C-w !", "L1--C2")), "!\ntwo"),
                           ((("M-< C-@", "Mark set"), ("M-f M-x upcase-reg", "upcase-reg"), ("ion RET", "L1--C4")), "ONE\n"),
                           ((("M-< C-k", "L1--C1"), ("C-k", "two\n\n"), ("C-k C-y", "L2--C4")), "one\ntwo")):

@@ -22,8 +22,7 @@
 
 int undo_in_progress;
 
-static Lisp_Object last_undo_buffer; // whose list got the last record
-static Lisp_Object program_mark;
+static Lisp_Object last_undo_buffer, program_mark;
 static change_author author;
 
 static constinit struct {
@@ -371,6 +370,8 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 constinit forwarded_variable undo_variables[] = {
     // What stands in `buffer-undo-list' right behind each change that a program has made.
     {"undo-program-mark", program_mark},
+    // The buffer whose `buffer-undo-list' got the last record. A change of another one begins a group of its own.
+    {"last-undo-buffer", last_undo_buffer},
 };
 
 constinit primitive undo_primitives[] = {
@@ -389,7 +390,6 @@ void register_variables_undo()
     last_undo_buffer = nil;
     undo_in_progress = 0;
     author = change_author::command;
-    register_static_root(&last_undo_buffer);
     program_mark = new_extent_record();
     as<extent>(program_mark)->object = t; // destroyed
     define_forwarded_variables(undo_variables);
