@@ -131,7 +131,7 @@ One that was kept before may have been typed early, and for what was typed befor
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil
-  "Where others were when somebody else typed a command: ((CONSOLE MARK REGION-ACTIVE NEWEST-KILL . VALUES) ...).")
+  "Where others were when somebody else typed a command: ((CONSOLE MARKS MARK REGION-ACTIVE NEWEST-KILL . VALUES) ...).")
 
 (defun mark-of-last-command ()
   "Return a marker where the next command looks for the mark of the active region or the yanked text; nil: for none.
@@ -139,22 +139,41 @@ Others may set the mark of the same text meanwhile."
   (let ((buffer (or (zquill-region-buffer) (and (eq last-command 'yank) yank-beginning (marker-buffer yank-beginning)))))
     (if buffer (copy-marker (mark-marker t buffer)))))
 
+(defun marks-of-texts-at (console)
+  "Return markers where the marks are of the texts that the selected frame of CONSOLE shows; nil if it has none."
+  (let* ((device (if (and console (console-live-p console)) (selected-device console)))
+         (frame (if device (selected-frame device)))
+         (first (if frame (frame-selected-window frame)))
+         (window first)
+         marks)
+    (while window
+      (let ((mark (mark-marker t (window-buffer window))))
+        (if (marker-buffer mark) (push (copy-marker mark) marks)))
+      (setq window (next-window window t frame))
+      (if (eq window first) (setq window nil)))
+    marks))
+
 (defun continue-own-row ()
   "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text."
   (unless (eq (selected-console) console-of-last-command)
-    (push (append (list console-of-last-command (mark-of-last-command) zquill-region-active-p (car kill-ring))
+    (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)
+                        zquill-region-active-p (car kill-ring))
                   (mapcar 'symbol-value variables-of-rows))
           rows-of-others)
     (setq console-of-last-command (selected-console))
     (let* ((row (assq console-of-last-command rows-of-others))
-           (mark (nth 1 row))
+           (mark (nth 2 row))
            (buffer (if mark (marker-buffer mark)))
-           (region-active (nth 2 row))
-           (newest-kill (nth 3 row))
-           (values (nthcdr 4 row)))
+           (region-active (nth 3 row))
+           (newest-kill (nth 4 row))
+           (values (nthcdr 5 row)))
       (dolist (other rows-of-others)
         (if (or (eq other row) (not (console-live-p (car other))))
             (setq rows-of-others (delq other rows-of-others))))
+      (dolist (own (nth 1 row))
+        (let ((text (marker-buffer own)))
+          (if (and text (get-buffer-window text)) (set-marker (mark-marker t text) own text))
+          (set-marker own nil)))
       (let (zquill-activate-region-hook zquill-deactivate-region-hook) ; what other programs get stays the same
         (zquill-deactivate-region)
         ;; He may be asked something in the minibuffer by now.

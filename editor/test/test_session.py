@@ -361,6 +361,11 @@ class Session(SessionTest):
         other.type(keys("M-< M-> C-@"))
         other.expect("Mark set")
         self.type("M-y", "!program\n!\ntwo")
+        # Nor does it become that of who writes on behind his own.
+        self.type("C-x h C-w c RET C-@ b RET a", "c\nb\na")
+        other.type(keys("M-< C-@ z"))
+        other.expect("zc\nb\na")
+        self.type("C-u M-| sort RET", "zc\na\nb\n")
         other.close()
 
     def test_a_command_that_never_ends_is_ended_where_it_began(self):
