@@ -64,7 +64,7 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
       (set-buffer (window-buffer))
       (condition-case problem
           (dispatch-event event)
-        ((error quit) (command-error problem))))
+        ((error quit) (command-error problem) (setq last-command t))))
     (read-kept-events)))
 
 (defun consoles-that-wait ()

@@ -446,6 +446,9 @@ class Session(SessionTest):
             self.type(ended, text)
             other.type(b"\x01\x0b")
         self.type("C-x h C-w one two M-< C-s t", "I-search: t")
+        other.type(keys("undone C-_ C-f C-_"))  # the error ends the undoing, which is undone next
+        other.expect("undone")
+        other.type(b"\x01\x0b")
         other.type(keys("M-x"))
         other.expect("M-x")
         self.type("w", "Waits until somebody else has answered")
