@@ -112,12 +112,12 @@ class Display(VirtualDisplay):
                              bytes((c_ulong * len(values))(*values)), len(values))
         self.sync()
 
-    def title(self, window):
-        """What present window managers show above the window."""
+    def title(self, window, name="_NET_WM_NAME", encoding="utf-8"):
+        """What present window managers show above the window; old ones, by WM_NAME, in Latin-1."""
         kind, size, left, text = c_ulong(), c_ulong(), c_ulong(), c_char_p()
-        self.XGetWindowProperty(self.display, self.top_level(window), self.atom("_NET_WM_NAME"), 0, 1000, 0, 0,
+        self.XGetWindowProperty(self.display, self.top_level(window), self.atom(name), 0, 1000, 0, 0,
                                 byref(kind), byref(c_int()), byref(size), byref(left), byref(text))
-        return (text.value or b"").decode()
+        return (text.value or b"").decode(encoding)
 
     def hide(self, window):
         """Make an icon of the window, or show another desktop."""

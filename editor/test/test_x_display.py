@@ -117,6 +117,7 @@ class Frames(OnDisplay):
         self.start(LC_ALL="C.UTF-8")
         self.eval(r'(switch-to-buffer "\303\234ber\351")')  # the last one is damaged
         self.screen.wait_for(lambda: self.screen.title(self.window()) == "quill: \xdcber\xe9", "title in UTF-8")
+        self.assertEqual(self.screen.title(self.window(), "WM_NAME", "latin-1"), "quill: \xdcber\xe9")
         self.eval("""(progn (setq frame-title-format '("t:" (-8 "%-") "x")) (redraw-modeline))""")
         self.screen.wait_for(lambda: self.screen.title(self.window()) == "t:x", "title without dashes")
 

@@ -83,33 +83,37 @@ static void x_set_wm_protocols(const frame* f)
 
 struct shell_text {
     const char *resource, *encoding;
+    Atom old_name;             // of the property that has it in Latin-1, for old window managers
     Atom x_device_data::*name; // of the property that has it in UTF-8
 };
-constexpr shell_text title_text{"title", "titleEncoding", &x_device_data::NET_WM_NAME};
-constexpr shell_text icon_name_text{"iconName", "iconNameEncoding",
+constexpr shell_text title_text{"title", "titleEncoding", XA_WM_NAME, &x_device_data::NET_WM_NAME};
+constexpr shell_text icon_name_text{"iconName", "iconNameEncoding", XA_WM_ICON_NAME,
                                     &x_device_data::NET_WM_ICON_NAME};
 
-// The shell's own properties say that the text is in Latin-1, which old window managers expect.
-static void publish_in_utf_8(const frame* f, const shell_text& which)
+static void set_text_property(const frame* f, Atom name, Atom type, const std::string& text)
+{
+    XChangeProperty(x_display(f), shell_window(f), name, type, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(text.data()), int(text.size()));
+}
+
+// The shell has written the old property, but with the text's bytes as they are.
+static void publish_shell_text(const frame* f, const shell_text& which)
 {
     const x_device_data* device = x_data(device_of(f));
     String text = nullptr;
     XtVaGetValues(x_data(f)->shell, which.resource, &text, nullptr);
-    Window window = XtWindow(x_data(f)->shell);
     if (text && device->types_utf_8) {
-        std::string name = text_in_utf_8(text);
-        XChangeProperty(device->display, window, device->*which.name, device->UTF8_STRING, 8,
-                        PropModeReplace, reinterpret_cast<const unsigned char*>(name.data()),
-                        int(name.size()));
+        set_text_property(f, which.old_name, XA_STRING, text_in_latin_1(text));
+        set_text_property(f, device->*which.name, device->UTF8_STRING, text_in_utf_8(text));
     } else {
-        XDeleteProperty(device->display, window, device->*which.name);
+        XDeleteProperty(device->display, shell_window(f), device->*which.name);
     }
 }
 
 void x_introduce_to_window_manager(const frame* f)
 {
-    publish_in_utf_8(f, title_text);
-    publish_in_utf_8(f, icon_name_text);
+    publish_shell_text(f, title_text);
+    publish_shell_text(f, icon_name_text);
     const x_frame_data* data = x_data(f);
     XClassHint hint{XtName(data->frame_widget), const_cast<char*>(x_application_class())};
     XSetClassHint(x_display(f), XtWindow(data->shell), &hint);
@@ -139,7 +143,7 @@ static void set_shell_text(const frame* f, const shell_text& which, const char* 
         return;
     XtVaSetValues(shell, which.resource, text, which.encoding, XA_STRING, nullptr);
     if (XtIsRealized(shell))
-        publish_in_utf_8(f, which);
+        publish_shell_text(f, which);
 }
 
 // ---- Focus and stacking
