@@ -25,9 +25,12 @@ using std::string_view;
 
 // ---- Whose file it is
 
-// Access lists are among them.
+// Access lists are among them. TO may have one of its folder's that FROM has not.
 static bool copy_attributes(int from, int to)
 {
+    constexpr const char* access_list = "system.posix_acl_access";
+    if (fgetxattr(from, access_list, nullptr, 0) < 0)
+        fremovexattr(to, access_list);
     auto read_all = [](auto read) {
         string text;
         ssize_t size = read(nullptr, 0);

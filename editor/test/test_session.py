@@ -5,6 +5,7 @@ import os
 import pty
 import resource
 import signal
+import struct
 import time
 
 from collection import program, wait_until
@@ -38,6 +39,8 @@ class Session(SessionTest):
         path = self.write("notes.txt", "first line\nsecond line\n")
         with contextlib.suppress(OSError):  # not every file system has them
             os.setxattr(path, "user.note", b"kept")  # access lists are attributes, too
+            os.setxattr(self.folder, "system.posix_acl_default",  # for new files; user 1 can read them
+                        struct.pack("<I" + "HHi" * 5, 2, 1, 6, -1, 2, 4, 1, 4, 4, -1, 16, 4, -1, 32, 0, -1))
         attributes = os.listxattr(path)
         self.start(path)
         self.expect("first line\nsecond line", "notes.txt", "(Text)")
