@@ -99,8 +99,8 @@ Minor modes have one. They are for the user: no text switches off its own auto-s
       (find-file name)
       (save-excursion
         (set-buffer old)
-        (delete-auto-save-file-if-necessary)
-        (set-buffer-modified-p nil))
+        (set-buffer-modified-p nil)
+        (delete-auto-save-file-if-necessary))
       (kill-buffer old))))
 
 (defun buffer-name-of-file (name)

@@ -102,6 +102,17 @@
               (progn (save-buffer) (mapcar 'file-exists-p (list "#f#" auto-save-list-file-name)))
               (file-text "f"))))
 
+(check "the list names no auto-save file of a text that was given up"
+       '(nil nil nil)
+       (after-crash
+        (mapcar (lambda (give-up)
+                  (find-file "f")
+                  (insert "new ")
+                  (do-auto-save t)
+                  (eval give-up)
+                  (file-exists-p auto-save-list-file-name))
+                '((revert-buffer t t) (kill-buffer nil) (find-alternate-file "other")))))
+
 (check "what was typed before the text of another editor was recovered can still be recovered after a save"
        '("auto-saved\n" "mine saved\n")
        (after-crash
