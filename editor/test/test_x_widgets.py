@@ -57,6 +57,14 @@ class Menus(Widgets):
         for key in ("Escape", "d"):
             self.screen.key(key)
         self.wait_for("(buffer-string)", '"d"')
+        # An item that fails leaves the others as they are.
+        self.eval("""(setq current-menubar '(("Some" ["Bad" bad (error "No")] ["Good" (note 'good) t])))""")
+        self.settle()
+        self.screen.drag(1, (10, 10), (10, 30), (10, 50))
+        self.expect("good")
+        # Without it there is room for one more line, which is all that changes.
+        self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
+                              '(nil t nil t))""", "(25 24 25 24)")
 
     def test_who_opens_one_answers_nothing_for_somebody_at_a_terminal(self):
         self.start()
@@ -72,14 +80,6 @@ class Menus(Widgets):
         self.wait_until_idle()
         terminal.type(b"\x01")
         terminal.expect("^A")
-        # An item that fails leaves the others as they are.
-        self.eval("""(setq current-menubar '(("Some" ["Bad" bad (error "No")] ["Good" (note 'good) t])))""")
-        self.settle()
-        self.screen.drag(1, (10, 10), (10, 30), (10, 50))
-        self.expect("good")
-        # Without it there is room for one more line, which is all that changes.
-        self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
-                              '(nil t nil t))""", "(25 24 25 24)")
 
     def test_each_display_has_its_own_menu(self):
         self.start()
