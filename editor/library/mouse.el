@@ -114,6 +114,10 @@ release where his answer would end this, but no more than some seconds. Return n
       (deallocate-event event))
     (cdr held)))
 
+(defun mouse-same-place-p (one other)
+  "Say whether the mouse was at the same place of a frame in the events ONE and OTHER."
+  (and (eq (event-x-pixel one) (event-x-pixel other)) (eq (event-y-pixel one) (event-y-pixel other))))
+
 (defun mouse-track-region (anchor clicks)
   "Let the region follow the mouse until its button is released, and offer it to other programs."
   (let* ((window (selected-window))
@@ -123,10 +127,11 @@ release where his answer would end this, but no more than some seconds. Return n
          (timer (add-timeout 0.05 'mouse-drag-scroll (list window anchor clicks) 0.05)))
     (unwind-protect
         (if (mouse-track (lambda (event)
-                           (copy-event event mouse-drag-event)
-                           (let ((position (and (eq (event-type event) 'motion)
+                           ;; The last motions are lost when a command of somebody else waits meanwhile.
+                           (let ((position (and (not (mouse-same-place-p event mouse-drag-event))
                                                 (eq (event-window event) window)
                                                 (event-closest-point event))))
+                             (copy-event event mouse-drag-event)
                              (if position (mouse-select anchor position clicks)))))
             (mouse-offer-region))
       (disable-timeout timer))
