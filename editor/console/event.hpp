@@ -6,7 +6,7 @@
 struct console;
 struct window;
 
-enum class event_type_code : int32_t {
+enum class event_type_code : int16_t {
     empty,
     key_press,
     button_press,
@@ -36,6 +36,7 @@ struct event {
     record_head head;
     Lisp_Object next; // in its chain, or in the list of dead events
     event_type_code type_code;
+    bool recorded_later; // no keyboard macro has it yet, though it was read before
     Lisp_Object channel; // a console, frame or device, by the type; or nil
     uint32_t timestamp;  // milliseconds; 0 for terminals
     union {

@@ -1,5 +1,6 @@
 // Keyboard macros: events that are recorded while the user works, and read again in place of input.
 
+#include "console/command_builder.hpp"
 #include "console/command_loop.hpp"
 #include "console/console.hpp"
 #include "console/start_up_steps.hpp"
@@ -26,25 +27,38 @@ static constinit struct {
 
 // ---- Recording
 
-void kbd_macro_commit(console* c)
-{
-    c->kbd_macro_committed = c->kbd_macro_fill;
-}
-
 static void make_room_for_events(console* c)
 {
     if (c->kbd_macro_events == nil)
         c->kbd_macro_events = new_vector_filled(30, nil);
 }
 
-void kbd_macro_record_event(Lisp_Object event)
+void kbd_macro_record_event(Lisp_Object event, console* c)
 {
-    console* c = as<console>(event_console_or_default(event));
+    if (c->defining_kbd_macro == nil || executing_kbd_macro != nil)
+        return;
+    if (as<command_builder>(c->command_builder)->key_events == nil) // what was recorded is complete
+        c->kbd_macro_committed = c->kbd_macro_fill;
     make_room_for_events(c); // Lisp programs can set defining-kbd-macro, too
     if (c->kbd_macro_fill == as_vector(c->kbd_macro_events).size)
         c->kbd_macro_events =
             vconcat_two(c->kbd_macro_events, new_vector_filled(c->kbd_macro_fill, nil));
     as_vector(c->kbd_macro_events).contents[c->kbd_macro_fill++] = copy_event(event);
+}
+
+// (record-in-kbd-macro-later EVENT)
+// Return EVENT, which was read last at its console, to be recorded when it is read again, not now.
+// What was typed before it may begin or end a keyboard macro, and waits, too.
+static Lisp_Object record_in_kbd_macro_later(Lisp_Object event)
+{
+    event = ensure_live_event(event);
+    as_event(event)->recorded_later = true;
+    console* c = as<console>(event_console_or_default(event));
+    if (c->defining_kbd_macro != nil && c->kbd_macro_fill > 0) {
+        --c->kbd_macro_fill;
+        c->kbd_macro_committed = std::min(c->kbd_macro_committed, c->kbd_macro_fill);
+    }
+    return event;
 }
 
 void stop_defining_kbd_macro(console* c)
@@ -200,6 +214,7 @@ constinit primitive kbd_macro_primitives[] = {
     {"start-kbd-macro", start_kbd_macro, interactive("P")},
     {"end-kbd-macro", end_kbd_macro, required(0), interactive("P")},
     {"cancel-kbd-macro-events", cancel_kbd_macro_events},
+    {"record-in-kbd-macro-later", record_in_kbd_macro_later},
     {"call-last-kbd-macro", call_last_kbd_macro, required(0), interactive("p")},
     {"execute-kbd-macro", execute_kbd_macro, required(1)},
 };

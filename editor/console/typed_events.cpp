@@ -23,6 +23,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/time.h>
+#include <utility>
 
 using event_type_code::button_press;
 using event_type_code::key_press;
@@ -156,17 +157,12 @@ static Lisp_Object open_dribble_file(Lisp_Object file)
     return nil;
 }
 
-static void record_fresh_event(Lisp_Object event, console* c, command_builder* builder)
+static void record_fresh_event(Lisp_Object event)
 {
     current_command_keys.append(copy_event(event));
     record_recent_event(event);
     if (dribble_stream != nil)
         dribble_write_event(event);
-    if (c->defining_kbd_macro != nil && executing_kbd_macro == nil) {
-        if (builder->key_events == nil)
-            kbd_macro_commit(c);
-        kbd_macro_record_event(event);
-    }
 }
 
 // ---- Help on typing
@@ -202,6 +198,7 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     Lisp_Object where = event_console_or_default(event);
     console* c = as<console>(where);
     auto* builder = as<command_builder>(c->command_builder);
+    bool is_recorded = std::exchange(e->recorded_later, false) || is_fresh;
     if (e->type_code == key_press) {
         auto_save_when_due();
         ++next_event_count;
@@ -213,7 +210,9 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     note_input_time();
     last_input_is_new = is_fresh;
     if (is_fresh)
-        record_fresh_event(event, c, builder);
+        record_fresh_event(event);
+    if (is_recorded)
+        kbd_macro_record_event(event, c);
     if (help_form != nil && event_matches_key(e, help_char))
         show_help_form(builder, event);
 }

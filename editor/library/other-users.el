@@ -81,7 +81,7 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
   "Keep EVENT until those who were asked later have answered. Return t if it is C-g and he has waited for long.
 One that was kept before may have been typed early, and for what was typed before it."
   (let* ((console (cdfw-console (event-channel event))) (since (waits-since console)) (now (nth 1 (current-time))))
-    (push (list console (or since now) (copy-event event)) events-kept)
+    (push (list console (or since now) (record-in-kbd-macro-later (copy-event event))) events-kept)
     (and since last-input-is-new (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
 
 (defun tell-who-waits (event)
