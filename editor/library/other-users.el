@@ -21,7 +21,7 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
         (cursor-in-echo-area cursor-in-echo-area)
         events-kept event others)
     (unwind-protect
-        (while (not (typed-at-p console (setq event (next-command-event))))
+        (while (not (typed-at-p console (setq event (next-event-for-question question))))
           (act-for-others-or-keep event console)
           (or (console-live-p console) (quit-for-lost-console))
           (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
@@ -36,6 +36,19 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
       (clear-message nil nil nil t)     ; a new key does so, but not one that was kept
       (show-message-again question))
     event))
+
+(defun next-event-for-question (question)
+  "Return the next event of a user. If others have got a message in place of QUESTION, that shows again after two seconds."
+  (let ((timer (if (and question message-stack (not (equal question (car message-stack))))
+                   (add-timeout 2 'show-question-again question))))
+    (unwind-protect
+        (next-command-event)
+      (if timer (disable-timeout timer)))))
+
+(defun show-question-again (question)
+  "Show QUESTION, as `message-stack' had it, in place of any message."
+  (clear-message nil nil nil t)
+  (show-message-again question))
 
 (defun act-for-others-or-keep (event console)
   "Act on EVENT, which was typed elsewhere while a key is awaited at CONSOLE, or keep it if who typed it has to wait."

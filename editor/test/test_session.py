@@ -208,6 +208,15 @@ class Session(SessionTest):
             self.type("+", "+one")
         other.close()
 
+    def test_a_question_shows_again_behind_messages_of_others(self):
+        self.start()
+        other = self.open_terminal()
+        self.type("one C-a M-% one RET two RET", "Query replacing one with two")
+        other.type(keys("M-: (+ 40 2) RET"))
+        self.expect("\n42")
+        self.expect("Query replacing one with two")
+        other.close()
+
     def test_who_waits_goes_on_in_the_order_of_his_keys(self):
         self.start()
         other, third = self.open_terminal(), self.open_terminal()
