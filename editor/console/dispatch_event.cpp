@@ -186,13 +186,15 @@ static void before_command()
         make_selected_buffer_current();
 }
 
-// The region stays highlighted after commands that ask for it, and while the minibuffer is used.
+// The region stays active after commands that ask for it, and while the minibuffer is used.
 static void update_region()
 {
     Lisp_Object w = selected_window_or_nil();
-    bool elsewhere = is_window(w) && as<window>(w)->is_minibuffer() &&
-                     region_buffer_if_active() != as<window>(w)->shown_buffer;
-    if (zquill_region_stays || elsewhere)
+    // Updating it there would move it to the minibuffer, if that has a mark.
+    if (is_window(w) && as<window>(w)->is_minibuffer() &&
+        region_buffer_if_active() != as<window>(w)->shown_buffer)
+        return;
+    if (zquill_region_stays)
         region_update_if_active();
     else
         region_deactivate_if_active();

@@ -733,6 +733,9 @@ class Session(SessionTest):
             self.type("C-w |", left + "\n\n")
             self.type("C-_ C-_", "one\ntwo\nthree")
         self.type("C-x h C-u 4 M-x indent-rigidly RET", "    one\n    two\n    three")
+        self.type("M-x C-@ a", "M-x a")  # from now on, the minibuffer has a mark, too
+        self.type("C-g", "Quit")
+        self.type("C-x h M-x count-lines-region RET", "3 lines")
 
     def test_typed_letters_are_undone_whole(self):
         self.start(self.write("text", "one\ntwo\n"))
