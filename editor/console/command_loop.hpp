@@ -69,6 +69,7 @@ void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint)
 extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
 void kbd_macro_record_event(Lisp_Object event, console* c); // if C is defining one
 void stop_defining_kbd_macro(console* c);
+bool kbd_macro_comes_next(); // before what was left unread when it began
 void kbd_macro_next_event(Lisp_Object event);
 Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count);
 

@@ -19,7 +19,8 @@
 #include <algorithm>
 
 Lisp_Object executing_kbd_macro;
-static int kbd_macro_index; // of the next element
+static int kbd_macro_index;             // of the next element
+static Lisp_Object unread_behind_macro; // what was left unread when it began
 
 static constinit struct {
     symbol_global execute_kbd_macro{"execute-kbd-macro"};
@@ -136,6 +137,11 @@ static bool is_in_letter(const lisp_string& macro, int index)
     return has_letters() && character_at(first, macro.size, byte_at).bytes > 1;
 }
 
+bool kbd_macro_comes_next()
+{
+    return executing_kbd_macro != nil && unread_command_events == unread_behind_macro;
+}
+
 void kbd_macro_next_event(Lisp_Object event)
 {
     lisp_assert(executing_kbd_macro != nil);
@@ -165,6 +171,12 @@ static Lisp_Object kbd_macro_restore(Lisp_Object saved) // (MACRO . INDEX)
     return nil;
 }
 
+static Lisp_Object restore_unread_behind_macro(Lisp_Object saved)
+{
+    unread_behind_macro = saved;
+    return nil;
+}
+
 static bool is_macro(Lisp_Object x)
 {
     return is_string(x) || is_vector(x);
@@ -187,6 +199,8 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
     int depth = binding_depth();
     push_unwind_handler(kbd_macro_restore,
                         transient_cons(executing_kbd_macro, box_int(kbd_macro_index)));
+    push_unwind_handler(restore_unread_behind_macro, unread_behind_macro);
+    unread_behind_macro = unread_command_events;
     do {
         executing_kbd_macro = macro;
         kbd_macro_index = 0;
@@ -234,7 +248,8 @@ void register_symbols_kbd_macro()
 
 void register_variables_kbd_macro()
 {
-    executing_kbd_macro = nil;
+    executing_kbd_macro = unread_behind_macro = nil;
+    register_static_root(&unread_behind_macro);
     define_forwarded_variables(kbd_macro_variables);
 }
 

@@ -288,7 +288,7 @@ static void run_pre_idle_hook_between_keys()
 // Returns whether the event is a new one, not one that was read before.
 static bool read_next_event(Lisp_Object event)
 {
-    if (unread_command_events != nil) {
+    if (unread_command_events != nil && !kbd_macro_comes_next()) {
         take_from_unread_list(event);
         return false;
     }

@@ -241,16 +241,16 @@ class Session(SessionTest):
         other.type(keys("C-x b another RET"))
         other.expect("- another ")
         # Begun, ended and called while somebody else is asked.
-        for before, shown, waits in (("C-s", "I-search:", "one RET C-x ( ! C-n C-a C-x ) C-x e"),
-                                     ("C-x ( C-s one", "I-search: one", "RET ! C-n C-a C-x ) C-x e"),
-                                     ("C-x ( M-x end-of-l", "M-x end-of-l", "ine RET ! C-n C-a C-x ) C-x e")):
+        for before, shown, waits in (("C-s", "I-search:", "one RET C-x ( ! C-n C-a C-x ) C-x e ?"),
+                                     ("C-x ( C-s one", "I-search: one", "RET ! C-n C-a C-x ) C-x e ?"),
+                                     ("C-x ( M-x end-of-l", "M-x end-of-l", "ine RET ! C-n C-a C-x ) C-x e ?")):
             self.type("C-x h C-w one RET one RET one M-<", "one\none\none")
             self.type(before, shown)
             other.type(keys("M-x"))
             other.expect("M-x")
             self.type(waits, "Waits until somebody else has answered")
             other.type(b"\a")
-            self.expect("one!\n!one\none" if before == "C-s" else "one!\none!\none")
+            self.expect("one!\n!one\n?one" if before == "C-s" else "one!\none!\n?one")
         other.close()
 
     def test_a_letter_stays_whole_when_somebody_else_has_to_wait_for_it(self):
