@@ -346,8 +346,16 @@ static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
         w->flags.scrolled = true;
 }
 
+// Where W stays while its text is narrowed to another part, as from another window; 0: in that part.
+static int hidden_point(window* w)
+{
+    int point = marker_char_pos(as<marker>(w->point_marks[CURRENT_LINES]));
+    return is_selected_window(w) || point == window_point_position(w) ? 0 : point;
+}
+
 static void refresh_leaf(window* w)
 {
+    int hidden = hidden_point(w);
     bool shows_echo_area = w->is_minibuffer() && echo_area_shows_text() &&
                            w->shown_buffer != echo_area_buffer && !asks_for_other_frame(w);
     int depth = binding_depth();
@@ -386,6 +394,8 @@ static void refresh_leaf(window* w)
     mark_face_cache_clean(w);
     w->flags.regenerate = r.inactive; // a minibuffer that wakes up shows its text again
     unwind_to_depth(depth);
+    if (hidden)
+        place_marker(w->point_marks[CURRENT_LINES], box_int(hidden), w->shown_buffer, false);
 }
 
 static void refresh_window_chain(Lisp_Object first, bool skip_selected)

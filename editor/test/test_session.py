@@ -398,6 +398,19 @@ class Session(SessionTest):
         self.type("C-u M-| sort RET", "zc\na\nb\n")
         other.close()
 
+    def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
+        self.start(self.write("text", "one\ntwo\nthree\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b text RET C-n C-n C-e"))
+        other.expect("three", "--L3--C6")
+        self.type("C-@ C-n C-x n n", "Narrow")
+        other.wait_for(lambda screen: "three" not in screen.text())
+        self.type("C-x n w", "three")
+        other.expect("three", "--L3--C6")
+        other.type(b"!")
+        other.expect("three!")
+        other.close()
+
     def test_a_command_that_never_ends_is_ended_where_it_began(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
