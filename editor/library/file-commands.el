@@ -343,17 +343,14 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
 (defun writes-on-p ()
   "Say whether the user goes on writing at once.
 A y or n that no letter follows is none of the text: who saves such files often answers the question in advance."
-  (let* ((first (event-typed-at-once))
-         (writes (and first (typed-at-p (selected-console) first))) ; others may, too
-         (answers (and writes (memq (event-to-character first) '(?y ?n))))
+  (let* (events-of-others
+         (first (event-typed-at-once))
+         (answers (and first (memq (event-to-character first) '(?y ?n))))
          (second (if answers (event-typed-at-once)))
          (letter (if second (event-to-character second))))
-    (setq unread-command-events (append (delq nil (list first second)) unread-command-events))
-    (and writes (or (not answers) (and letter (>= letter ?\ ))))))
-
-(defun event-typed-at-once ()
-  "Return the next event of the user if it comes within a moment, else nil."
-  (and (not (sit-for 0.3)) (input-pending-p) (next-command-event)))
+    (setq unread-command-events
+          (append (nreverse events-of-others) (delq nil (list first second)) unread-command-events))
+    (and first (or (not answers) (and letter (>= letter ?\ ))))))
 
 (defun save-buffer-to-file ()
   "Write the whole buffer to its file, and keep a copy of the old file as a backup the first time."

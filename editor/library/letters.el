@@ -74,10 +74,8 @@ With a prefix argument they are killed."
     (while (and (unfinished-letter-p letter)
                 ;; Nothing follows where letters are single characters.
                 (setq event (if executing-kbd-macro (next-command-event) (event-typed-at-once))))
-      (if (not (typed-at-p (selected-console) event))
-          (push event events-of-others)
-        (push event events)
-        (setq letter (concat letter (char-to-string (or (event-to-character event nil t) 0))))))
+      (push event events)
+      (setq letter (concat letter (char-to-string (or (event-to-character event nil t) 0)))))
     (setq unread-command-events (append (nreverse events-of-others) unread-command-events))
     (nreverse events)))
 

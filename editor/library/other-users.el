@@ -37,6 +37,17 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
       (show-message-again question))
     event))
 
+(defun event-typed-at-once ()
+  "Return the next event that is typed at the selected terminal or display if it comes within a moment, else nil.
+What others type before it is added to `events-of-others', the last event first."
+  (let ((tries 10) event)               ; they may type on and on
+    (while (and (null event) (> (setq tries (1- tries)) 0) (not (sit-for 0.3)) (input-pending-p))
+      (setq event (next-command-event))
+      (unless (typed-at-p (selected-console) event)
+        (push event events-of-others)
+        (setq event nil)))
+    event))
+
 (defun next-event-for-question (question)
   "Return the next event of a user. If others have got a message in place of QUESTION, that shows again after two seconds."
   (let ((timer (if (and question message-stack (not (equal question (car message-stack))))

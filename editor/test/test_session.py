@@ -351,8 +351,12 @@ class Session(SessionTest):
         self.type("text C-a C-x C-s")
         other.type(b"x")
         self.expect("Add one?")
-        self.type("n")
-        typed = "x"
+        self.type("n M-: (sleep-for .5) RET C-a ! C-x C-s")
+        for terminal, keys_typed in (other, b"x"), (self.terminal, b" on"):
+            time.sleep(0.1)
+            terminal.type(keys_typed)
+        self.expect("! ontext")  # who writes on is asked nothing
+        typed = "xx"
         for row, text in (((("C-_", "L2--C4"), ("C-_", "L2--C1")), "one\n\n"),
                           ((("a", "L3--C2"), ("b", "L3--C3"), ("C-_ !", "L3--C2")), "two\n!"),
                           ((("M-< C-@", "Mark set"), ("M-f", "L1--C4"), ("C-w !", "L1--C2")), "!\ntwo"),
