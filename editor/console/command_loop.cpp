@@ -140,16 +140,12 @@ void make_selected_buffer_current()
                               list_of_two(symbols.console_lost, copy_marker(b->point_marker, nil)));
 }
 
-// It has come to the terminal of somebody who waits for its end, to answer his own.
+// Somebody waits for its end, to answer his own.
 static void end_question_of_lost_console()
 {
-    question* q = question_in(active_minibuffer_window());
-    if (!q || !q->is_of_lost_console || q->level != command_loop_level || !is_window(q->window))
-        return;
-    const question* waiting = q->outer;
-    while (waiting && waiting->window != q->window)
-        waiting = waiting->outer;
-    if (waiting || key_is_awaited_at(to_lisp(console_of(frame_of(as<window>(q->window))))))
+    const question* q = question_in(active_minibuffer_window());
+    if (q && q->is_of_lost_console && q->level == command_loop_level &&
+        (q->outer || key_is_awaited()))
         throw_to(symbols.exit, symbols.console_lost);
 }
 

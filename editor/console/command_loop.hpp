@@ -30,7 +30,7 @@ extern event_queue current_command_keys; // copies of those that the running com
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
-bool key_is_awaited_at(Lisp_Object console); // by a command that others have interrupted
+bool key_is_awaited(); // by a command that others have interrupted
 Lisp_Object discard_input();
 [[noreturn]] Lisp_Object quit_for_lost_console();
 

@@ -359,9 +359,14 @@ static void dispatch_choice(command_builder* builder, Lisp_Object event)
     run_command_for_event(builder, event);
 }
 
-bool key_is_awaited_at(Lisp_Object console)
+bool key_is_awaited()
 {
-    return consoles_asked != nil && memq(console, consoles_asked) != nil;
+    return consoles_asked != nil;
+}
+
+static bool key_is_awaited_at(Lisp_Object console)
+{
+    return key_is_awaited() && memq(console, consoles_asked) != nil;
 }
 
 // (dispatch-event EVENT)

@@ -321,6 +321,20 @@ class Session(SessionTest):
             self.type(typed, "Waits until somebody else has answered")
             other.close()
             self.expect(text)
+        # The question comes to the first one, who was asked nothing.
+        self.type(NOTE_LOST_FRAMES)
+        third = self.open_terminal()
+        for asked, typed in ("C-s lo", "s RET !"), ("M-x end-of-b", "uffer RET !"):
+            other = self.open_terminal()
+            third.type(keys("C-x b *scratch* RET C-x h C-w " + asked))
+            third.expect(asked[-2:])
+            other.type(keys("M-: (list"))
+            other.expect("Eval: (list")
+            other.close()
+            third.expect("lost\n")
+            third.type(keys(typed))
+            third.expect("!")
+        third.close()
 
     def test_each_terminal_has_its_own_place_in_a_text(self):
         self.start(self.write("text", "one\ntwo\n"))
