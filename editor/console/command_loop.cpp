@@ -140,12 +140,12 @@ void make_selected_buffer_current()
                               list_of_two(symbols.console_lost, copy_marker(b->point_marker, nil)));
 }
 
-// Somebody waits for its end, to answer his own.
+// Somebody waits for its end, to answer his own. A keyboard macro has a loop of its own.
 static void end_question_of_lost_console()
 {
     const question* q = question_in(active_minibuffer_window());
     if (q && q->is_of_lost_console && q->level == command_loop_level &&
-        (q->outer || key_is_awaited()))
+        executing_kbd_macro == nil && (q->outer || key_is_awaited()))
         throw_to(symbols.exit, symbols.console_lost);
 }
 

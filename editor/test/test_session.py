@@ -637,6 +637,20 @@ class Session(SessionTest):
         self.expect("lost\n")
         self.type("yes, all", "yes, alllost\n")
 
+    def test_the_question_of_a_lost_terminal_ends_no_command_of_others(self):
+        self.start()
+        other = self.open_terminal()
+        other.type(keys("M-: (list"))
+        other.expect("Eval: (list")
+        other.close()
+        self.expect("Eval: (list")
+        third = self.open_terminal()
+        self.type('M-: (if (y-or-n-p "Really? ") (insert "yes")) RET', "Really?")
+        third.type(keys("C-x ( ab C-x ) C-x e"))
+        third.expect("abab")
+        self.type("y", "yes")
+        third.close()
+
     def test_a_terminal_that_takes_no_output_keeps_nobody_waiting(self):
         self.start()
         other = self.open_terminal()
