@@ -151,7 +151,8 @@ One that was kept before may have been typed early, and for what was typed befor
 ;; ---- Commands in a row
 
 (defvar variables-of-rows
-  '(last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied)
+  '(last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied
+    copies-begun letter-overwritten)
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil

@@ -282,6 +282,23 @@ class Session(SessionTest):
         other.expect("x\n")
         other.close()
 
+    def test_letters_stay_whole_when_others_type_within_them(self):
+        self.environment["LC_ALL"] = "C.UTF-8"
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b another RET"))
+        other.expect("- another ")
+        for begun, letter, text in (("C-u 3", "é", "ééé\n"), ("M-x overwrite-mode RET C-a C-f", "\u0301", "é\u0301éé\n")):
+            self.type(begun)
+            for byte in letter.encode():
+                self.terminal.type(bytes([byte]))
+                time.sleep(0.05)
+                other.type(b"x")
+                time.sleep(0.05)
+            self.expect(text)
+        other.expect("xxxx")
+        other.close()
+
     def test_a_quit_that_was_typed_early_ends_no_question_of_another(self):
         self.start()
         other, third = self.open_terminal(), self.open_terminal()

@@ -1,6 +1,7 @@
 // What a typed character does: it is inserted, and may first replace another one or expand an
 // abbrev, and then break the line or show the parenthesis that it closes.
 
+#include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
@@ -66,32 +67,35 @@ static int size_of_overwritten(buffer* b, unsigned char c)
     return size_of_begun_letter(b, c) ? 0 : letter_end(b, b->point_char) - b->point_char;
 }
 
-// What the letter that is being typed has overwritten. When it turns out to be a mark, it joins the
-// letter before point, and the one that gave way comes back.
-static struct {
-    unsigned char text[longest_letter];
-    int size;
-} overwritten;
+// When the letter that is being typed turns out to be a mark, it joins the letter before point, and the
+// one that gave way comes back.
+static Lisp_Object letter_overwritten;
 
 static void overwrite(buffer* b, unsigned char c)
 {
     int size = size_of_overwritten(b, c);
-    if (size > 0 || !continues_letter(c))
-        overwritten.size = size;
-    if (size == 0)
+    if (size == 0) {
+        if (!continues_letter(c))
+            letter_overwritten = nil;
         return;
-    copy_text(b, b->point_char, b->point_char + size, overwritten.text);
+    }
+    char text[longest_letter];
+    copy_text(b, b->point_char, b->point_char + size, text);
+    letter_overwritten = string_from_bytes(text, size);
     delete_text_range(b, b->point_char, b->point_char + size, 0);
 }
 
 static void give_back_behind_mark(buffer* b, unsigned char c)
 {
     int last = b->point_char - 1;
-    if (overwritten.size == 0 || !continues_letter(c) || size_of_begun_letter(b, c) ||
+    if (!is_string(letter_overwritten) || !continues_letter(c) || size_of_begun_letter(b, c) ||
         letter_beginning(b, last, false) == letter_beginning(b, last, true))
         return;
-    insert_bytes_at(b, b->point_char, overwritten.text, overwritten.size, 0);
-    overwritten.size = 0;
+    unsigned char text[longest_letter];
+    int size = std::min(as_string(letter_overwritten).size, longest_letter);
+    std::copy_n(as_string(letter_overwritten).data, size, text); // hooks may run the collector
+    insert_bytes_at(b, b->point_char, text, size, 0);
+    letter_overwritten = nil;
 }
 
 // The line is broken with point before a new newline, so that the line above it is filled.
@@ -166,7 +170,7 @@ static Lisp_Object typed_character()
 
 // ---- Several copies of a letter
 
-static int copies_begun = 1; // by the last self-insertion, when more of their letter may follow
+static Lisp_Object copies_begun; // by the last self-insertion, when more of their letter may follow
 
 static bool ends_in_copies(const buffer* b, int size, int count)
 {
@@ -183,18 +187,19 @@ static bool ends_in_copies(const buffer* b, int size, int count)
 static bool go_on_with_copies(unsigned char c)
 {
     buffer* b = current_buffer_record;
-    if (copies_begun == 1 ||
+    int count = is_integer(copies_begun) ? unbox_int(copies_begun) : 1;
+    if (count == 1 ||
         symbol_value_or_nil(symbols.last_command) != Lisp_Object(symbols.self_insert_command))
         return false;
-    if (copies_begun < 1)
+    if (count < 1)
         return continues_letter(c);
     int size = size_of_begun_letter(b, c);
-    if (size == 0 || !ends_in_copies(b, size, copies_begun))
+    if (size == 0 || !ends_in_copies(b, size, count))
         return false;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
     insert_byte_char_at(b, -1, c, 0);
-    for (int done = 1; done < copies_begun && b->live(); ++done) {
+    for (int done = 1; done < count && b->live(); ++done) {
         int end = b->point_char - done * (size + 1);
         if (end <= b->begv_char) // a hook took text away
             break;
@@ -212,12 +217,12 @@ static Lisp_Object self_insert_command(Lisp_Object count)
     unsigned char c = character_byte(typed_character());
     if (unbox_int(count) == 1 && go_on_with_copies(c))
         return nil;
-    copies_begun = 1;
+    copies_begun = nil;
     for (int left = unbox_int(count); left > 0; --left) {
         quit_check();
         self_insert_char(c, left > 1);
     }
-    copies_begun = unbox_int(count);
+    copies_begun = count;
     return nil;
 }
 
@@ -242,6 +247,10 @@ constinit forwarded_variable self_insertion_variables[] = {
     {"self-insert-face", self_insert_face},
     // The command that `self-insert-face' belongs to.
     {"self-insert-face-command", self_insert_face_command},
+    // How many copies of a letter the last `self-insert-command' has begun; nil: one.
+    {"copies-begun", copies_begun},
+    // What the letter that is being typed has overwritten, or nil.
+    {"letter-overwritten", letter_overwritten},
 };
 
 void define_self_insertion_primitives()
@@ -252,6 +261,7 @@ void define_self_insertion_primitives()
 
 void define_self_insertion_variables()
 {
-    blink_paren_function = self_insert_face = self_insert_face_command = nil;
+    blink_paren_function = self_insert_face = self_insert_face_command = copies_begun =
+        letter_overwritten = nil;
     define_forwarded_variables(self_insertion_variables);
 }
