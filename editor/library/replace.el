@@ -56,6 +56,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
                         (t (concat "\\b" (regexp-quote from) "\\b"))))
          (search (if (or words regexp) 're-search-forward 'search-forward))
+         (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
          (count 0)
@@ -68,7 +69,8 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
             (goto-char end)
             (when query
               (setq old (buffer-substring start end)
-                    answer (let (whole-letters) (replace-ask start from to))) ; programs may run meanwhile
+                    ;; Programs may run meanwhile, and others search in the same text.
+                    answer (let ((case-fold-search folds-elsewhere) whole-letters) (replace-ask start from to)))
               ;; Others may have written there: what they have left of the match is asked about anew.
               (if (and (memq answer '(yes all last)) (not (string= old (buffer-substring start end))))
                   (setq answer 'changed)))

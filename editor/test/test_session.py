@@ -540,6 +540,17 @@ class Session(SessionTest):
         self.expect("goneone two")
         self.type("w RET !", "goneone tw!o")
 
+    def test_who_is_asked_about_capitals_changes_no_search_of_others(self):
+        self.start(self.write("text", "One\nTwo\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b text RET"))
+        other.expect("- text ")
+        self.type("M-% Two RET 2 RET", "Query replacing Two")
+        other.type(keys("C-s one RET !"))
+        other.expect("One!")
+        self.type("y", "One!\n2")
+        other.close()
+
     def test_nobody_quits_what_is_typed_at_another_terminal(self):
         self.start()
         other = self.open_terminal()
