@@ -369,6 +369,22 @@ static bool key_is_awaited_at(Lisp_Object console)
     return key_is_awaited() && memq(console, consoles_asked) != nil;
 }
 
+// Somebody has released his mouse button while the command loop of another one reads. Until his command goes on, he may
+// have used what he has selected.
+static void end_drag(Lisp_Object console, Lisp_Object release)
+{
+    Lisp_Object held = assq(console, buttons_held);
+    if (held == nil)
+        return;
+    Lisp_Object drag = cdr_of(held);
+    gc_protect guard(drag);
+    setcdr(held, nil);
+    if (!is_cons(drag))
+        return;
+    continue_row_of(console);
+    call_lisp(car_of(drag), release, car_of(cdr_of(drag)));
+}
+
 // (dispatch-event EVENT)
 // Act on EVENT as the command loop does.
 // A key that completes a sequence runs its command, other events are carried
@@ -388,8 +404,7 @@ Lisp_Object dispatch_event(Lisp_Object event)
     auto* builder = as<command_builder>(builder_object);
     switch (as_event(event)->type_code) {
     case button_release:
-        if (Lisp_Object held = assq(c, buttons_held); held != nil)
-            setcdr(held, nil);
+        end_drag(c, event);
         [[fallthrough]];
     case key_press:
     case button_press:
@@ -435,7 +450,8 @@ constinit forwarded_variable dispatch_variables[] = {
     // Before that of another one, `continue-own-row' is called.
     {"console-of-last-command", console_of_last_command},
     // The displays where commands await the release of a mouse button, the last one first: ((CONSOLE . HELD) ...).
-    // HELD gets nil when somebody else's command loop reads it.
+    // HELD gets nil when somebody else's command loop reads it. If it was (FOLLOW DRAG), FOLLOW is called with the event
+    // and DRAG.
     {"buttons-held", buttons_held},
 };
 

@@ -48,9 +48,6 @@
 
 ;; ---- Dragging
 
-(defvar mouse-drag-event nil
-  "While a region is dragged, the last event that tells where the mouse is.")
-
 (defun mouse-scroll-distance (event window)
   "Return how far EVENT is above WINDOW, below 0, or below it, in pixels; 0 for beside or in it."
   (let ((edges (window-pixel-edges window)) (y (event-y-pixel event)))
@@ -59,10 +56,10 @@
           (t 0))))
 
 (defun mouse-drag-scroll (drag)
-  "Scroll while the mouse is held above or below the window. DRAG is (WINDOW ANCHOR CLICKS)."
+  "Scroll while the mouse is held above or below the window. DRAG is as in `mouse-follow-region'."
   (let ((distance (if (and (eq (selected-window) (car drag))
                            (cdr (assq (selected-console) buttons-held)))
-                      (mouse-scroll-distance mouse-drag-event (selected-window))
+                      (mouse-scroll-distance (nth 3 drag) (selected-window))
                     0)))                ; somebody else is at work, or a question is asked or has got the release
     (unless (= distance 0)
       (condition-case nil
@@ -81,24 +78,23 @@
          (dispatch-event event))
         ((or events-kept
              (memq (cdfw-console (event-channel event)) consoles-asked)
-             (progn
-               (if mouse-drag-event (mouse-offer-region)) ; a question may begin, and get the release
-               (catch 'too-early (act-for-others event nil) nil)))
+             (catch 'too-early (act-for-others event nil) nil))
          (keep-event event))))
 
-(defun mouse-track (follow)
-  "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one.
+(defun mouse-track (follow &optional drag)
+  "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one, and with DRAG.
 The selected window stays selected, also while somebody types in another frame. Who is asked elsewhere waits for the
-release where his answer would end this, but no more than some seconds. Return nil if a question has got the release."
+release where his answer would end this, but no more than some seconds. Return nil if the button was released.
+A question that begins elsewhere may get the release. It calls FOLLOW, too, if DRAG is not nil."
   (let* ((event (make-event)) (console (selected-console)) (window (selected-window))
-         (held (cons console t)) (buttons-held (cons held buttons-held))
+         (held (cons console (if drag (list follow drag) t))) (buttons-held (cons held buttons-held))
          events-kept released)
     (unwind-protect
         (while (not released)
           (next-event event)
           (cond ((and (memq (event-type event) '(motion button-release)) (typed-at-p console event))
-                 (funcall follow event)
-                 (setq released (eq (event-type event) 'button-release)))
+                 (if (setq released (eq (event-type event) 'button-release)) (setcdr held nil))
+                 (funcall follow event drag))
                 (t
                  (mouse-act-meanwhile event console)
                  (or (console-live-p console) (quit-for-lost-console))
@@ -118,22 +114,26 @@ release where his answer would end this, but no more than some seconds. Return n
   "Say whether the mouse was at the same place of a frame in the events ONE and OTHER."
   (and (eq (event-x-pixel one) (event-x-pixel other)) (eq (event-y-pixel one) (event-y-pixel other))))
 
+(defun mouse-follow-region (event drag)
+  "Let the region reach to where the mouse was at EVENT, and offer it to other programs when that is the release.
+DRAG is (WINDOW ANCHOR CLICKS LAST-EVENT)."
+  (when (eq (selected-window) (car drag)) ; the user is asked nothing
+    ;; The last motions are lost when a command of somebody else waits meanwhile.
+    (let ((position (and (not (mouse-same-place-p event (nth 3 drag)))
+                         (eq (event-window event) (car drag))
+                         (event-closest-point event))))
+      (copy-event event (nth 3 drag))
+      (if position (mouse-select (nth 1 drag) position (nth 2 drag))))
+    (if (eq (event-type event) 'button-release) (mouse-offer-region))))
+
 (defun mouse-track-region (anchor clicks)
   "Let the region follow the mouse until its button is released, and offer it to other programs."
-  (let* ((window (selected-window))
-         ;; Programs may write above meanwhile.
+  (let* (;; Programs may write above meanwhile.
          (anchor (cons (copy-marker (car anchor)) (copy-marker (cdr anchor))))
-         (mouse-drag-event (copy-event current-mouse-event))
-         (timer (add-timeout 0.05 'mouse-drag-scroll (list window anchor clicks) 0.05)))
+         (drag (list (selected-window) anchor clicks (copy-event current-mouse-event)))
+         (timer (add-timeout 0.05 'mouse-drag-scroll drag 0.05)))
     (unwind-protect
-        (if (mouse-track (lambda (event)
-                           ;; The last motions are lost when a command of somebody else waits meanwhile.
-                           (let ((position (and (not (mouse-same-place-p event mouse-drag-event))
-                                                (eq (event-window event) window)
-                                                (event-closest-point event))))
-                             (copy-event event mouse-drag-event)
-                             (if position (mouse-select anchor position clicks)))))
-            (mouse-offer-region))
+        (if (mouse-track 'mouse-follow-region drag) (mouse-offer-region))
       (disable-timeout timer))
     (setq zquill-region-stays t)))
 
@@ -194,7 +194,7 @@ Two clicks in a row select whole words, three whole lines."
     (unwind-protect
         (progn
           (select-window window)
-          (mouse-track (lambda (event)
+          (mouse-track (lambda (event drag)
                          (let* ((edges (window-pixel-edges window))
                                 (line (/ (window-pixel-height window) (window-height window)))
                                 ;; A window that gets smaller than that is deleted.

@@ -18,7 +18,7 @@
     (unwind-protect
         (progn
           (set-toolbar-button-down-flag button t)
-          (mouse-track (lambda (event)
+          (mouse-track (lambda (event drag)
                          (setq over (eq button (event-toolbar-button event)))
                          (set-toolbar-button-down-flag button over)
                          (setq over (and over (eq (event-type event) 'button-release))))))

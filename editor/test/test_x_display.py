@@ -408,8 +408,8 @@ class Input(OnDisplay):
         terminal.type(b"\x18btheirs")
         terminal.expect("theirs")
         for start, end, typed, shown, answer, buffer, text in (
-                (6, 200, b"x\r", "theirsx", b"", "theirsx", "one two!"),
-                (200, 6, b"\x18b", "Switch", b"\r", "*scratch*", "one two!!")):
+                (6, 200, b"x\r", "theirsx", b"", "theirsx", "-one two!"),
+                (200, 6, b"\x18b", "Switch", b"\r", "*scratch*", "--one two!!")):
             self.screen.point(start, 10)
             self.screen.press(1)
             self.screen.point(30, 10)
@@ -422,6 +422,7 @@ class Input(OnDisplay):
             terminal.expect(f"- {buffer} ")
             self.screen.point(300, 10)
             self.screen.key("w", "Control_L")
+            self.screen.type("-")
             self.screen.click(2)
             self.screen.type("!")
             self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', f'"{text}"')
