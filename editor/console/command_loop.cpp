@@ -183,23 +183,32 @@ static Lisp_Object command_loop_entry()
 }
 
 // A timeout may start a loop between two keys: those before are none of its own, nor the other way
-// round.
-static Lisp_Object forget_half_typed_keys(Lisp_Object)
+// round. When the loop of a lost CONSOLE ends, somebody else goes on with his.
+static Lisp_Object forget_half_typed_keys(Lisp_Object console)
 {
-    reset_command_builder(selected_console_or_null(), false);
+    if (!object_is_dead(console))
+        reset_command_builder(selected_console_or_null(), false);
     return nil;
+}
+
+static bool tells_of_lost_console(Lisp_Object condition)
+{
+    Lisp_Object data = cdr_of(condition);
+    return is_cons(data) && car_of(data) == symbols.console_lost;
 }
 
 Lisp_Object run_command_loop(bool catch_errors)
 {
     if (!catch_errors)
         return command_loop_entry();
-    push_unwind_handler(forget_half_typed_keys, nil);
+    push_unwind_handler(forget_half_typed_keys, selected_console_value);
     bind_change_author(change_author::command);
-    for (;;) {
-        forget_half_typed_keys(nil);
+    for (bool lost = false;;) {
+        if (!lost)
+            forget_half_typed_keys(selected_console_value);
         bool failed;
         Lisp_Object condition = call_with_every_error_caught(command_loop_entry, &failed);
+        lost = failed && tells_of_lost_console(condition);
         if (failed)
             handle_command_error(condition);
     }

@@ -665,6 +665,24 @@ class Session(SessionTest):
         self.expect("lost\n")
         self.type("yes, all", "yes, alllost\n")
 
+    def test_a_lost_terminal_takes_no_half_typed_keys_of_others_with_it(self):
+        self.start()
+        third = self.open_terminal()
+        third.type(keys("M-x end-of"))
+        third.expect("end-of")
+        for asked, shown in ("C-q", ""), ("M-: (list", "Eval: (list"):
+            other = self.open_terminal()
+            self.type(NOTE_LOST_FRAMES)
+            self.type("C-x h C-w C-x")
+            other.type(keys(asked))
+            other.expect(shown)
+            time.sleep(0.1)  # C-q shows nothing
+            other.close()
+            self.expect("lost\n")
+            self.type("h C-w !", "!\n")
+            self.assertEqual(self.terminal.screen.line(0), "!")
+        third.close()
+
     def test_the_question_of_a_lost_terminal_ends_no_command_of_others(self):
         self.start()
         other = self.open_terminal()
