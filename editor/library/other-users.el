@@ -82,6 +82,7 @@ What others type before it is added to `events-of-others', the last event first.
         (current-prefix-arg current-prefix-arg)
         (cursor-in-echo-area nil)
         (inhibit-quit nil)
+        x-latin-letters-wanted          ; who is asked may type text behind his answer, which is kept
         events-kept)
     (save-match-data
       (select-console (cdfw-console (event-channel event)))

@@ -378,6 +378,23 @@ class Input(OnDisplay):
         terminal.type(b"d")
         terminal.expect("ad\n")
 
+    def test_letters_behind_an_answer_that_waits_for_others_stay_text(self):
+        self.start(LC_ALL="C.UTF-8")
+        self.screen.label_key(250, "eacute")
+        terminal = OpenedTerminal()
+        self.addCleanup(terminal.close)
+        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
+        self.eval("(define-key global-map 'f5 '(lambda () (interactive) (y-or-n-p \"Sure? \")))")
+        self.screen.key("F5")
+        self.wait_for("cursor-in-echo-area", "t")
+        terminal.type(b"\x18btheirs")
+        terminal.expect("theirs")
+        for key in "y", "eacute":
+            self.screen.key(key)
+        self.wait_for("(> (length events-kept) 1)", "t")
+        terminal.type(b"\r")
+        self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', '"\xc3\xa9"')
+
     def test_the_mouse_selects_text_while_somebody_else_types(self):
         self.start("-geometry", "40x10+0+0")
         self.eval('(progn (setq current-menubar nil) (insert "one two"))')
