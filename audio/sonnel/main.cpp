@@ -60,6 +60,13 @@ constexpr option options[] = {
     std::exit(0);
 }
 
+static bool is_number(const char* text)
+{
+    char* end;
+    std::strtof(text, &end);
+    return end != text && !*end;
+}
+
 static settings parse_arguments(int argc, char** argv)
 {
     settings result;
@@ -79,7 +86,7 @@ static settings parse_arguments(int argc, char** argv)
                          [&](const option& o) { return o.letter == argument[1]; });
         if (found == std::end(options))
             usage(argv[0]);
-        if (*found->argument && ++i == argc)
+        if (*found->argument && (++i == argc || !is_number(argv[i])))
             fail("please specify %s after the -%c option!\n", found->wanted, found->letter);
         found->apply(result, argv[i]);
     }

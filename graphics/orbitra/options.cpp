@@ -82,17 +82,17 @@ static int read_areas(const char* text, Read read, Value area::*member)
 // Areas without a size of their own get that of the main one.
 static void read_size(const char* text, int area::*member)
 {
-    orbit_area.*member = curve_area.*member = std::atoi(text);
-    read_areas(text, std::atoi, member);
+    orbit_area.*member = curve_area.*member = whole_number(text);
+    read_areas(text, whole_number, member);
     size_given = true;
 }
 
 static void read_plane(const char* text)
 {
-    p1 = std::atoi(text);
-    p2 = std::atoi(next_argument());
+    p1 = whole_number(text);
+    p2 = whole_number(next_argument());
     if (const char* order = value_after_comma())
-        Qflag = std::atoi(order);
+        Qflag = whole_number(order);
     if (p1 < 0 || p1 >= parameter_count || p2 < 0 || p2 >= parameter_count || Qflag < 0 ||
         Qflag > 4)
         usage();
@@ -100,7 +100,7 @@ static void read_plane(const char* text)
 
 static void read_map(const char* text)
 {
-    mapindex = std::atoi(text);
+    mapindex = whole_number(text);
     if (mapindex < 0 || mapindex >= map_count)
         usage();
     value_after_comma(); // once chose a model; no map has two
@@ -108,7 +108,7 @@ static void read_map(const char* text)
 
 static void read_curves(const char* text)
 {
-    int kind = std::atoi(text);
+    int kind = whole_number(text);
     critical = kind == 1 || kind == 2;
     if (kind >= 1 && kind <= 13)
         precrit = kind < 4 ? kind != 1 : kind - 2;
@@ -118,7 +118,7 @@ static void read_curves(const char* text)
 
 static void read_first_color(const char* text)
 {
-    MINCOLINDEX = std::atoi(text);
+    MINCOLINDEX = whole_number(text);
     if (MINCOLINDEX > STARTCOLOR)
         return;
     std::printf("An argument of -N %d indicates to set the minimumcolor index to %d\n"
@@ -133,7 +133,7 @@ static void read_output(const char* text)
     ++savefile;
     outname = text;
     if (const char* kind = value_after_comma())
-        savefile = std::atoi(kind);
+        savefile = whole_number(kind);
 }
 
 // ---- The table
@@ -151,8 +151,8 @@ static const std::vector<program_option> options = {
     {'5', false, [](V) {}},
     {'6', false, [](V) { animate = 1; }},
     {'7', false, [](V) { histogram = 1; }},
-    {'8', true, [](V v) { vexel = std::atoi(v); }},
-    {'9', true, [](V v) { mandel = std::atoi(v); }},
+    {'8', true, [](V v) { vexel = whole_number(v); }},
+    {'9', true, [](V v) { mandel = whole_number(v); }},
     {'H', true, [](V v) { read_size(v, &area::height); }},
     {'W', true, [](V v) { read_size(v, &area::width); }},
     {'N', true, read_first_color},
@@ -162,44 +162,44 @@ static const std::vector<program_option> options = {
     {'R', false, [](V) { ++randinit; }},
     {'S', true,
      [](V v) {
-         settle = std::atoi(v);
+         settle = whole_number(v);
          if (V count = value_after_comma())
-             maxcrit = std::atoi(count);
+             maxcrit = whole_number(count);
      }},
     {'T', true, read_map},
     {'U', false, [](V) { lower = 0; }},
     {'V', false, [](V) { find = 1; }},
     {'X', true,
      [](V v) {
-         start.x = std::atof(v);
+         start.x = real_number(v);
          ++start_x_given;
      }},
     {'Y', true,
      [](V v) {
-         start.y = std::atof(v);
+         start.y = real_number(v);
          ++start_y_given;
      }},
     {'Z', false, [](V) { upper = 0; }},
-    {'h', true, [](V v) { hflag += read_areas(v, std::atof, &area::y_range); }},
-    {'w', true, [](V v) { wflag += read_areas(v, std::atof, &area::x_range); }},
-    {'x', true, [](V v) { xflag += read_areas(v, std::atof, &area::min_x); }},
-    {'y', true, [](V v) { yflag += read_areas(v, std::atof, &area::min_y); }},
-    {'n', true, [](V v) { dwell = std::atoi(v); }},
+    {'h', true, [](V v) { hflag += read_areas(v, real_number, &area::y_range); }},
+    {'w', true, [](V v) { wflag += read_areas(v, real_number, &area::x_range); }},
+    {'x', true, [](V v) { xflag += read_areas(v, real_number, &area::min_x); }},
+    {'y', true, [](V v) { yflag += read_areas(v, real_number, &area::min_y); }},
+    {'n', true, [](V v) { dwell = whole_number(v); }},
     {'o', true, read_output},
     {'p', false, [](V) { portrait = 0; }},
     {'q', false, [](V) { attractors = 1; }},
-    {'r', true, [](V v) { maxradius = std::atoi(v); }},
+    {'r', true, [](V v) { maxradius = whole_number(v); }},
     {'s', true, [](V) {}}, // the spin length; colours spin until a key is pressed
-    {'t', true, [](V v) { delta = std::atof(v); }},
+    {'t', true, [](V v) { delta = real_number(v); }},
     {'u', false, [](V) { usage(); }},
     {'v', false, [](V) { show = 1; }},
-    {'z', true, [](V v) { cdelt = std::atof(v); }},
+    {'z', true, [](V v) { cdelt = real_number(v); }},
 };
 
 static const std::vector<option_word> words = {
-    {"delay", [] { delay = std::atoi(next_argument()); }},
+    {"delay", [] { delay = whole_number(next_argument()); }},
     {"numeric", [] { numeric = 1; }},
-    {"numwheel", [] { numwheels = std::atoi(next_argument()); }},
+    {"numwheel", [] { numwheels = whole_number(next_argument()); }},
 };
 
 void parseargs(int argc, char** argv)
@@ -208,7 +208,7 @@ void parseargs(int argc, char** argv)
     std::vector<program_option> all = options;
     for (int k = 0; k < parameter_count; ++k)
         all.push_back({parameter_letter(k), true, [k](V value) {
-                           params[size_t(k)] = std::atof(value);
+                           params[size_t(k)] = real_number(value);
                            ++given[size_t(k)];
                        }});
     parse_options(argc, argv, all, words, usage);

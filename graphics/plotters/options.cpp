@@ -1,6 +1,10 @@
 #include "options.hpp"
 
+#include "numbers.hpp"
+
 #include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <unistd.h>
@@ -22,6 +26,22 @@ const char* value_after_comma()
         return nullptr;
     ++optind;
     return next_argument();
+}
+
+double real_number(const char* text)
+{
+    char* end;
+    const double number = std::strtod(text, &end);
+    if (end == text || *end) {
+        std::fprintf(stderr, "%s: `%s' is no number\n", arguments[0], text);
+        std::exit(1);
+    }
+    return number;
+}
+
+int whole_number(const char* text)
+{
+    return truncated(real_number(text));
 }
 
 void parse_options(int argc, char** argv, const std::vector<program_option>& options,

@@ -23,3 +23,7 @@ void parse_options(int argc, char** argv, const std::vector<program_option>& opt
 // For options with more than one value: the next one, and one that may follow a lone comma, or null.
 const char* next_argument();
 const char* value_after_comma();
+
+// The number that TEXT is. One like "2,5", of which only the beginning would count, ends the program.
+double real_number(const char* text);
+int whole_number(const char* text);

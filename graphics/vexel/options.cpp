@@ -122,7 +122,7 @@ static void check_all_params()
 
 static void read_map(const char* text)
 {
-    int number = std::atoi(text);
+    int number = whole_number(text);
     if (number < 0 || number >= map_count)
         usage();
     select_map(number);
@@ -145,14 +145,14 @@ static int read_pattern(const char* text, std::string_view letters, int* entries
 
 static void read_scale(const char* text)
 {
-    minvexel = std::fabs(std::atof(text));
+    minvexel = std::fabs(real_number(text));
     maxexp = minvexel;
     minexp = -minvexel;
 }
 
 static void read_colors(const char* text)
 {
-    maxcolor = std::clamp(std::abs(std::atoi(text)), 2, color_slots);
+    maxcolor = std::clamp(std::abs(whole_number(text)), 2, color_slots);
     if (startcolor >= maxcolor)
         startcolor = 0;
     if (mincolindex >= maxcolor) {
@@ -163,13 +163,13 @@ static void read_colors(const char* text)
 
 static void read_real(const char* text, double& value, int& flag)
 {
-    value = std::atof(text);
+    value = real_number(text);
     ++flag;
 }
 
 static void read_size(const char* text, int& value)
 {
-    value = std::atoi(text);
+    value = whole_number(text);
     size_given = true;
 }
 
@@ -189,27 +189,27 @@ static const std::vector<program_option> options = {
     {'p', false, [](V) { --negative; }},
     {'u', false, [](V) { usage(); }},
     {'v', false, [](V) { show = 1; }},
-    {'c', true, [](V v) { numwheels = std::atoi(v); }},
+    {'c', true, [](V v) { numwheels = whole_number(v); }},
     {'i', true, [](V v) { read_name(v, inname, restfile); }},
     {'m', true, read_map},
-    {'C', true, [](V v) { mincolindex = std::atoi(v); }},
+    {'C', true, [](V v) { mincolindex = whole_number(v); }},
     {'W', true, [](V v) { read_size(v, width); }},
     {'H', true, [](V v) { read_size(v, height); }},
-    {'I', true, [](V v) { start_x = std::atof(v); }},
+    {'I', true, [](V v) { start_x = real_number(v); }},
     {'M', true, read_scale},
     {'N', true, read_colors},
-    {'O', true, [](V v) { color_offset = std::atoi(v); }},
+    {'O', true, [](V v) { color_offset = whole_number(v); }},
     {'R', true,
      [](V v) {
          read_real(v, prob, Rflag);
          randomize_pattern();
      }},
-    {'S', true, [](V v) { settle = std::atoi(v); }},
+    {'S', true, [](V v) { settle = whole_number(v); }},
     {'a', true, [](V v) { read_real(v, shown.min_a, aflag); }},
     {'b', true, [](V v) { read_real(v, shown.min_b, bflag); }},
     {'w', true, [](V v) { read_real(v, shown.a_range, wflag); }},
     {'h', true, [](V v) { read_real(v, shown.b_range, hflag); }},
-    {'D', true, [](V v) { dwell = std::atoi(v); }},
+    {'D', true, [](V v) { dwell = whole_number(v); }},
     {'F', true,
      [](V v) {
          constexpr std::string_view maps = std::string_view("0123456789").substr(0, map_count);
@@ -223,15 +223,15 @@ static const std::vector<program_option> options = {
      }},
     {'o', true, [](V v) { read_name(v, outname, savefile); }},
     {'s', true, [](V v) { read_name(v, savname, storefile); }},
-    {'x', true, [](V v) { xposition = std::atoi(v); }},
-    {'y', true, [](V v) { yposition = std::atoi(v); }},
+    {'x', true, [](V v) { xposition = whole_number(v); }},
+    {'y', true, [](V v) { yposition = whole_number(v); }},
 };
 
 void parseargs(int argc, char** argv)
 {
     for (int i = 0; i < longest_pattern; ++i)
         pattern[i] = i % 2;
-    parse_options(argc, argv, options, {{"Delay", [] { delay = std::atoi(next_argument()); }}},
+    parse_options(argc, argv, options, {{"Delay", [] { delay = whole_number(next_argument()); }}},
                   usage);
     if (restfile)
         restor_params();

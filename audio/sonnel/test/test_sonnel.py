@@ -149,6 +149,7 @@ class Sonnel(unittest.TestCase):
                               b"32768\n\n", result.stderr)
         for arguments, message in [
                 (["a", "-f"], b"please specify a new scalefactor after the -f option!\n"),
+                (["-f", "0,5", "a"], b"please specify a new scalefactor after the -f option!\n"),
                 (["/no/such"], b"can't open file \"/no/such\" for reading!\n"),
                 (["/"], b"read: Is a directory\n")]:
             with self.subTest(arguments):

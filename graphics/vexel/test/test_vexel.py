@@ -21,6 +21,8 @@ class Options(unittest.TestCase):
             for arguments, status, beginning in (
                     (["-u"], 1, USAGE),
                     (["-m", "5"], 1, USAGE),
+                    (["-a", "2,5"], 1, program("vexel").encode() + b": `2,5' is no number\n"),
+                    (["-W", ""], 1, program("vexel").encode() + b": `' is no number\n"),
                     (["-F", "015"], 1, USAGE),
                     (["-F", "01234012340123401"], 1, USAGE),
                     (["-f", "abc"], 1, USAGE),
