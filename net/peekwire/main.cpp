@@ -8,6 +8,7 @@
 #include "standard_streams.hpp"
 
 #include <algorithm>
+#include <climits>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -45,6 +46,15 @@ forced_type packet_type(const char* name)
     error_exit("unknown packet type `%s'", name);
 }
 
+int whole_number(const char* text)
+{
+    char* end;
+    long number = strtol(text, &end, 10);
+    if (end == text || *end)
+        error_exit("`%s' is no whole number", text);
+    return int(std::clamp(number, -long(INT_MAX), long(INT_MAX)));
+}
+
 struct program_option {
     char letter;
     bool has_argument;
@@ -52,7 +62,8 @@ struct program_option {
 };
 
 constexpr program_option options[] = {
-    {'c', true, [](program_settings& set, const char* count) { set.packet_count = atoi(count); }},
+    {'c', true,
+     [](program_settings& set, const char* count) { set.packet_count = whole_number(count); }},
     {'d', false, [](program_settings& set, const char*) { set.dump_level++; }},
     {'e', false, [](program_settings& set, const char*) { set.link_header = true; }},
     {'f', false, [](program_settings& set, const char*) { set.foreign_numeric = true; }},
@@ -66,7 +77,7 @@ constexpr program_option options[] = {
     {'q', false, [](program_settings& set, const char*) { set.quiet = true; }},
     {'r', true, [](program_settings& set, const char* path) { set.read_file = path; }},
     {'s', true,
-     [](program_settings& set, const char* length) { set.snapshot_length = atoi(length); }},
+     [](program_settings& set, const char* length) { set.snapshot_length = whole_number(length); }},
     {'S', false, [](program_settings& set, const char*) { set.absolute_sequence = true; }},
     {'t', false, [](program_settings& set, const char*) { set.timestamp_mode--; }},
     {'T', true,

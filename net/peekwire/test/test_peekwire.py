@@ -78,6 +78,7 @@ class SavedFiles(FolderTest):
         cut = self.write("cut", saved(FRAMES)[:-1])
         for arguments, status, message in [
                 (["-Y"], 255, USAGE), (["-c"], 255, USAGE),
+                (["-s", "64k", "-r", self.file], 1, b"peekwire: `64k' is no whole number\n"),
                 (["-T", "foo"], 1, b"peekwire: unknown packet type `foo'\n"),
                 (["-f", "-r", self.file], 1, b"peekwire: -f and -r options are incompatible\n"),
                 (["-r", self.file, "-F", "/no/such"], 1, b"peekwire: can't open '/no/such'\n"),
