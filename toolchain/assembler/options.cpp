@@ -69,8 +69,11 @@ static void parse_defsym(const char* text)
     const char* equal = strchr(text, '=');
     if (!equal)
         koda_fatal("bad defsym; format is --defsym name=value");
-    defsym_list.push_back(
-        {std::string(text, equal), offsetT(uint32_t(strtol(equal + 1, nullptr, 0)))});
+    char* end;
+    long value = strtol(equal + 1, &end, 0);
+    if (*end)
+        koda_fatal("bad defsym; `%s' is no number", equal + 1);
+    defsym_list.push_back({std::string(text, equal), offsetT(uint32_t(value))});
 }
 
 static void set_output(const char* name)

@@ -211,6 +211,7 @@ class Options(unittest.TestCase):
                 (["--itbl", "x"], 1, "Failed to read instruction table x\n"),
                 (["-ax"], 1, "Assembler messages:\nFatal error: invalid listing option `x'\n"),
                 (["-o", "-al"], 1, "Assembler messages:\nFatal error: no file name behind -o, but `-al'\n"),
+                (["--defsym", "x=1O"], 1, "Assembler messages:\nFatal error: bad defsym; `1O' is no number\n"),
                 (["--defsym", "x"], 1,
                  "Assembler messages:\nFatal error: bad defsym; format is --defsym name=value\n")]:
             with self.subTest(arguments):
