@@ -130,6 +130,7 @@ struct window_refresh {
     frame* f;
     buffer* b;
     int start, point;
+    int hidden_point; // where the window stays while its text is narrowed to another part; 0: in that part
     bool selected, inactive, truncation_changed;
 
     bool frame_has(uint32_t kinds) const { return f->changes & kinds; }
@@ -189,6 +190,7 @@ static output keep_start(window_refresh& r)
         return output::everything;
     r.point = std::clamp(middle_line_start(w, DESIRED_LINES, r.start, r.point), r.b->begv_char,
                          r.b->zv_char);
+    r.hidden_point = 0;
     if (r.selected)
         move_buffer_point(r.b, r.point);
     else // the modeline tells where it is
@@ -346,8 +348,7 @@ static void note_scrolling(window* w, const buffer* last_buffer, int last_start)
         w->flags.scrolled = true;
 }
 
-// Where W stays while its text is narrowed to another part, as from another window; 0: in that part.
-static int hidden_point(window* w)
+static int find_hidden_point(window* w)
 {
     int point = marker_char_pos(as<marker>(w->point_marks[CURRENT_LINES]));
     return is_selected_window(w) || point == window_point_position(w) ? 0 : point;
@@ -355,7 +356,7 @@ static int hidden_point(window* w)
 
 static void refresh_leaf(window* w)
 {
-    int hidden = hidden_point(w);
+    int hidden_point = find_hidden_point(w);
     bool shows_echo_area = w->is_minibuffer() && echo_area_shows_text() &&
                            w->shown_buffer != echo_area_buffer && !asks_for_other_frame(w);
     int depth = binding_depth();
@@ -369,6 +370,7 @@ static void refresh_leaf(window* w)
                      .b = b,
                      .start = b->begv_char,
                      .point = b->begv_char,
+                     .hidden_point = hidden_point,
                      .selected = is_selected_window(w),
                      .inactive = is_inactive_minibuffer(w),
                      .truncation_changed = window_truncates_lines(w) != w->drawn_truncated};
@@ -394,8 +396,9 @@ static void refresh_leaf(window* w)
     mark_face_cache_clean(w);
     w->flags.regenerate = r.inactive; // a minibuffer that wakes up shows its text again
     unwind_to_depth(depth);
-    if (hidden)
-        place_marker(w->point_marks[CURRENT_LINES], box_int(hidden), w->shown_buffer, false);
+    if (r.hidden_point)
+        place_marker(w->point_marks[CURRENT_LINES], box_int(r.hidden_point), w->shown_buffer,
+                     false);
 }
 
 static void refresh_window_chain(Lisp_Object first, bool skip_selected)

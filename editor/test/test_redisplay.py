@@ -218,6 +218,14 @@ class Redisplay(unittest.TestCase):
         screen.write(part)
         self.assertEqual([screen.line(row) for row in (3, 4, 8)], ["1", "7", "9"])
 
+    def test_a_window_with_point_outside_the_accessible_text_stays_scrolled(self):
+        part = self.draw(r"""(insert "1\n2\n3\n4\n5\n6\n7\n8\n9\n") (goto-char 1) (split-window) (goto-char 3)
+            (narrow-to-region 3 (point-max)) (sit-for 0) (set-window-start (next-window) 13) (sit-for 0)
+            (insert "x") (sit-for 0) (ding t)""", 10, 30)[0]
+        screen = Screen(10, 30)
+        screen.write(part)
+        self.assertEqual([screen.line(row) for row in (0, 4)], ["x2", "7"])
+
     def test_a_window_scrolls_by_its_own_height_when_another_has_gone(self):
         part = self.draw(r"""(erase-buffer)
 (let ((i 1)) (while (< i 99) (insert (format "%d\n" i)) (setq i (1+ i))))
