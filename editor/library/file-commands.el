@@ -343,13 +343,11 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
 (defun writes-on-p ()
   "Say whether the user goes on writing at once.
 A y or n that no letter follows is none of the text: who saves such files often answers the question in advance."
-  (let* (events-of-others
-         (first (event-typed-at-once))
+  (let* ((first (event-typed-at-once))
          (answers (and first (memq (event-to-character first) '(?y ?n))))
          (second (if answers (event-typed-at-once)))
          (letter (if second (event-to-character second))))
-    (setq unread-command-events
-          (append (nreverse events-of-others) (delq nil (list first second)) unread-command-events))
+    (setq unread-command-events (append (delq nil (list first second)) unread-command-events))
     (and first (or (not answers) (and letter (>= letter ?\ ))))))
 
 (defun save-buffer-to-file ()

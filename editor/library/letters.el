@@ -70,13 +70,12 @@ With a prefix argument they are killed."
 (defun rest-of-typed-letter ()
   "Return the events that go on with the letter whose first character is being inserted, as a list."
   (let ((letter (if (eq this-command 'self-insert-command) (char-to-string last-command-char) ""))
-        event events events-of-others)
+        event events)
     (while (and (unfinished-letter-p letter)
                 ;; Nothing follows where letters are single characters.
                 (setq event (if executing-kbd-macro (next-command-event) (event-typed-at-once))))
       (push event events)
       (setq letter (concat letter (char-to-string (or (event-to-character event nil t) 0)))))
-    (setq unread-command-events (append (nreverse events-of-others) unread-command-events))
     (nreverse events)))
 
 (defun letter-of-last-key (keys)

@@ -39,13 +39,15 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
 
 (defun event-typed-at-once ()
   "Return the next event that is typed at the selected terminal or display if it comes within a moment, else nil.
-What others type before it is added to `events-of-others', the last event first."
-  (let ((tries 10) event)               ; they may type on and on
-    (while (and (null event) (> (setq tries (1- tries)) 0) (not (sit-for 0.3)) (input-pending-p))
-      (setq event (next-command-event))
-      (unless (typed-at-p (selected-console) event)
-        (push event events-of-others)
-        (setq event nil)))
+What others type before it is read later."
+  (let ((tries 10) event events-of-others) ; they may type on and on
+    (unwind-protect                     ; C-g takes nothing of theirs away
+        (while (and (null event) (> (setq tries (1- tries)) 0) (not (sit-for 0.3)) (input-pending-p))
+          (setq event (next-command-event))
+          (unless (typed-at-p (selected-console) event)
+            (push event events-of-others)
+            (setq event nil)))
+      (setq unread-command-events (append (nreverse events-of-others) unread-command-events)))
     event))
 
 (defun next-event-for-question (question)

@@ -593,6 +593,11 @@ class Session(SessionTest):
             self.terminal.type(b"\x07")
             os.kill(self.terminal.pid, signal.SIGCONT)
             other.expect("é\n")
+        self.type("""M-: (progn (message "Waiting") (while t (event-typed-at-once))) RET""", "\nWaiting")
+        other.type("é".encode())
+        time.sleep(0.1)  # it was read, to be passed over
+        self.type("C-g")
+        other.expect("ééé\n")
         # The key was read, but its command has not yet begun.
         self.type("M-: (fset 'old-typed-at-p (symbol-function 'typed-at-p)) RET")
         self.type("M-: (defun typed-at-p (console event) (let ((left 300000)) (while (> left 0) (setq left (1- left))))"
@@ -602,7 +607,7 @@ class Session(SessionTest):
         time.sleep(0.02)
         self.type("C-g")
         self.terminal.wait_for(lambda screen: "I-search" not in screen.text())
-        other.expect("ééé\n")
+        other.expect("éééé\n")
         other.close()
 
     def test_nobody_takes_the_editor_from_others_without_knowing(self):
