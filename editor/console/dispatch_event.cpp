@@ -302,12 +302,12 @@ static void reject_key_sequence(command_builder* builder)
     }
     if (drop_press_of_bound_release(builder))
         return;
-    stop_defining_kbd_macro(c);
     c->prefix_arg = nil;
     if (as_event(builder->last_event)->type_code == button_release) {
         reset_command_builder(c, true);
         return;
     }
+    stop_defining_kbd_macro(c);
     continue_row_of(builder->console); // the error below ends his
     // Whether it came as a key or as a signal depends on how fast it was typed.
     bool quits = as_event(builder->last_event)->type_code == key_press &&

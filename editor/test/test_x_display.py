@@ -563,9 +563,10 @@ class Input(OnDisplay):
         self.start("-geometry", "80x24+0+0", LC_ALL="C.UTF-8")
         self.eval("(progn (setq current-menubar nil) (insert \"word\") (sit-for 0)"
                   " (set-mouse-pixel-position (selected-window) 1 1))")
-        # A click that a macro repeats is no second one, which would select the word.
+        # A click that a macro repeats is no second one, which would select the word. The wheel's release ends no macro.
         self.screen.key("x", "Control_L")
         self.screen.type("(")
+        self.screen.click(4)
         self.screen.click(1)
         self.screen.type("Z")
         self.screen.key("x", "Control_L")
