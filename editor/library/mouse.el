@@ -88,20 +88,18 @@ release where his answer would end this, but no more than some seconds. Return n
 A question that begins elsewhere may get the release. It calls FOLLOW, too, if DRAG is not nil."
   (let* ((event (make-event)) (console (selected-console)) (window (selected-window))
          (held (cons console (if drag (list follow drag) t))) (buttons-held (cons held buttons-held))
-         events-kept released)
+         events-kept)
     (unwind-protect
-        (while (not released)
+        (while (and (cdr held)
+                    (or (null events-kept) (<= (abs (- (nth 1 (current-time)) (nth 1 (car events-kept)))) 2)))
           (next-event event)
           (cond ((and (memq (event-type event) '(motion button-release)) (typed-at-p console event))
-                 (if (setq released (eq (event-type event) 'button-release)) (setcdr held nil))
+                 (if (eq (event-type event) 'button-release) (setcdr held nil))
                  (funcall follow event drag))
                 (t
                  (mouse-act-meanwhile event console)
                  (or (console-live-p console) (quit-for-lost-console))
-                 (setq released (or (not (cdr held))
-                                    (and events-kept
-                                         (> (abs (- (nth 1 (current-time)) (nth 1 (car events-kept)))) 2))))
-                 (if (and (window-live-p window) (not released))
+                 (if (and (window-live-p window) (cdr held))
                      (select-window window)
                    (select-console console)) ; after the release, he may have gone to another window
                  (set-buffer (window-buffer))
