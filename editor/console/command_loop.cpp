@@ -140,12 +140,17 @@ void make_selected_buffer_current()
                               list_of_two(symbols.console_lost, copy_marker(b->point_marker, nil)));
 }
 
-// Somebody waits for its end, to answer his own. A keyboard macro has a loop of its own.
-static void end_question_of_lost_console()
+static Lisp_Object console_of_loop; // where the question or recursive edit began that goes on
+
+// Somebody waits for its end, to answer his own question. A keyboard macro has a loop of its own.
+static void end_loop_of_lost_console()
 {
-    const question* q = question_in(active_minibuffer_window());
-    if (q && q->is_of_lost_console && q->level == command_loop_level &&
-        executing_kbd_macro == nil && (q->outer || key_is_awaited()))
+    if (!object_is_dead(console_of_loop) || executing_kbd_macro != nil)
+        return;
+    const question* waiting = question_in(active_minibuffer_window());
+    if (waiting && waiting->level == command_loop_level)
+        waiting = waiting->outer;
+    if (waiting || key_is_awaited())
         throw_to(symbols.exit, symbols.console_lost);
 }
 
@@ -166,7 +171,7 @@ static Lisp_Object command_loop_1()
     for (;;) {
         make_selected_buffer_current();
         quit_check();
-        end_question_of_lost_console();
+        end_loop_of_lost_console();
         let_message_pass();
         next_event(event, nil);
         make_selected_buffer_current(); // a timeout may have selected another window meanwhile
@@ -183,11 +188,17 @@ static Lisp_Object command_loop_entry()
 }
 
 // A timeout may start a loop between two keys: those before are none of its own, nor the other way
-// round. When the loop of a lost CONSOLE ends, somebody else goes on with his.
-static Lisp_Object forget_half_typed_keys(Lisp_Object console)
+// round.
+static void forget_half_typed_keys()
 {
-    if (!object_is_dead(console))
-        reset_command_builder(selected_console_or_null(), false);
+    reset_command_builder(selected_console_or_null(), false);
+}
+
+static Lisp_Object end_command_loop(Lisp_Object outer_console)
+{
+    if (!object_is_dead(console_of_loop)) // else somebody else goes on with his keys
+        forget_half_typed_keys();
+    console_of_loop = outer_console;
     return nil;
 }
 
@@ -201,11 +212,12 @@ Lisp_Object run_command_loop(bool catch_errors)
 {
     if (!catch_errors)
         return command_loop_entry();
-    push_unwind_handler(forget_half_typed_keys, selected_console_value);
+    push_unwind_handler(end_command_loop, console_of_loop);
+    console_of_loop = selected_console_value;
     bind_change_author(change_author::command);
     for (bool lost = false;;) {
         if (!lost)
-            forget_half_typed_keys(selected_console_value);
+            forget_half_typed_keys();
         bool failed;
         Lisp_Object condition = call_with_every_error_caught(command_loop_entry, &failed);
         lost = failed && tells_of_lost_console(condition);
@@ -243,6 +255,8 @@ static Lisp_Object recursive_edit()
     Lisp_Object thrown = call_under_catch(symbols.exit, [] { return run_command_loop(true); });
     if (thrown == t)
         signal(errors.quit, nil);
+    if (thrown == symbols.console_lost)
+        quit_for_lost_console();
     return unwind_to_depth(depth);
 }
 
@@ -326,7 +340,8 @@ void register_symbols_command_loop()
 
 void register_variables_command_loop()
 {
-    top_level = leave_window_hook = enter_window_hook = nil;
+    top_level = leave_window_hook = enter_window_hook = console_of_loop = nil;
+    register_static_root(&console_of_loop);
     disabled_command_hook = symbols.disabled_command_hook;
     define_forwarded_variables(command_loop_variables);
 }

@@ -81,10 +81,8 @@ void move_questions(Lisp_Object from, Lisp_Object frame, bool from_lost_console)
     if (from == to || !question_in(from))
         return;
     bool shown = !from_lost_console || !question_in(to);
-    while (question* q = question_in(from)) {
+    while (question* q = question_in(from))
         q->window = to;
-        q->is_of_lost_console |= from_lost_console;
-    }
     show_question(from);
     if (shown)
         show_question(to);

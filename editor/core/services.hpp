@@ -66,7 +66,6 @@ struct question {
     Lisp_Object frame; // that was selected before
     int depth, level;  // of questions, and of recursive edits
     question* outer;   // the one that was asked before it, or null
-    bool is_of_lost_console = false;
 };
 question* question_in(Lisp_Object place); // the last in a window or buffer, or null
 // From a window to that of FRAME, or nil. Those FROM_LOST_CONSOLE do not show over one that waits there.

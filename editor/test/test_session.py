@@ -341,12 +341,14 @@ class Session(SessionTest):
         # The question comes to the first one, who was asked nothing.
         self.type(NOTE_LOST_FRAMES)
         third = self.open_terminal()
-        for asked, typed in ("C-s lo", "s RET !"), ("M-x end-of-b", "uffer RET !"):
+        for asked, typed, last, shown in (("C-s lo", "s RET !", "M-: (list", "Eval: (list"),
+                                          ("M-x end-of-b", "uffer RET !", "M-: (list", "Eval: (list"),
+                                          ("M-x end-of-b", "uffer RET !", "M-x recursive-edit RET", "[(")):
             other = self.open_terminal()
             third.type(keys("C-x b *scratch* RET C-x h C-w " + asked))
             third.expect(asked[-2:])
-            other.type(keys("M-: (list"))
-            other.expect("Eval: (list")
+            other.type(keys(last))
+            other.expect(shown)
             other.close()
             third.expect("lost\n")
             third.type(keys(typed))
