@@ -185,23 +185,21 @@ Two clicks in a row select whole words, three whole lines."
       (push-mark (point) t)
       (insert-copied-text text))))
 
+(defun mouse-follow-modeline (event window)
+  "Move the border below WINDOW to where the mouse was at EVENT."
+  (condition-case nil
+      (let* ((edges (window-pixel-edges window))
+             (line (/ (window-pixel-height window) (window-height window)))
+             ;; A window that gets smaller than that is deleted.
+             (lines (max (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)
+                         (- window-min-height (window-height window)))))
+        (if (/= lines 0) (enlarge-window lines nil window)))
+    (error nil)))                       ; there is no window below, or no room, or somebody else has deleted WINDOW
+
 (defun mouse-drag-modeline (event)
   "Move the border between the window above the mouse and the one below it, until the button is released."
   (interactive "e")
-  (let ((selected (selected-window)) (window (event-window event)))
-    (unwind-protect
-        (progn
-          (select-window window)
-          (mouse-track (lambda (event drag)
-                         (let* ((edges (window-pixel-edges window))
-                                (line (/ (window-pixel-height window) (window-height window)))
-                                ;; A window that gets smaller than that is deleted.
-                                (lines (max (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)
-                                            (- window-min-height (window-height window)))))
-                           (condition-case nil
-                               (if (/= lines 0) (enlarge-window lines))
-                             (error nil)))))) ; there is no window below, or no room
-      (if (window-live-p selected) (select-window selected)))))
+  (mouse-track 'mouse-follow-modeline (event-window event)))
 
 (defconst mouse-wheel-lines 3
   "How many lines one notch of the mouse wheel scrolls.")

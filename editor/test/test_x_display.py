@@ -416,8 +416,8 @@ class Input(OnDisplay):
         self.screen.press(1, 0)
         self.wait_for("(x-get-selection-internal 'PRIMARY 'STRING)", '"one two"')
 
-    def test_the_mouse_selects_text_while_a_question_ends_or_begins_elsewhere(self):
-        self.start("-geometry", "40x10+0+0")
+    def test_the_mouse_drags_while_a_question_ends_or_begins_elsewhere(self):
+        self.start("-geometry", "40x20+0+0")
         self.eval('(progn (setq current-menubar nil) (insert "one two") (own-selection "older"))')
         terminal = OpenedTerminal()
         self.addCleanup(terminal.close)
@@ -443,6 +443,16 @@ class Input(OnDisplay):
             self.screen.click(2)
             self.screen.type("!")
             self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', f'"{text}"')
+        self.eval("(progn (setq above (selected-window)) (split-window) (sit-for 0))")
+        border = int(self.eval("(nth 3 (window-pixel-edges above))"))
+        self.screen.point(50, border - 5)
+        self.screen.press(1)
+        self.wait_for("(null buttons-held)", "nil")
+        terminal.type(b"\x18b")
+        terminal.expect("Switch")
+        self.screen.point(50, border + 40)
+        self.screen.press(1, 0)
+        self.wait_for(f"(> (nth 3 (window-pixel-edges above)) {border + 20})", "t")
 
     def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
         self.start()
