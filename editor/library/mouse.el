@@ -239,7 +239,8 @@ Two clicks in a row select whole words, three whole lines."
 (defun mouse-edit-menu (event)
   "Show the commands of the Edit menu where the mouse is."
   (interactive "e")
-  (popup-menu (assoc "Edit" default-menubar) event))
+  (or executing-kbd-macro               ; which has what was chosen
+      (popup-menu (assoc "Edit" default-menubar) event)))
 
 ;; ---- What is under the mouse
 

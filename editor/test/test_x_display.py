@@ -584,6 +584,8 @@ class Input(OnDisplay):
         self.screen.key("x", "Control_L")
         self.screen.type("e")
         self.wait_for("(buffer-string)", '"ZZword"')
+        # Nor does it open the menu again, whose choice it has.
+        self.check("(let ((executing-kbd-macro t)) (mouse-edit-menu nil) (popup-up-p))", "nil")
         # What is typed behind a line does not go into those that are hidden there.
         self.eval(r'''(progn (erase-buffer) (insert "ab\n  c\nd") (setq selective-display 1) (sit-for 0)
                          (set-mouse-pixel-position (selected-window) 200 1))''')
