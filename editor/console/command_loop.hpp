@@ -46,6 +46,7 @@ struct selected_place {
 };
 selected_place current_place();
 void return_from_other_console(const selected_place& place);
+void continue_own_row(); // what the user of the selected console has selected and done last counts again
 
 // ---- Variables
 

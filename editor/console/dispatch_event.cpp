@@ -175,6 +175,11 @@ static void continue_row_of(Lisp_Object console)
         call_if_defined(symbols.continue_own_row);
 }
 
+void continue_own_row()
+{
+    continue_row_of(selected_console_value);
+}
+
 static void before_command()
 {
     command_start_point = current_buffer_record->point_char;

@@ -362,7 +362,10 @@ static void fill_incremental_item(int id, wlib_value* item)
 
 static void fill_menus(frame* f, int id, void* call_data)
 {
-    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, to_lisp(f)); });
+    call_with_errors_as_warnings([=] {
+        call_lisp(symbols.select_frame, to_lisp(f));
+        continue_own_row(); // some items want text that is selected
+    });
     if (call_data)
         return fill_incremental_item(id, static_cast<wlib_value*>(call_data));
     call_with_errors_as_warnings(run_activate_menubar_hook);
@@ -382,7 +385,10 @@ static void menubar_pre_activate_callback(Widget widget, int id, void* call_data
     selected_place before = current_place();
     gc_protect guard(frame, before.console, before.window, before.buffer);
     fill_menus(f, id, call_data);
-    call_with_errors_as_warnings([&] { return_from_other_console(before); });
+    call_with_errors_as_warnings([&] {
+        return_from_other_console(before);
+        continue_own_row();
+    });
 }
 
 // ---- Menus that pop up
