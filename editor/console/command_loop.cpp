@@ -183,7 +183,6 @@ static Lisp_Object command_loop_1()
 
 static Lisp_Object command_loop_entry()
 {
-    selected_console_or_null()->prefix_arg = nil;
     return call_lisp_0(symbols.command_loop_1);
 }
 
@@ -191,7 +190,9 @@ static Lisp_Object command_loop_entry()
 // round.
 static void forget_half_typed_keys()
 {
-    reset_command_builder(selected_console_or_null(), false);
+    console* c = selected_console_or_null();
+    reset_command_builder(c, false);
+    c->prefix_arg = nil;
 }
 
 static Lisp_Object end_command_loop(Lisp_Object outer_console)

@@ -678,16 +678,18 @@ class Session(SessionTest):
         third.type(keys("M-x end-of"))
         third.expect("end-of")
         for asked, shown in ("C-q", ""), ("M-: (list", "Eval: (list"):
-            other = self.open_terminal()
-            self.type(NOTE_LOST_FRAMES)
-            self.type("C-x h C-w C-x")
-            other.type(keys(asked))
-            other.expect(shown)
-            time.sleep(0.1)  # C-q shows nothing
-            other.close()
-            self.expect("lost\n")
-            self.type("h C-w !", "!\n")
-            self.assertEqual(self.terminal.screen.line(0), "!")
+            for begun, rest, text in ("C-x", "h C-w !", "!"), ("C-u 3", "!", "!!!"):
+                other = self.open_terminal()
+                self.type(NOTE_LOST_FRAMES)
+                other.type(keys(asked))
+                other.expect(shown)
+                time.sleep(0.1)  # C-q shows nothing
+                self.type("C-x h C-w " + begun)
+                time.sleep(0.1)
+                other.close()
+                self.expect("lost\n")
+                self.type(rest, text)
+                self.assertEqual(self.terminal.screen.line(0).replace("lost", ""), text)
         third.close()
 
     def test_the_question_of_a_lost_terminal_ends_no_command_of_others(self):
