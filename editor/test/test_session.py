@@ -446,6 +446,12 @@ class Session(SessionTest):
         other.expect("three", "--L3--C6")
         other.type(b"!")
         other.expect("three!")
+        other.type(keys("C-u 3"))  # the next key is awaited meanwhile
+        other.expect("C-u 3 -")
+        self.type("M-< C-@ C-n C-x n n", "Narrow")
+        self.type("C-x n w", "three")
+        other.type(b"?")
+        other.expect("three!???")
         other.close()
 
     def test_a_command_that_never_ends_is_ended_where_it_began(self):
