@@ -335,6 +335,8 @@ static void dispatch_key(command_builder* builder, Lisp_Object event)
         reject_key_sequence(builder);
         return;
     }
+    gc_protect guard(found, event);
+    continue_row_of(builder->console); // the boundary is his
     this_command = found;
     undo_boundary_before_command(builder, found);
     if (builder->last_event != nil && equal(event, builder->last_event) == nil)
@@ -356,6 +358,8 @@ static Lisp_Object command_of_choice(const event* e)
 
 static void dispatch_choice(command_builder* builder, Lisp_Object event)
 {
+    gc_protect guard(event);
+    continue_row_of(builder->console);
     this_command = command_of_choice(as_event(event));
     builder->undo_countdown = 0;
     if (as<console>(builder->console)->prefix_arg == nil && executing_kbd_macro == nil &&

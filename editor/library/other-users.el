@@ -157,7 +157,7 @@ One that was kept before may have been typed early, and for what was typed befor
 ;; ---- Commands in a row
 
 (defvar variables-of-rows
-  '(last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied
+  '(last-command undo-buffer last-undo-buffer undo-user-mark temporary-goal-column yank-beginning kill-line-emptied
     copies-begun letter-overwritten)
   "What commands tell the next one of the same user.")
 
@@ -216,6 +216,7 @@ Others may set the mark of the same text meanwhile."
                 (zquill-activate-region)))))
       (if mark (set-marker mark nil))
       (dolist (variable variables-of-rows) (set variable (pop values)))
+      (if (and rows-of-others (null undo-user-mark)) (setq undo-user-mark (vector console-of-last-command)))
       ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.
       (if (and (eq last-command 'kill-region)
                (or (not (eq newest-kill (car kill-ring))) (eq newest-kill text-yanked)))

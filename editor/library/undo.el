@@ -1,7 +1,8 @@
 ;;; undo.el --- taking back what the user has changed
 
-;; What programs write into a text meanwhile stays. The records of `buffer-undo-list' name places in the text as it was
-;; right behind each change. So `undo' keeps account of how that text, the old one, differs from the one that there is.
+;; What programs and other users write into a text meanwhile stays. The records of `buffer-undo-list' name places in the
+;; text as it was right behind each change. So `undo' keeps account of how that text, the old one, differs from the one
+;; that there is.
 
 (defvar pending-undo-list nil
   "What remains to be undone by further undo commands in a row.")
@@ -25,14 +26,32 @@ that have OLD and NEW letters together, and only those are opened in which somet
 (defvar undo-passed-size '(0 . 0)
   "(OLD . NEW), how many letters they have.")
 
-;; They can be long, and go with the buffer. Others may undo elsewhere in between.
-(mapc 'make-variable-buffer-local '(pending-undo-list undo-row-end undo-pieces undo-passed undo-passed-size))
+(defvar undo-row-user nil
+  "The console of the last undo command, which the values above belong to.")
+
+(defvar undo-rows nil
+  "Those of others who have undone something in this buffer: ((CONSOLE . VALUES) ...).")
+
+;; They can be long, and go with the buffer.
+(defvar undo-row-variables '(pending-undo-list undo-row-end undo-pieces undo-passed undo-passed-size))
+(mapc 'make-variable-buffer-local (append '(undo-row-user undo-rows) undo-row-variables))
+
+(defun undo-continue-own-row ()
+  "Get back what the last undo command of this user has left, if others have undone something here since."
+  (unless (eq undo-row-user (selected-console))
+    (push (cons undo-row-user (mapcar 'symbol-value undo-row-variables)) undo-rows)
+    (setq undo-row-user (selected-console))
+    (let* ((row (assq undo-row-user undo-rows)) (values (cdr row)))
+      (dolist (variable undo-row-variables) (set variable (pop values)))
+      (dolist (other undo-rows)
+        (if (or (eq other row) (not (console-live-p (car other)))) (setq undo-rows (delq other undo-rows)))))))
 
 (defun undo (&optional count)
   "Take back your last change, COUNT times. Again at once, take back the one before.
 After any other command, what was undone is itself a change that can be taken back."
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
+  (undo-continue-own-row)
   (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end)
       (undo-account-for-new-changes)
     (setq pending-undo-list buffer-undo-list
@@ -42,7 +61,7 @@ After any other command, what was undone is itself a change that can be taken ba
   (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
-         (mixed (or undo-passed undo-pieces (memq undo-program-mark pending-undo-list)))
+         (mixed (or undo-passed undo-pieces undo-user-mark (memq undo-program-mark pending-undo-list)))
          (process (get-buffer-process (current-buffer)))
          (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
          undone)
@@ -107,12 +126,21 @@ No text in between was the saved one."
   "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone.
 MIXED says whether others have written here, too."
   (if mixed
-      (let (record undone)
-        (while (setq record (pop pending-undo-list))
-          (cond ((eq (car pending-undo-list) undo-program-mark)
-                 (pop pending-undo-list)
-                 (undo-account-for record 'car))
-                ((undo-record record) (setq undone t))))
+      (let ((group 'none) (own t) record mark undone)
+        (while (and pending-undo-list
+                    (undo-group-goes-on-p (setq record (car pending-undo-list))
+                                          (setq mark (undo-mark (cadr pending-undo-list)))
+                                          group undone))
+          (pop pending-undo-list)
+          (cond ((null record))
+                ((not (undo-change-p record)) ; it belongs to the change before it in the list
+                 (if (or own (consp record)) (undo-record record mark)))
+                (t
+                 (if mark (pop pending-undo-list))
+                 (if (not (setq own (undo-own-p mark)))
+                     (undo-account-for record 'car)
+                   (setq group mark)
+                   (if (undo-record record mark) (setq undone t))))))
         undone)
     ;; That is faster by far for a group of many changes.
     (prog1 (car pending-undo-list)
@@ -121,8 +149,31 @@ MIXED says whether others have written here, too."
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))))))
 
-(defun undo-record (record)
-  "Undo what RECORD tells, where that is now. Return nil if there was no change to undo."
+(defun undo-group-goes-on-p (record mark group undone)
+  "Say whether RECORD, which would have MARK, is undone together with GROUP, the mark of what was undone last.
+GROUP is `none' before that. UNDONE says whether there was text to be changed.
+What one command has changed may stand between changes of others, and their boundaries."
+  (cond ((null record) (or group (not undone)))
+        ((and (undo-change-p record) (undo-own-p mark)) (memq group (list 'none mark)))
+        (t t)))
+
+(defun undo-change-p (record)
+  "Say whether RECORD tells of a change, behind which there may be the mark of who made it."
+  (not (or (null record) (integerp record) (eq (car-safe record) t))))
+
+(defun undo-mark (record)
+  "Return RECORD if it is the mark of who made a change, else nil."
+  (if (or (eq record undo-program-mark) (vectorp record)) record))
+
+(defun undo-own-p (mark)
+  "Say whether the user may take back a change with MARK: his own, and those of users who are gone or were alone."
+  (or (null mark)
+      (and (vectorp mark)
+           (or (eq (aref mark 0) (selected-console)) (not (console-live-p (aref mark 0)))))))
+
+(defun undo-record (record mark)
+  "Undo what RECORD tells, where that is now. Return nil if there was no change to undo.
+MARK is that of who made the change."
   (cond ((integerp record)
          (primitive-undo 1 (list (undo-place record)))
          nil)
@@ -134,7 +185,7 @@ MIXED says whether others have written here, too."
         ((consp (cdr record))
          (primitive-undo 1 (list (cons (car record) (mapcar 'undo-place (cdr record)))))
          t)
-        (t (undo-insertion (car record) (cdr record)))))
+        (t (undo-insertion (car record) (cdr record) mark))))
 
 (defun undo-deletion (text place)
   "Put TEXT back to PLACE of the old text, which is negative if point was behind TEXT."
@@ -147,18 +198,20 @@ MIXED says whether others have written here, too."
     (undo-pass (cons (length text) (length text)))
     (primitive-undo 1 (list (cons text (if (< place 0) (- new) new))))))
 
-(defun undo-insertion (start end)
+(defun undo-insertion (start end mark)
   "Delete what is left of the letters between START and END of the old text. Return nil if that is nothing.
+MARK is that of who inserted them.
 When they took the place of as many others and all are there, each of those comes back where its successor is."
   (let* ((place (undo-place start))
          (pieces (undo-take (- end start) 'car))
          (old (car pending-undo-list))
          (text (when (and (stringp (car-safe old)) (= (length (car old)) (- end start)) (= (abs (cdr old)) start)
-                          (not (eq (cadr pending-undo-list) undo-program-mark)) (not (rassq 0 pieces))
+                          (eq (undo-mark (cadr pending-undo-list)) mark) (not (rassq 0 pieces))
                           ;; The end of a line stays with it.
                           (eq (eq (aref (car old) 0) ?\n)
                               (eq (char-after (+ place (if (= (car (car pieces)) 0) (cdr (car pieces)) 0))) ?\n)))
                  (pop pending-undo-list)
+                 (if mark (pop pending-undo-list))
                  (car old)))
          (offset 0) undone)
     (dolist (piece pieces)

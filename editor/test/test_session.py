@@ -435,6 +435,29 @@ class Session(SessionTest):
         self.type("C-u M-| sort RET", "zc\na\nb\n")
         other.close()
 
+    def test_everybody_undoes_his_own_changes_of_a_common_text(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b text RET C-n C-e"))
+        other.expect("- text ", "L2--C4")
+        self.type("C-e", "L1--C4")
+        for terminal, typed, text in ((self.terminal, "ab", "oneab\ntwo"), (other, "cd", "oneab\ntwocd"),
+                                      (other, "C-b C-f", "L2--C6"), (self.terminal, "ef", "oneabef\ntwocd"),
+                                      (other, "gh", "oneabef\ntwocdgh"), (self.terminal, "C-_", "one\ntwocdgh"),
+                                      (self.terminal, "C-_", "No further undo information"),
+                                      (other, "C-_ C-_", "one\ntwo\n"), (self.terminal, "C-f C-_", "oneabef\ntwo\n"),
+                                      (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO\n"),
+                                      (other, "!", "ONEABEF\nTWO!"), (self.terminal, "C-_", "oneabef\ntwo!"),
+                                      (self.terminal, "M-< 1", "1oneabef"), (other, "C-b C-f 3", "two!3"),
+                                      (self.terminal, "C-b 2", "21oneabef"), (other, "C-b 4", "two!43"),
+                                      (self.terminal, "C-_", "1oneabef\ntwo!43"), (other, "C-_", "1oneabef\ntwo!3"),
+                                      (self.terminal, "C-_", "oneabef\ntwo!3"), (other, "C-_", "oneabef\ntwo!\n")):
+            terminal.type(keys(typed))
+            terminal.expect(text)
+        other.close()
+        # What others have left can be undone.
+        self.type("C-x h C-w C-_ C-_", "oneabef\ntwo!3\n")
+
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
         other = self.open_terminal()

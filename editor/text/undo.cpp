@@ -22,7 +22,7 @@
 
 int undo_in_progress;
 
-static Lisp_Object last_undo_buffer, program_mark;
+static Lisp_Object last_undo_buffer, program_mark, user_mark;
 static change_author author;
 
 static constinit struct {
@@ -49,17 +49,24 @@ static bool is_by_program()
     return author == change_author::program;
 }
 
+// Nil: nobody else uses the editor.
+static Lisp_Object mark_of_author()
+{
+    return is_by_program() ? program_mark : user_mark;
+}
+
 static void push_change(buffer* b, Lisp_Object record)
 {
-    if (is_by_program())
-        push_record(b, program_mark);
+    if (Lisp_Object mark = mark_of_author(); mark != nil)
+        push_record(b, mark);
     push_record(b, record);
 }
 
-static bool newest_change_is_by_program(const buffer* b)
+static bool newest_change_is_by_author(const buffer* b)
 {
     Lisp_Object older = cdr_of(b->undo_list);
-    return is_cons(older) && car_of(older) == program_mark;
+    Lisp_Object mark = is_cons(older) ? car_of(older) : nil;
+    return (mark == program_mark || is_vector(mark) ? mark : nil) == mark_of_author();
 }
 
 static Lisp_Object restore_change_author(Lisp_Object saved)
@@ -120,7 +127,7 @@ void undo_record_insertion(buffer* b, int start, int length)
         return;
     Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
     if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start) &&
-        newest_change_is_by_program(b) == is_by_program())
+        newest_change_is_by_author(b))
         cdr_of(newest) = box_int(start + length);
     else
         push_change(b, cons(box_int(start), box_int(start + length)));
@@ -129,7 +136,7 @@ void undo_record_insertion(buffer* b, int start, int length)
 // TEXT, or that of the last deletion if it is the same: a command may replace millions of them.
 static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 {
-    constexpr int deletion_and_insertion = 2;
+    constexpr int deletion_and_insertion = 4; // each with the mark of its author
     Lisp_Object tail = b->undo_list;
     for (int i = 0; i < deletion_and_insertion && is_cons(tail); ++i, tail = cdr_of(tail)) {
         Lisp_Object entry = car_of(tail);
@@ -278,6 +285,8 @@ static bool undo_entry(Lisp_Object entry)
             call_lisp_1(symbols.detach_extent, entry);
         return true;
     }
+    if (is_vector(entry)) // who made the change
+        return true;
     if (is_cons(entry)) {
         Lisp_Object first = car_of(entry), rest = cdr_of(entry);
         if (first == t && is_cons(rest))
@@ -312,6 +321,8 @@ static Lisp_Object restore_undo_in_progress(Lisp_Object saved)
 // Mark the end of a command's changes in `buffer-undo-list'.
 Lisp_Object undo_boundary()
 {
+    if (user_mark != nil)
+        user_mark = new_vector_filled(1, as_vector(user_mark).contents[0]);
     if (current_buffer_record->undo_list != t)
         push_boundary(current_buffer_record);
     return nil;
@@ -372,6 +383,9 @@ constinit forwarded_variable undo_variables[] = {
     {"undo-program-mark", program_mark},
     // The buffer whose `buffer-undo-list' got the last record. A change of another one begins a group of its own.
     {"last-undo-buffer", last_undo_buffer},
+    // What stands in `buffer-undo-list' right behind each change of the command that runs.
+    // A vector with the console of its user; nil as long as nobody else has typed anything.
+    {"undo-user-mark", user_mark},
 };
 
 constinit primitive undo_primitives[] = {
@@ -387,7 +401,7 @@ void register_symbols_undo()
 
 void register_variables_undo()
 {
-    last_undo_buffer = nil;
+    last_undo_buffer = user_mark = nil;
     undo_in_progress = 0;
     author = change_author::command;
     program_mark = new_extent_record();

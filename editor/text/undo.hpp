@@ -5,7 +5,8 @@
 // command; (t HIGH . LOW), the visited file's time, for the first change since it was saved; an
 // extent that was attached; (EXTENT START END) for one that was detached. A list of t records
 // nothing. Right behind what a program has changed stands `undo-program-mark', an extent that is
-// nowhere: undoing leaves it alone.
+// nowhere: undoing leaves it alone. Once several users have typed, a vector stands behind what a
+// command has changed. It has the console of its user, and is the same for all of one command.
 #pragma once
 
 #include "core/object.hpp"
