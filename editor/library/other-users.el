@@ -216,7 +216,8 @@ Others may set the mark of the same text meanwhile."
                 (zquill-activate-region)))))
       (if mark (set-marker mark nil))
       (dolist (variable variables-of-rows) (set variable (pop values)))
-      (if (and rows-of-others (null undo-user-mark)) (setq undo-user-mark (vector console-of-last-command)))
+      (if (and rows-of-others (null undo-user-mark))
+          (setq undo-user-mark (vector console-of-last-command (nth 1 (current-time)))))
       ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.
       (if (and (eq last-command 'kill-region)
                (or (not (eq newest-kill (car kill-ring))) (eq newest-kill text-yanked)))

@@ -26,6 +26,9 @@ that have OLD and NEW letters together, and only those are opened in which somet
 (defvar undo-passed-size '(0 . 0)
   "(OLD . NEW), how many letters they have.")
 
+(defvar undo-neighbours nil
+  "The consoles of those who are at work in this text, too: what they have changed is left alone.")
+
 (defvar undo-row-user nil
   "The console of the last undo command, which the values above belong to.")
 
@@ -33,7 +36,7 @@ that have OLD and NEW letters together, and only those are opened in which somet
   "Those of others who have undone something in this buffer: ((CONSOLE . VALUES) ...).")
 
 ;; They can be long, and go with the buffer.
-(defvar undo-row-variables '(pending-undo-list undo-row-end undo-pieces undo-passed undo-passed-size))
+(defvar undo-row-variables '(pending-undo-list undo-row-end undo-pieces undo-passed undo-passed-size undo-neighbours))
 (mapc 'make-variable-buffer-local (append '(undo-row-user undo-rows) undo-row-variables))
 
 (defun undo-continue-own-row ()
@@ -57,7 +60,8 @@ After any other command, what was undone is itself a change that can be taken ba
     (setq pending-undo-list buffer-undo-list
           undo-pieces nil
           undo-passed nil
-          undo-passed-size '(0 . 0)))
+          undo-passed-size '(0 . 0)
+          undo-neighbours (if undo-user-mark (undo-find-neighbours))))
   (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
@@ -166,10 +170,21 @@ What one command has changed may stand between changes of others, and their boun
   (if (or (eq record undo-program-mark) (vectorp record)) record))
 
 (defun undo-own-p (mark)
-  "Say whether the user may take back a change with MARK: his own, and those of users who are gone or were alone."
+  "Say whether the user may take back a change with MARK: his own, and those of users who are no neighbours now.
+He himself may have made them at another terminal."
   (or (null mark)
       (and (vectorp mark)
-           (or (eq (aref mark 0) (selected-console)) (not (console-live-p (aref mark 0)))))))
+           (or (eq (aref mark 0) (selected-console)) (not (memq (aref mark 0) undo-neighbours))))))
+
+(defun undo-find-neighbours ()
+  "Return the consoles at which this text was changed within the last two minutes."
+  (let ((records buffer-undo-list) (now (nth 1 (current-time))) record consoles)
+    (while records
+      (when (vectorp (setq record (pop records)))
+        (if (> (% (+ (- now (aref record 1)) 65536) 65536) 120)
+            (setq records nil)          ; so are all that come behind it
+          (if (console-live-p (aref record 0)) (push (aref record 0) consoles)))))
+    consoles))
 
 (defun undo-record (record mark)
   "Undo what RECORD tells, where that is now. Return nil if there was no change to undo.

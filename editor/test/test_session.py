@@ -454,9 +454,14 @@ class Session(SessionTest):
                                       (self.terminal, "C-_", "oneabef\ntwo!3"), (other, "C-_", "oneabef\ntwo!\n")):
             terminal.type(keys(typed))
             terminal.expect(text)
+        # Minutes later, who has gone from one terminal to the other can take back what he has typed there.
+        self.type("M-< C-e 9", "oneabef9")
+        other.type(keys("""M-: (mapcar '(lambda (m) (if (vectorp m) (aset m 1 (- (aref m 1) 200)))) buffer-undo-list) RET"""))
+        other.type(keys("C-_"))
+        other.expect("oneabef\ntwo!\n")
         other.close()
         # What others have left can be undone.
-        self.type("C-x h C-w C-_ C-_", "oneabef\ntwo!3\n")
+        self.type("C-x h C-w C-_ C-_", "oneabef9\ntwo!\n")
 
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))

@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ctime>
 
 int undo_in_progress;
 
@@ -321,8 +322,10 @@ static Lisp_Object restore_undo_in_progress(Lisp_Object saved)
 // Mark the end of a command's changes in `buffer-undo-list'.
 Lisp_Object undo_boundary()
 {
-    if (user_mark != nil)
-        user_mark = new_vector_filled(1, as_vector(user_mark).contents[0]);
+    if (user_mark != nil) {
+        user_mark = new_vector_filled(2, as_vector(user_mark).contents[0]);
+        as_vector(user_mark).contents[1] = box_int(int(time(nullptr) & 0xffff));
+    }
     if (current_buffer_record->undo_list != t)
         push_boundary(current_buffer_record);
     return nil;
@@ -384,7 +387,8 @@ constinit forwarded_variable undo_variables[] = {
     // The buffer whose `buffer-undo-list' got the last record. A change of another one begins a group of its own.
     {"last-undo-buffer", last_undo_buffer},
     // What stands in `buffer-undo-list' right behind each change of the command that runs.
-    // A vector with the console of its user; nil as long as nobody else has typed anything.
+    // A vector of its user's console and the seconds that `current-time' ends with; nil as long as nobody else has
+    // typed anything.
     {"undo-user-mark", user_mark},
 };
 

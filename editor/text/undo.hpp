@@ -6,7 +6,7 @@
 // extent that was attached; (EXTENT START END) for one that was detached. A list of t records
 // nothing. Right behind what a program has changed stands `undo-program-mark', an extent that is
 // nowhere: undoing leaves it alone. Once several users have typed, a vector stands behind what a
-// command has changed. It has the console of its user, and is the same for all of one command.
+// command has changed, the same for all of one command: [CONSOLE SECONDS], who made it and when.
 #pragma once
 
 #include "core/object.hpp"
