@@ -157,12 +157,22 @@ One that was kept before may have been typed early, and for what was typed befor
 ;; ---- Commands in a row
 
 (defvar variables-of-rows
-  '(last-command undo-buffer last-undo-buffer undo-user-mark temporary-goal-column yank-beginning kill-line-emptied
+  '(undo-user-mark last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied
     copies-begun letter-overwritten)
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil
   "Where others were when somebody else typed a command: ((CONSOLE MARKS MARK REGION-ACTIVE NEWEST-KILL . VALUES) ...).")
+
+;; When that was, the first of VALUES tells: `undo-user-mark' is new for each command.
+(defun consoles-of-neighbours ()
+  "Return the consoles at which others have typed commands within the last two minutes."
+  (let ((now (nth 1 (current-time))) consoles)
+    (dolist (row rows-of-others)
+      (let ((console (car row)) (mark (nth 5 row)))
+        (if (and mark (console-live-p console) (<= (% (+ (- now (aref mark 1)) 65536) 65536) 120))
+            (push console consoles))))
+    consoles))
 
 (defun mark-of-last-command ()
   "Return a marker where the next command looks for the mark of the active region or the yanked text; nil: for none.

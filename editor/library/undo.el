@@ -27,7 +27,7 @@ that have OLD and NEW letters together, and only those are opened in which somet
   "(OLD . NEW), how many letters they have.")
 
 (defvar undo-neighbours nil
-  "The consoles of those who are at work in this text, too: what they have changed is left alone.")
+  "The consoles of those who are at work, too, here or in other texts: what they have changed is left alone.")
 
 (defvar undo-row-user nil
   "The console of the last undo command, which the values above belong to.")
@@ -61,7 +61,7 @@ After any other command, what was undone is itself a change that can be taken ba
           undo-pieces nil
           undo-passed nil
           undo-passed-size '(0 . 0)
-          undo-neighbours (if undo-user-mark (undo-find-neighbours))))
+          undo-neighbours (if undo-user-mark (consoles-of-neighbours))))
   (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
@@ -175,16 +175,6 @@ He himself may have made them at another terminal."
   (or (null mark)
       (and (vectorp mark)
            (or (eq (aref mark 0) (selected-console)) (not (memq (aref mark 0) undo-neighbours))))))
-
-(defun undo-find-neighbours ()
-  "Return the consoles at which this text was changed within the last two minutes."
-  (let ((records buffer-undo-list) (now (nth 1 (current-time))) record consoles)
-    (while records
-      (when (vectorp (setq record (pop records)))
-        (if (> (% (+ (- now (aref record 1)) 65536) 65536) 120)
-            (setq records nil)          ; so are all that come behind it
-          (if (console-live-p (aref record 0)) (push (aref record 0) consoles)))))
-    consoles))
 
 (defun undo-record (record mark)
   "Undo what RECORD tells, where that is now. Return nil if there was no change to undo.

@@ -454,10 +454,15 @@ class Session(SessionTest):
                                       (self.terminal, "C-_", "oneabef\ntwo!3"), (other, "C-_", "oneabef\ntwo!\n")):
             terminal.type(keys(typed))
             terminal.expect(text)
-        # Minutes later, who has gone from one terminal to the other can take back what he has typed there.
+        # That holds for minutes as long as both are at work, wherever that is.
+        older = "(aset mark 1 (- (aref mark 1) 200))"
         self.type("M-< C-e 9", "oneabef9")
-        other.type(keys("""M-: (mapcar '(lambda (m) (if (vectorp m) (aset m 1 (- (aref m 1) 200)))) buffer-undo-list) RET"""))
+        other.type(keys(f"M-: (dolist (mark buffer-undo-list) (if (vectorp mark) {older})) RET"))
+        self.type("C-b", "L1--C8")
         other.type(keys("C-_"))
+        other.expect("oneabef9\ntwo!3")
+        # Later, who has gone from one terminal to the other can take back what he has typed there.
+        other.type(keys(f"M-: (let ((mark (nth 5 (car rows-of-others)))) {older}) RET C-_ C-_"))
         other.expect("oneabef\ntwo!\n")
         other.close()
         # What others have left can be undone.
