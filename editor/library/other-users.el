@@ -174,6 +174,9 @@ One that was kept before may have been typed early, and for what was typed befor
             (push console consoles))))
     consoles))
 
+(defvar console-that-was-alone nil
+  "Where the changes were made that have no `undo-user-mark': nobody else had typed anything yet.")
+
 (defun mark-of-last-command ()
   "Return a marker where the next command looks for the mark of the active region or the yanked text; nil: for none.
 Others may set the mark of the same text meanwhile."
@@ -197,6 +200,7 @@ Others may set the mark of the same text meanwhile."
 (defun continue-own-row ()
   "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text."
   (unless (eq (selected-console) console-of-last-command)
+    (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
     (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)
                         zquill-region-active-p (car kill-ring))
                   (mapcar 'symbol-value variables-of-rows))

@@ -172,9 +172,9 @@ What one command has changed may stand between changes of others, and their boun
 (defun undo-own-p (mark)
   "Say whether the user may take back a change with MARK: his own, and those of users who are no neighbours now.
 He himself may have made them at another terminal."
-  (or (null mark)
-      (and (vectorp mark)
-           (or (eq (aref mark 0) (selected-console)) (not (memq (aref mark 0) undo-neighbours))))))
+  (and (or (null mark) (vectorp mark))
+       (let ((console (if mark (aref mark 0) console-that-was-alone)))
+         (or (eq console (selected-console)) (not (memq console undo-neighbours))))))
 
 (defun undo-record (record mark)
   "Undo what RECORD tells, where that is now. Return nil if there was no change to undo.

@@ -436,7 +436,8 @@ class Session(SessionTest):
         other.close()
 
     def test_everybody_undoes_his_own_changes_of_a_common_text(self):
-        self.start(self.write("text", "one\ntwo\n"))
+        self.start(self.write("text", "ne\ntwo\n"))
+        self.type("o", "one\ntwo")
         other = self.open_terminal()
         other.type(keys("C-x b text RET C-n C-e"))
         other.expect("- text ", "L2--C4")
@@ -444,8 +445,9 @@ class Session(SessionTest):
         for terminal, typed, text in ((self.terminal, "ab", "oneab\ntwo"), (other, "cd", "oneab\ntwocd"),
                                       (other, "C-b C-f", "L2--C6"), (self.terminal, "ef", "oneabef\ntwocd"),
                                       (other, "gh", "oneabef\ntwocdgh"), (self.terminal, "C-_", "one\ntwocdgh"),
-                                      (self.terminal, "C-_", "No further undo information"),
-                                      (other, "C-_ C-_", "one\ntwo\n"), (self.terminal, "C-f C-_", "oneabef\ntwo\n"),
+                                      (other, "C-_ C-_", "one\ntwo\n"), (other, "C-_", "No further undo information"),
+                                      (self.terminal, "C-_", "ne\ntwo\n"),
+                                      (self.terminal, "C-f C-_ C-_", "oneabef\ntwo\n"),
                                       (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO\n"),
                                       (other, "!", "ONEABEF\nTWO!"), (self.terminal, "C-_", "oneabef\ntwo!"),
                                       (self.terminal, "M-< 1", "1oneabef"), (other, "C-b C-f 3", "two!3"),
@@ -466,6 +468,7 @@ class Session(SessionTest):
         other.expect("oneabef\ntwo!\n")
         other.close()
         # What others have left can be undone.
+        self.type("M-: (progn (while (nthcdr 2 (console-list)) (sit-for 0.1)) (* 6 7)) RET", "\n42")
         self.type("C-x h C-w C-_ C-_", "oneabef9\ntwo!\n")
 
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
