@@ -248,9 +248,18 @@ With the latter, that becomes the text from before the change."
              (old (eq which 'car)))
         (undo-go-to (1- start) which)
         (if (eq deleted old)
-            (undo-pass (if old (cons size 0) (cons 0 size)))
+            (undo-pass (cond ((not old) (cons 0 size))
+                             ((undo-came-back-p (car record)) (undo-take size 'cdr) (cons size size))
+                             (t (cons size 0))))
           (dolist (piece (undo-take size which))
             (undo-pass (if old (cons 0 (cdr piece)) (cons (car piece) 0))))))))
+
+(defun undo-came-back-p (text)
+  "Say whether others who deleted TEXT here have put it back."
+  (let ((piece (undo-next)) (start (1+ (cdr undo-passed-size))))
+    (and piece (= (car piece) 0) (>= (cdr piece) (length text))
+         (>= start (point-min)) (<= (+ start (length text)) (point-max))
+         (string= text (buffer-substring start (+ start (length text)))))))
 
 (defun undo-place (place)
   "Go to PLACE of the old text, and return where that is in the new one."

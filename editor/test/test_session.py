@@ -449,6 +449,9 @@ class Session(SessionTest):
                                       (self.terminal, "C-_", "ne\ntwo\n"),
                                       (self.terminal, "C-f C-_ C-_", "oneabef\ntwo\n"),
                                       (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO\n"),
+                                      (other, "!", "ONEABEF\nTWO!"),
+                                      # What a neighbour has deleted and brought back is still one's own.
+                                      (self.terminal, "C-x h C-w C-_", "Undo!"), (other, "C-_", "ONEABEF\nTWO\n"),
                                       (other, "!", "ONEABEF\nTWO!"), (self.terminal, "C-_", "oneabef\ntwo!"),
                                       (self.terminal, "M-< 1", "1oneabef"), (other, "C-b C-f 3", "two!3"),
                                       (self.terminal, "C-b 2", "21oneabef"), (other, "C-b 4", "two!43"),
