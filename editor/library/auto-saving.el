@@ -248,7 +248,7 @@ It stays that of another editor that is changing the same file, also when its lo
             (setq count (1+ count))
             (push (cdr entry) offered)
             (if (yes-or-no-p (format (if (and (car entry) (saved-later-p (car entry) (cdr entry)))
-                                         "%s was saved later.  Recover the older text? "
+                                         "Saved later.  Recover the older text of %s? "
                                        "Recover %s? ")
                                      (or (car entry) (cdr entry)))) ; several may have the same last part
                 (progn (if (and (car entry) (not (visited-and-modified-p (car entry))))

@@ -250,7 +250,7 @@
           (let (answer) (recover-session))
           (recover-session)
           (mapcar (lambda (question)
-                    (string= question (concat folder "f was saved later.  Recover the older text? ")))
+                    (string= question (concat "Saved later.  Recover the older text of " folder "f? ")))
                   questions))))
 
 (check "an auto-save file that several ended runs have listed is offered once"
