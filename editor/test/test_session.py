@@ -469,10 +469,11 @@ class Session(SessionTest):
         # Later, who has gone from one terminal to the other can take back what he has typed there.
         other.type(keys(f"M-: (let ((mark (nth 5 (car rows-of-others)))) {older}) RET C-_ C-_"))
         other.expect("oneabef\ntwo!\n")
-        other.close()
         # What others have left can be undone.
-        self.type("M-: (progn (while (nthcdr 2 (console-list)) (sit-for 0.1)) (* 6 7)) RET", "\n42")
+        self.type("M-: (dolist (c (console-list)) (or (eq c (selected-console)) (eq (console-type c) 'stream) "
+                  "(delete-console c t))) RET", "\nnil")
         self.type("C-x h C-w C-_ C-_", "oneabef9\ntwo!\n")
+        other.close()
 
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
