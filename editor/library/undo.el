@@ -206,12 +206,14 @@ MARK is that of who made the change."
 (defun undo-insertion (start end mark)
   "Delete what is left of the letters between START and END of the old text. Return nil if that is nothing.
 MARK is that of who inserted them.
-When they took the place of as many others and all are there, each of those comes back where its successor is."
+When they took the place of as many others, each of those comes back where its successor is, if all are there or
+somebody else has written between them."
   (let* ((place (undo-place start))
          (pieces (undo-take (- end start) 'car))
          (old (car pending-undo-list))
          (text (when (and (stringp (car-safe old)) (= (length (car old)) (- end start)) (= (abs (cdr old)) start)
-                          (eq (undo-mark (cadr pending-undo-list)) mark) (not (rassq 0 pieces))
+                          (eq (undo-mark (cadr pending-undo-list)) mark)
+                          (or (not (rassq 0 pieces)) (assq 0 pieces))
                           ;; The end of a line stays with it.
                           (eq (eq (aref (car old) 0) ?\n)
                               (eq (char-after (+ place (if (= (car (car pieces)) 0) (cdr (car pieces)) 0))) ?\n)))
@@ -226,8 +228,8 @@ When they took the place of as many others and all are there, each of those come
           (setq undone t)
           (when text
             (primitive-undo 1 (list (cons (substring text offset (+ offset size))
-                                          (if (< (cdr old) 0) (- place) place))))
-            (setq offset (+ offset size))))
+                                          (if (< (cdr old) 0) (- place) place))))))
+        (setq offset (+ offset size))
         (when (or text (= size 0))
           (undo-pass piece)
           (setq place (+ place (cdr piece))))))

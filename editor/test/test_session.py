@@ -453,6 +453,10 @@ class Session(SessionTest):
                                       # What a neighbour has deleted and brought back is still one's own.
                                       (self.terminal, "C-x h C-w C-_", "Undo!"), (other, "C-_", "ONEABEF\nTWO\n"),
                                       (other, "!", "ONEABEF\nTWO!"), (self.terminal, "C-_", "oneabef\ntwo!"),
+                                      # A word in it that somebody else has corrected meanwhile stays where it is.
+                                      (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO!"),
+                                      (other, "DEL DEL 0", "TW0\n"), (self.terminal, "C-_", "oneabef\ntw0\n"),
+                                      (other, "DEL o!", "oneabef\ntwo!\n"),
                                       (self.terminal, "M-< 1", "1oneabef"), (other, "C-b C-f 3", "two!3"),
                                       (self.terminal, "C-b 2", "21oneabef"), (other, "C-b 4", "two!43"),
                                       (self.terminal, "C-_", "1oneabef\ntwo!43"), (other, "C-_", "1oneabef\ntwo!3"),
