@@ -330,8 +330,10 @@ static void locate_in_frame(lookup& l)
         return;
     l.x = std::clamp(l.x, area.left, std::max(area.right - 1, area.left));
     window* w = window_at_pixel(l.x, l.y, l.f->root_win);
-    if (!w || (w->is_minibuffer() && !question_in(to_lisp(w))))
+    if (!w || (w->is_minibuffer() && !question_in(to_lisp(w)))) {
+        l.rows = {l.y, l.y + 1}; // the windows above have other answers
         return;
+    }
     l.found.over = w;
     if (is<buffer>(w->shown_buffer))
         locate_in_window(l, w);

@@ -478,6 +478,9 @@ class Bars(Widgets):
           (set-specifier default-toolbar (list (vector (list (make-glyph "Go")) '(note 'gone) t "Goes away")))
           (insert "on this") (set-extent-mouse-face (make-extent 4 8) 'highlight) (sit-for 0))""")
         window, button, text = self.window(), (5, 40), (4 + 6 * 4, TEXT_TOP + 37 + 6)
+        # That there is nothing at the minibuffer holds only there.
+        self.screen.point(100, TEXT_TOP - 12 + int(self.eval("(frame-pixel-height)")))
+        self.wait_until_idle()
         self.screen.point(*text)
         light_green = 0x90ee90
         self.screen.wait_for(lambda: light_green in self.screen.pixels(window, 0, 37 + 6, 60, 1)[0], "highlighted text")
