@@ -130,20 +130,21 @@ No text in between was the saved one."
   "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone.
 MIXED says whether others have written here, too."
   (if mixed
-      (let ((group 'none) (own t) record mark undone)
+      (let ((group 'none) (own t) record mark undone boundary)
         (while (and pending-undo-list
                     (undo-group-goes-on-p (setq record (car pending-undo-list))
                                           (setq mark (undo-mark (cadr pending-undo-list)))
-                                          group undone))
+                                          group undone boundary))
           (pop pending-undo-list)
-          (cond ((null record))
+          (cond ((null record) (setq boundary t))
                 ((not (undo-change-p record)) ; it belongs to the change before it in the list
                  (if (or own (consp record)) (undo-record record mark)))
                 (t
                  (if mark (pop pending-undo-list))
                  (if (not (setq own (undo-own-p mark)))
                      (undo-account-for record 'car)
-                   (setq group mark)
+                   (setq group mark
+                         boundary nil)
                    (if (undo-record record mark) (setq undone t))))))
         undone)
     ;; That is faster by far for a group of many changes.
@@ -153,12 +154,12 @@ MIXED says whether others have written here, too."
         (while (progn (setq pending-undo-list (primitive-undo 1 pending-undo-list))
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))))))
 
-(defun undo-group-goes-on-p (record mark group undone)
+(defun undo-group-goes-on-p (record mark group undone boundary)
   "Say whether RECORD, which would have MARK, is undone together with GROUP, the mark of what was undone last.
-GROUP is `none' before that. UNDONE says whether there was text to be changed.
+GROUP is `none' before that. UNDONE says whether there was text to be changed, and BOUNDARY whether one lies in between.
 What one command has changed may stand between changes of others, and their boundaries."
   (cond ((null record) (or group (not undone)))
-        ((and (undo-change-p record) (undo-own-p mark)) (memq group (list 'none mark)))
+        ((and (undo-change-p record) (undo-own-p mark)) (or (not boundary) (memq group (list 'none mark))))
         (t t)))
 
 (defun undo-change-p (record)

@@ -435,6 +435,19 @@ class Session(SessionTest):
         self.type("C-u M-| sort RET", "zc\na\nb\n")
         other.close()
 
+    def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):
+        self.start(self.write("text", "one"))
+        other = self.open_terminal()
+        self.type("M-: (set-window-buffer (frame-selected-window (car (delq (selected-frame) (frame-list)))) "
+                  """(get-buffer-create "theirs")) RET""", "nil")
+        self.type("wo", "woone")
+        other.type(b"x")
+        other.expect("x\n")
+        self.type("rd", "wordone")
+        self.type("C-_")
+        self.terminal.wait_for(lambda screen: screen.line(0) == "one")
+        other.close()
+
     def test_everybody_undoes_his_own_changes_of_a_common_text(self):
         self.start(self.write("text", "ne\ntwo\n"))
         self.type("o", "one\ntwo")
