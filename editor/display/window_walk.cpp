@@ -14,6 +14,8 @@
 #include "text/marker.hpp"
 #include "text/text.hpp"
 
+#include <bit>
+
 static Lisp_Object temp_buffer_show_function, temp_buffer_show_hook;
 
 static constinit struct {
@@ -90,15 +92,17 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
         all_frames = nil;
     }
 
-    Lisp_Object first_refused = nil;
-    for (Lisp_Object x = start;;) {
+    // Where the other frames have only minibuffers, the walk comes back to one of them, but not always to the first:
+    // the frame of START may be none of those that count.
+    Lisp_Object refused = nil, x = start;
+    for (unsigned steps = 1;; ++steps) {
         x = neighbour_leaf(x, all_frames, device, d);
         if (!as<::window>(x)->is_minibuffer() || counts(x) || x == start)
             return x;
-        if (x == first_refused) // the other frames have only minibuffers
+        if (x == refused)
             return start;
-        if (first_refused == nil)
-            first_refused = x;
+        if (std::has_single_bit(steps))
+            refused = x;
     }
 }
 

@@ -259,6 +259,11 @@ class Frames(OnDisplay):
               (set-window-buffer window "*scratch*")
               ({command} "letter")
               (buffer-name (window-buffer window)))""", '"letter"')
+        # Nor is any of them the next window of one in a hidden frame.
+        self.eval("""(progn (select-frame (make-frame '(minibuffer only)))
+                            (make-frame-invisible (window-frame window) t))""")
+        self.wait_for("(null (memq nil (mapcar 'frame-visible-p (delq (window-frame window) (frame-list)))))", "t")
+        self.check("(eq (next-window window nil 'visible) window)", "t")
 
     def test_a_deletion_is_carried_through(self):
         self.start()
