@@ -445,6 +445,7 @@ class Input(OnDisplay):
             self.screen.point(300, 10)
             self.screen.key("w", "Control_L")
             self.screen.type("-")
+            self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', '"-"')  # and is drawn
             self.screen.click(2)
             self.screen.type("!")
             self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', f'"{text}"')
