@@ -207,14 +207,14 @@ MARK is that of who made the change."
 (defun undo-insertion (start end mark)
   "Delete what is left of the letters between START and END of the old text. Return nil if that is nothing.
 MARK is that of who inserted them.
-When they took the place of as many others, each of those comes back where its successor is, if all are there or
-somebody else has written between them."
+When they took the place of as many others, those come back where these are. If others have written between them or have
+deleted some, each letter does so, but only if just its case was changed."
   (let* ((place (undo-place start))
          (pieces (undo-take (- end start) 'car))
          (old (car pending-undo-list))
          (text (when (and (stringp (car-safe old)) (= (length (car old)) (- end start)) (= (abs (cdr old)) start)
                           (eq (undo-mark (cadr pending-undo-list)) mark)
-                          (or (not (rassq 0 pieces)) (assq 0 pieces))
+                          (or (assq (- end start) pieces) (undo-alike-p (car old) pieces place))
                           ;; The end of a line stays with it.
                           (eq (eq (aref (car old) 0) ?\n)
                               (eq (char-after (+ place (if (= (car (car pieces)) 0) (cdr (car pieces)) 0))) ?\n)))
@@ -235,6 +235,20 @@ somebody else has written between them."
           (undo-pass piece)
           (setq place (+ place (cdr piece))))))
     undone))
+
+(defun undo-alike-p (text pieces place)
+  "Say whether what is left of PIECES, from PLACE on, are the letters of TEXT in upper or lower case.
+Other texts have no letters in common, not even places where one ends."
+  (let ((whole-letters t) (offset 0) (alike t))
+    (dolist (piece pieces)
+      (let* ((size (car piece)) (new (cdr piece)) (end (+ place new)))
+        (if (and (> size 0) (> new 0) (>= place (point-min)) (<= end (point-max))
+                 (not (string= (downcase (substring text offset (+ offset size)))
+                               (downcase (buffer-substring place end)))))
+            (setq alike nil))
+        (setq offset (+ offset size)
+              place end)))
+    alike))
 
 ;; ---- The account
 

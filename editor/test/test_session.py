@@ -470,6 +470,15 @@ class Session(SessionTest):
                                       (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO!"),
                                       (other, "DEL DEL 0", "TW0\n"), (self.terminal, "C-_", "oneabef\ntw0\n"),
                                       (other, "DEL o!", "oneabef\ntwo!\n"),
+                                      # What he has deleted there stays deleted, and comes back once.
+                                      (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO!"),
+                                      (other, "M-DEL", "ONEABEF\n\n"), (self.terminal, "C-_", "oneabef\n\n"),
+                                      (other, "C-_", "oneabef\nTWO!\n"), (other, "M-DEL two!", "oneabef\ntwo!\n"),
+                                      # Words that were exchanged come back whole.
+                                      (self.terminal, "M-< M-f M-t", "two\noneabef!\n"),
+                                      (other, "M-< C-d 0", "0wo\noneabef!\n"),
+                                      (self.terminal, "C-_", "0oneabef\ntwo!\n"),
+                                      (other, "DEL C-n C-e", "oneabef\ntwo!\n"),
                                       (self.terminal, "M-< 1", "1oneabef"), (other, "C-b C-f 3", "two!3"),
                                       (self.terminal, "C-b 2", "21oneabef"), (other, "C-b 4", "two!43"),
                                       (self.terminal, "C-_", "1oneabef\ntwo!43"), (other, "C-_", "1oneabef\ntwo!3"),
