@@ -20,7 +20,7 @@ Lisp_Object minibuffer_scroll_window;
 static Lisp_Object other_window_scroll_buffer;
 
 static constinit struct {
-    symbol_global display_buffer{"display-buffer"};
+    symbol_global display_buffer{"display-buffer"}, visible{"visible"};
 } symbols;
 
 // ---- Positions
@@ -282,12 +282,7 @@ static Lisp_Object candidate_for_scrolling(Lisp_Object selected)
                    : call_lisp_3(symbols.display_buffer, other_window_scroll_buffer, t, nil);
     }
     Lisp_Object candidate = next_window(selected, nil, nil, nil);
-    if (candidate != selected)
-        return candidate;
-    do
-        candidate = next_window(candidate, nil, t, nil);
-    while (candidate != selected && frame_of(as<window>(candidate))->visibility == 0);
-    return candidate;
+    return candidate != selected ? candidate : next_window(selected, nil, symbols.visible, nil);
 }
 
 // (other-window-for-scrolling)

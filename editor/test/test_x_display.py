@@ -264,6 +264,7 @@ class Frames(OnDisplay):
                             (make-frame-invisible (window-frame window) t))""")
         self.wait_for("(null (memq nil (mapcar 'frame-visible-p (delq (window-frame window) (frame-list)))))", "t")
         self.check("(eq (next-window window nil 'visible) window)", "t")
+        self.check("(other-window-for-scrolling)", '(error "There is no other window")')
 
     def test_a_deletion_is_carried_through(self):
         self.start()
