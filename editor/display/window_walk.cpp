@@ -93,7 +93,7 @@ static Lisp_Object neighbour_window(Lisp_Object window, Lisp_Object minibuffer,
     }
 
     // Where the other frames have only minibuffers, the walk comes back to one of them, but not always to the first:
-    // the frame of START may be none of those that count.
+    // the frame of START may be none of those that count. So a later one is awaited after 1, 2, 4, 8... steps.
     Lisp_Object refused = nil, x = start;
     for (unsigned steps = 1;; ++steps) {
         x = neighbour_leaf(x, all_frames, device, d);
