@@ -19,22 +19,24 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
   "Return the next event that is typed at the selected terminal or display. Who works at another one goes on meanwhile."
   (let ((console (selected-console)) (window (selected-window)) (buffer (current-buffer)) (question (car message-stack))
         (cursor-in-echo-area cursor-in-echo-area)
-        events-kept event others place)
+        (place (make-marker))
+        events-kept event others hidden)
     (unwind-protect
         (while (not (typed-at-p console (setq event (next-event-for-question question))))
-          (or place (setq place (point-marker)))
+          (or hidden (set-marker place (point)))
           (act-for-others-or-keep event console)
           (or (console-live-p console) (quit-for-lost-console))
           (or (and (window-live-p window) (buffer-name buffer)) (signal 'quit nil))
           (select-window window)
           (set-buffer buffer)
-          (goto-char place)             ; it is elsewhere while others have narrowed the text
+          (if hidden (goto-char place))
+          (setq hidden (or (< place (point-min)) (> place (point-max)))) ; others have narrowed the text
           (continue-own-row)
           (setq others t
                 cursor-in-echo-area nil) ; it is in their text
           (show-message-again question))
       (read-kept-events)
-      (if place (set-marker place nil)))
+      (set-marker place nil))
     (when others
       (clear-message nil nil nil t)     ; a new key does so, but not one that was kept
       (show-message-again question))

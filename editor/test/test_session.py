@@ -518,6 +518,14 @@ class Session(SessionTest):
         self.type("C-x n w", "three")
         other.type(b"?")
         other.expect("three!???")
+        # Who follows what a program writes stays behind it.
+        other.type(keys("""M-: (progn (switch-to-buffer "out") (start-process "p" "out" "cat")) RET C-u 3"""))
+        other.expect("C-u 3 -")
+        self.type("""M-: (process-send-string "p" "line\\n") RET""")
+        other.expect("line")
+        self.type("|", "|")
+        other.type(b"?")
+        other.expect("line\n???")
         other.close()
 
     def test_a_command_that_never_ends_is_ended_where_it_began(self):
