@@ -26,7 +26,7 @@ struct settings {
     bool reload = false;
     bool print = true;
     time_t modified_since = 0;
-    int max_forwards = -1;
+    long long max_forwards = -1;
     std::string url;
 };
 
@@ -42,13 +42,28 @@ const std::string host_help =
 const std::string port_help =
     "Port number of cache.  Default is " + std::to_string(default_port) + ".";
 
+[[noreturn]] static void refuse(const char* why)
+{
+    std::fprintf(stderr, "client: ERROR: %s\n", why);
+    std::exit(1);
+}
+
+static long long whole_number(const char* text)
+{
+    char* end;
+    const long long number = std::strtoll(text, &end, 10);
+    if (end == text || *end)
+        refuse(("`" + std::string(text) + "' is no whole number.").c_str());
+    return number;
+}
+
 const option options[] = {
     {'a', "", "Do NOT include Accept: header.", [](settings& s, const char*) { s.accept = false; }},
     {'r', "", "Force cache to reload URL.", [](settings& s, const char*) { s.reload = true; }},
     {'s', "", "Silent.  Do not print data to stdout.",
      [](settings& s, const char*) { s.print = false; }},
     {'i', "IMS", "If-Modified-Since time (in Epoch seconds).",
-     [](settings& s, const char* text) { s.modified_since = std::strtoll(text, nullptr, 10); }},
+     [](settings& s, const char* text) { s.modified_since = whole_number(text); }},
     {'h', "host", host_help.c_str(), [](settings& s, const char* text) { s.host = text; }},
     {'p', "port", port_help.c_str(),
      [](settings& s, const char* text) {
@@ -61,7 +76,7 @@ const option options[] = {
     {'t', "count", "Trace count cache-hops",
      [](settings& s, const char* text) {
          s.method = "TRACE";
-         s.max_forwards = std::atoi(text);
+         s.max_forwards = whole_number(text);
      }},
 };
 
@@ -79,12 +94,6 @@ const option options[] = {
 [[noreturn]] static void fail(const std::string& what)
 {
     std::perror(what.c_str());
-    std::exit(1);
-}
-
-[[noreturn]] static void refuse(const char* why)
-{
-    std::fprintf(stderr, "client: ERROR: %s\n", why);
     std::exit(1);
 }
 

@@ -102,6 +102,7 @@ class Client(unittest.TestCase):
                      "Cannot connect to no.such.invalid:3128: Host unknown."),
                     (["-h", "h" * 1024, URL], "The host name is longer than 1023 characters."),
                     (["-p", "65537", URL], "The port is above 65535."),
+                    (["-i", "2026-12-24", URL], "`2026-12-24' is no whole number."),
                     (["-i", "9" * 30, URL], "The If-Modified-Since time is out of range."),
                     (["u" * 999], "The request is longer than 1023 characters; "
                                   "use a shorter URL or method.")]:
