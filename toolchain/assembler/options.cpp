@@ -73,6 +73,8 @@ static void parse_defsym(const char* text)
     long value = strtol(equal + 1, &end, 0);
     if (*end)
         koda_fatal("bad defsym; `%s' is no number", equal + 1);
+    if (value < INT32_MIN || value > UINT32_MAX)
+        koda_fatal("bad defsym; `%s' has more than 32 bits", equal + 1);
     defsym_list.push_back({std::string(text, equal), offsetT(uint32_t(value))});
 }
 

@@ -212,6 +212,8 @@ class Options(unittest.TestCase):
                 (["-ax"], 1, "Assembler messages:\nFatal error: invalid listing option `x'\n"),
                 (["-o", "-al"], 1, "Assembler messages:\nFatal error: no file name behind -o, but `-al'\n"),
                 (["--defsym", "x=1O"], 1, "Assembler messages:\nFatal error: bad defsym; `1O' is no number\n"),
+                (["--defsym", "x=0x100000000"], 1,
+                 "Assembler messages:\nFatal error: bad defsym; `0x100000000' has more than 32 bits\n"),
                 (["--defsym", "x"], 1,
                  "Assembler messages:\nFatal error: bad defsym; format is --defsym name=value\n")]:
             with self.subTest(arguments):
