@@ -275,6 +275,18 @@ void open_input_bfds(statement_list& list, bool force)
     }
 }
 
+// Programs of 32 bits run no code of 64 bits; its data may be of use, and images of memory can have both.
+static bool breaks_output(const input_statement* entry)
+{
+    if (entry->just_syms_flag || !is_elf(state.output_bfd) ||
+        bfd_get_arch_size(state.output_bfd) != 32)
+        return false;
+    for (const asection* section = entry->the_bfd->sections; section; section = section->next)
+        if (section->flags & SEC_CODE && section->size)
+            return true;
+    return false;
+}
+
 void lang_check()
 {
     bfd* output = state.output_bfd;
@@ -283,8 +295,10 @@ void lang_check()
         if (bfd_arch_get_compatible(file, output, false))
             bfd_merge_private_bfd_data(file, &link_info);
         else
-            einfo(
-                "%P: warning: %s architecture of input file `%B' is incompatible with %s output\n",
-                bfd_printable_name(file), file, bfd_printable_name(output));
+            einfo(breaks_output(entry)
+                      ? "%X%P: %s architecture of input file `%B' is incompatible with %s output\n"
+                      : "%P: warning: %s architecture of input file `%B' is incompatible with %s "
+                        "output\n",
+                  bfd_printable_name(file), file, bfd_printable_name(output));
     }
 }
