@@ -145,8 +145,12 @@ While it is open, one may save the text elsewhere or kill the buffer: nobody has
 then."
   (let ((file buffer-file-name))
     (when (yes-or-no-p question)
-      (or (equal file buffer-file-name)
-          (error "%s is no longer the file of this text" (file-name-nondirectory file))))))
+      (check-visited-file file))))
+
+(defun check-visited-file (file)
+  "Return t if the current buffer visits FILE, as it did before a question was asked; otherwise that is an error."
+  (or (equal file buffer-file-name)
+      (error "%s is no longer the file of this text" (file-name-nondirectory file))))
 
 (defun find-file-check-changed (buffer)
   "Offer to read the file of BUFFER again when it changed on disk."
@@ -277,7 +281,8 @@ Point stays at its text or, if that is another one now, in its line and column."
          (write-file (read-file-name "File to save in: ")))
         (t
          ;; Where the name leads now, the text goes: that is another file when a link was changed.
-         (let* ((truename (file-truename buffer-file-name))
+         (let* ((file-of-settled-lock (settle-lock)) ; what the file holds is looked at behind that question
+                (truename (file-truename buffer-file-name))
                 (gone (not (or (file-exists-p truename) (verify-visited-file-modtime (current-buffer)))))
                 overwriting-is-agreed)
            (unless (or (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
@@ -297,6 +302,18 @@ Point stays at its text or, if that is another one now, in its line and column."
            (save-visited-file)
            ;; Its disk may be gone, too, and the new file be hidden when that comes back.
            (if gone (message "Wrote %s anew: the file was gone" buffer-file-name))))))
+
+(defun settle-lock ()
+  "Ask about the lock that another editor has on the file of the current buffer, which is about to be saved.
+Return the file's true name if that is done. The other editor may save while the question is open: who is asked may
+well go and tell its user to do so."
+  (when (and (buffer-modified-p) (not (noninteractive))
+             (equal (file-truename buffer-file-name) buffer-file-truename))
+    (let ((file buffer-file-name)
+          (overwriting-is-agreed t))    ; whether others have changed the file is asked next
+      (lock-buffer)
+      (check-visited-file file))
+    buffer-file-truename))
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
@@ -430,8 +447,9 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
 (defun write-file (name)
   "Save the current buffer as the file NAME, which it visits from now on."
   (interactive (list (read-file-name "Write file: " nil buffer-file-name)))
-  (set-visited-file-name name)
-  (save-visited-file))
+  (set-visited-file-name name)          ; this asks about another editor's lock
+  (let ((file-of-settled-lock buffer-file-truename))
+    (save-visited-file)))
 
 (defun append-to-file (start end name)
   "Write the text between START and END to the end of the file NAME."

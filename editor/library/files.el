@@ -172,12 +172,16 @@ What belongs to the letter that he is typing is none of his answer, and goes whe
     (if agreed (setq unread-command-events (append letter-rest unread-command-events)))
     agreed))
 
+(defvar file-of-settled-lock nil
+  "While a text is saved, the true name of its file if the user has been asked about another editor's lock on it.")
+
 (defun ask-user-about-lock (file owner)
   "Ask what to do when the text of FILE is to be changed, which OWNER is changing in another editor.
 Return t to take over the lock, nil to go on without it; leaving the text alone is an error."
   (let ((question (format "%s is changing %s: steal the lock, proceed or quit? "
                           (or owner "Somebody") (file-name-nondirectory file)))
-        (answer (if (noninteractive) "quit")))
+        (answer (cond ((equal file file-of-settled-lock) "proceed")
+                      ((noninteractive) "quit"))))
     (or (ask-while-typing
          (lambda ()
            ;; Whole words only: the question may come in the middle of typed text.
