@@ -291,13 +291,11 @@ Point stays at its text or, if that is another one now, in its line and column."
              (unless (agreed-for-visited-file-p (format "%s has changed since visited or saved.  Save anyway? "
                                                         (file-name-nondirectory buffer-file-name)))
                (error "Save not confirmed"))
-             (setq overwriting-is-agreed t)
-             ;; Nobody else may have what others wrote, unless a neighbour has agreed, saved and kept it meanwhile.
-             (unless (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
-               (setq buffer-backed-up nil)))
+             (setq overwriting-is-agreed t))
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
-             (setq buffer-file-truename truename))
+             (setq buffer-file-truename truename
+                   buffer-backed-up nil))
            (if gone (set-buffer-modified-p t)) ; the text is in no file, also if it cannot be written now
            (save-visited-file)
            ;; Its disk may be gone, too, and the new file be hidden when that comes back.
@@ -377,6 +375,8 @@ A y or n that no letter follows is none of the text: who saves such files often 
              (not (agreed-for-visited-file-p (format "File %s is write-protected; try to save anyway? "
                                                      (file-name-nondirectory file)))))
         (error "Attempt to save to a file which you aren't allowed to write"))
+    ;; Nobody else may have what others wrote, also while a question was open.
+    (if (and modes (visited-file-changed-p)) (setq buffer-backed-up nil))
     (setq problem (back-up-file file))
     (unwind-protect
         (progn

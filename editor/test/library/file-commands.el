@@ -235,29 +235,34 @@
            (list (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~"))
                  (cons quit kept) (length questions)))))
 
-(check "what another editor saves while its lock is asked about is noticed, and kept as the backup"
-       '("oldnew" "theirs" 2)
-       (in-visited-file "old"
-         (type "n")
-         (save-buffer)
-         (make-directory "locks")
-         (let ((functions (mapcar 'symbol-function '(noninteractive read-string)))
-               (lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock"))
-               lock)
-           (type "ew")
-           (setq lock (car (directory-files "locks" t "!f\\'"))
-                 answers '(t))
-           (put-file lock "1 ")         ; process 1 stands for the other editor
-           (fset 'noninteractive 'ignore)
-           (fset 'read-string (lambda (question)
-                                (push question questions)
-                                (let (lock-directory) (put-file "f" "theirs"))
-                                (delete-file lock)
-                                "proceed"))
-           (unwind-protect (save-buffer)
-             (fset 'noninteractive (car functions))
-             (fset 'read-string (nth 1 functions)))
-           (list (file-text "f") (file-text "f~") (length questions)))))
+(check "what another editor saves while its lock or a newline is asked about is noticed, and kept as the backup"
+       '(("oldnew" "theirs" 2) ("oldnew" "theirs" 2))
+       (mapcar (lambda (asking)         ; the function that asks it, and the answer
+                 (in-visited-file "old"
+                   (type "n")
+                   (save-buffer)
+                   (make-directory "locks")
+                   (let ((functions (mapcar 'symbol-function (list 'noninteractive (car asking))))
+                         (lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock"))
+                         (require-final-newline (if (eq (car asking) 'y-or-n-p) 'ask))
+                         lock)
+                     (type "ew")
+                     (goto-char (point-min))
+                     (setq lock (car (directory-files "locks" t "!f\\'"))
+                           answers '(t))
+                     (if (eq (car asking) 'read-string)
+                         (put-file lock "1 ")) ; process 1 stands for the other editor
+                     (fset 'noninteractive 'ignore)
+                     (fset (car asking) (lambda (prompt)
+                                          (push prompt questions)
+                                          (let (lock-directory) (put-file "f" "theirs"))
+                                          (delete-file lock)
+                                          (cdr asking)))
+                     (unwind-protect (save-buffer)
+                       (fset 'noninteractive (car functions))
+                       (fset (car asking) (nth 1 functions)))
+                     (list (file-text "f") (file-text "f~") (length questions)))))
+               '((read-string . "proceed") (y-or-n-p))))
 
 (check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
        '("text!\n" "da\0ta!")
