@@ -369,7 +369,8 @@ static void output_call()
         out.byte(DATA_PREFIX);
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
-    if (target->X_op == O_constant)
+    // Compilers write calll, and mean an address by its number.
+    if (target->X_op == O_constant && insn.suffix != 'l')
         out.number(told_distance(target), 4);
     else
         out.value(target, 4, true, reloc(4, true, insn.disp_reloc[0]));

@@ -26,6 +26,7 @@ CHOICES = [
     ("filds 4(%eax)", "df4004"), ("fistps (%eax)", "df18"),
     ("cmovc %eax,%edx", "0f42d0"), ("cmovnbl (%eax),%edx", "0f4310"), ("rep nop", "f390"),
     ("rep bsfl %eax,%ecx", "f30fbcc8"), ("rep ret", "f3c3"), ("retl", "c3"), ("calll *%eax", "ffd0"),
+    ("calll 0x12345678", "e874563412"),  # an address: the linker adds the distance to it
     ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
     # When the destination is not the top of the stack, compilers take fsub for the manual's FSUBR.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
