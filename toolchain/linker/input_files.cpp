@@ -278,7 +278,8 @@ void open_input_bfds(statement_list& list, bool force)
 // Programs of 32 bits run no code of 64 bits; its data may be of use, and images of memory can have both.
 static bool breaks_output(const input_statement* entry)
 {
-    if (entry->just_syms_flag || !is_elf(state.output_bfd) ||
+    bool has_64_bits = bfd_get_mach(entry->the_bfd) & (bfd_mach_x86_64 | bfd_mach_x64_32);
+    if (entry->just_syms_flag || !has_64_bits || !is_elf(state.output_bfd) ||
         bfd_get_arch_size(state.output_bfd) != 32)
         return false;
     for (const asection* section = entry->the_bfd->sections; section; section = section->next)
