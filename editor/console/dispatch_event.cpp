@@ -45,7 +45,7 @@ static Lisp_Object last_command_event, last_command_char, current_mouse_event;
 static constinit struct {
     symbol_global pre_command_hook{"pre-command-hook"}, post_command_hook{"post-command-hook"},
         command_execute{"command-execute"}, call_interactively{"call-interactively"},
-        mouse_motion_handler{"mouse-motion-handler"},
+        current_prefix_arg{"current-prefix-arg"}, mouse_motion_handler{"mouse-motion-handler"},
         make_point_visible{"auto-show-make-point-visible"}, lambda{"lambda"}, exit{"exit"},
         run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"},
         keep_for_later{"keep-for-later"}, continue_own_row{"continue-own-row"};
@@ -221,16 +221,25 @@ static void forget_forced_window_start()
     as<window>(object)->flags.force_start = false;
 }
 
-static void call_command(const event* e)
+// `command-execute' does this for keys.
+static void take_prefix_arg(console* c)
+{
+    set(symbols.current_prefix_arg, c->prefix_arg);
+    c->prefix_arg = nil;
+}
+
+static void call_command(console* c, const event* e)
 {
     Lisp_Object hook_error = cons(nil, nil);
     gc_protect guard(hook_error);
     int depth = binding_depth();
     keep_after_change_errors(hook_error);
-    if (e->type_code == misc_user)
+    if (e->type_code == misc_user) {
+        take_prefix_arg(c);
         call_lisp_1(e->misc_user.function, e->misc_user.object);
-    else
+    } else {
         call_lisp_1(symbols.command_execute, this_command);
+    }
     unwind_to_depth(depth);
     if (Lisp_Object error = car_of(hook_error); error != nil) {
         ding(nil, nil, nil);
@@ -253,7 +262,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
-    call_command(e);
+    call_command(c, e);
     after_command();
     if (!c->live())
         return;

@@ -106,6 +106,20 @@ class Menus(Widgets):
         terminal.type(b"\x01")
         terminal.expect("^A")
 
+    def test_a_choice_has_the_argument_that_was_typed_for_it(self):
+        self.start()
+        self.eval("""(setq current-menubar '(("Edit" ["Note" (note current-prefix-arg) t])))""")
+        self.screen.focus(self.window())
+        self.screen.key("3", "Alt_L")
+        self.screen.key("x")
+        for expected in "nil", "2":
+            self.wait_until_idle()
+            self.screen.drag(1, (10, 10), (10, 30))
+            self.expect(expected)
+            self.screen.key("2", "Alt_L")
+        self.screen.key("y")
+        self.wait_for("(buffer-string)", '"xxxyy"')
+
     def test_each_display_has_its_own_menu(self):
         self.start()
         other = self.display()
