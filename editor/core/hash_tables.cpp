@@ -371,9 +371,14 @@ static Lisp_Object clrhash(Lisp_Object x)
     return nil;
 }
 
+int hashtable_fullness(Lisp_Object table)
+{
+    return as<hashtable>(table)->fullness;
+}
+
 // (hashtable-fullness TABLE)
 // Return how many places of TABLE are taken; removed keys count until the table grows.
-static Lisp_Object hashtable_fullness(Lisp_Object x)
+static Lisp_Object hashtable_fullness_primitive(Lisp_Object x)
 {
     return box_int(table_argument(x)->fullness);
 }
@@ -422,7 +427,7 @@ constinit primitive hash_table_primitives[] = {
     {"puthash", puthash},
     {"remhash", remhash},
     {"clrhash", clrhash},
-    {"hashtable-fullness", hashtable_fullness},
+    {"hashtable-fullness", hashtable_fullness_primitive},
     {"maphash", maphash},
 };
 

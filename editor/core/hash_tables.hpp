@@ -11,6 +11,7 @@ bool is_hashtable(Lisp_Object x);
 Lisp_Object gethash(Lisp_Object key, Lisp_Object table, Lisp_Object default_value);
 Lisp_Object puthash(Lisp_Object key, Lisp_Object value, Lisp_Object table);
 Lisp_Object remhash(Lisp_Object key, Lisp_Object table);
+int hashtable_fullness(Lisp_Object table); // removed keys count until it grows
 // The table must not be changed meanwhile.
 void hashtable_map_c(void (*function)(Lisp_Object key, Lisp_Object value, void* data),
                      Lisp_Object table, void* data);

@@ -7,6 +7,7 @@
 #include "core/data.hpp"
 #include "core/equality.hpp"
 #include "core/errors.hpp"
+#include "core/hash_tables.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "lisp/bindings.hpp"
@@ -25,6 +26,8 @@ int undo_in_progress;
 
 static Lisp_Object last_undo_buffer, program_mark, user_mark;
 static change_author author;
+static Lisp_Object origins;         // by records
+static Lisp_Object deletion_undone; // while its text is being inserted
 
 static constinit struct {
     symbol_global inhibit_read_only{"inhibit-read-only"}, detach_extent{"detach-extent"},
@@ -50,6 +53,16 @@ static bool is_by_program()
     return author == change_author::program;
 }
 
+Lisp_Object undo_program_mark()
+{
+    return program_mark;
+}
+
+bool is_undo_author(Lisp_Object record)
+{
+    return record == program_mark || (is_vector(record) && as_vector(record).size > 0);
+}
+
 // Nil: nobody else uses the editor.
 static Lisp_Object mark_of_author()
 {
@@ -67,7 +80,7 @@ static bool newest_change_is_by_author(const buffer* b)
 {
     Lisp_Object older = cdr_of(b->undo_list);
     Lisp_Object mark = is_cons(older) ? car_of(older) : nil;
-    return (mark == program_mark || is_vector(mark) ? mark : nil) == mark_of_author();
+    return (is_undo_author(mark) ? mark : nil) == mark_of_author();
 }
 
 static Lisp_Object restore_change_author(Lisp_Object saved)
@@ -122,13 +135,54 @@ Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end)
     return text_to_string(b, *start, *end - *start);
 }
 
+Lisp_Object undo_origin(Lisp_Object record)
+{
+    return gethash(record, origins, nil);
+}
+
+static Lisp_Object new_origins()
+{
+    return new_hashtable(100, hash_weakness::key, hash_test::eq);
+}
+
+void undo_set_origin(Lisp_Object record, Lisp_Object origin)
+{
+    constexpr int most = 80000; // undoing keeps little memory free
+    if (hashtable_fullness(origins) >= most) {
+        Lisp_Object old = origins;
+        origins = new_origins();
+        hashtable_map_c(
+            [](Lisp_Object key, Lisp_Object value, void*) { puthash(key, value, origins); }, old,
+            nullptr);
+        if (hashtable_fullness(origins) > most / 2) // those letters are taken for new ones then
+            origins = new_origins();
+    }
+    puthash(record, origin, origins);
+}
+
+// Hooks may insert something else meanwhile.
+static bool brings_back_deletion(int start, int length)
+{
+    return undo_in_progress && deletion_undone != nil &&
+           std::abs(unbox_int(cdr_of(deletion_undone))) == start &&
+           as_string(car_of(deletion_undone)).size == length;
+}
+
 void undo_record_insertion(buffer* b, int start, int length)
 {
     if (!begin_record(b))
         return;
+    if (brings_back_deletion(start, length)) {
+        Lisp_Object record = cons(box_int(start), box_int(start + length)),
+                    origin = undo_origin(deletion_undone);
+        push_change(b, record);
+        undo_set_origin(record, origin != nil ? origin : cons(deletion_undone, box_int(0)));
+        deletion_undone = nil;
+        return;
+    }
     Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
     if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start) &&
-        newest_change_is_by_author(b))
+        newest_change_is_by_author(b) && undo_origin(newest) == nil)
         cdr_of(newest) = box_int(start + length);
     else
         push_change(b, cons(box_int(start), box_int(start + length)));
@@ -168,6 +222,7 @@ void undo_record_replacement(buffer* b, int start, Lisp_Object text)
     // Nothing may stand between the two, such as a record of the saved state, at which undoing ends
     // once that is no longer the file's.
     push_change(b, cons(box_int(start), box_int(start + as_string(text).size)));
+    undo_set_origin(car_of(b->undo_list), t);
 }
 
 void undo_forget_saved_states(buffer* b)
@@ -250,24 +305,32 @@ static void delete_inserted_text(buffer* b, int start, int end)
     delete_text_range(b, start, end, 0);
 }
 
-static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
+static void insert_deleted_text(buffer* b, Lisp_Object deletion)
 {
-    int place = std::abs(position);
+    int position = unbox_int(cdr_of(deletion)), place = std::abs(position);
     check_visible(b, place, place);
     goto_char(box_int(place), nil);
-    insert_lisp_string_at(b, -1, text, 0);
+    deletion_undone = deletion;
+    insert_lisp_string_at(b, -1, car_of(deletion), 0);
+    deletion_undone = nil;
     if (position >= 0)
         goto_char(box_int(place), nil);
 }
 
-// False: the file was written or read again since, and what follows belongs to that older state.
-static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
+bool undo_tells_of_file(const buffer* b, Lisp_Object saved_state)
 {
+    Lisp_Object high = car(cdr(saved_state)), low = cdr(cdr(saved_state));
     check_integer(high);
     check_integer(low);
-    if (high == box_int(no_time) ||
-        uint32_t(b->visited_modtime) !=
-            (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
+    return high != box_int(no_time) &&
+           uint32_t(b->visited_modtime) ==
+               (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low));
+}
+
+// False: the file was written or read again since, and what follows belongs to that older state.
+static bool restore_unmodified_state(buffer* b, Lisp_Object saved_state)
+{
+    if (!undo_tells_of_file(b, saved_state))
         return false;
     unlock_buffer_if_modified(b);
     set_buffer_modified_p(nil, nil);
@@ -291,13 +354,13 @@ static bool undo_entry(Lisp_Object entry)
     if (is_cons(entry)) {
         Lisp_Object first = car_of(entry), rest = cdr_of(entry);
         if (first == t && is_cons(rest))
-            return restore_unmodified_state(b, car_of(rest), cdr_of(rest));
+            return restore_unmodified_state(b, entry);
         if (is_integer(first) && is_integer(rest)) {
             delete_inserted_text(b, unbox_int(first), unbox_int(rest));
             return true;
         }
         if (is_string(first) && is_integer(rest)) {
-            insert_deleted_text(b, first, unbox_int(rest));
+            insert_deleted_text(b, entry);
             return true;
         }
         if (is<extent>(first) && is_cons(rest) && is_integer(car_of(rest)) &&
@@ -361,6 +424,7 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     bool has_rest = is_cons(list) && cdr_of(list) != nil; // else it is one record of many
     push_unwind_handler(restore_undo_in_progress, box_int(undo_in_progress));
     undo_in_progress = 1;
+    deletion_undone = nil;
     // Read-only extents do not keep a change from being undone; a read-only buffer does.
     if (b->read_only == nil)
         bind_dynamically(symbols.inhibit_read_only, t);
@@ -401,11 +465,15 @@ void register_symbols_undo()
 {
     define_symbol_globals(symbols);
     define_primitives(undo_primitives);
+    define_letter_history_primitives();
 }
 
 void register_variables_undo()
 {
-    last_undo_buffer = user_mark = nil;
+    last_undo_buffer = user_mark = deletion_undone = nil;
+    origins = new_origins();
+    register_static_root(&origins);
+    register_static_root(&deletion_undone);
     undo_in_progress = 0;
     author = change_author::command;
     program_mark = new_extent_record();

@@ -24,11 +24,20 @@ void bind_change_author(change_author next); // until the binding stack is unwou
 // that changes or kills the buffer: START and END then tell what is left of the range.
 Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end);
 
+// Where the letters of an insertion come from: (DELETION . OFFSET) if undoing that record has brought
+// them back; t if they are those that the deletion before it tells of, changed in place; nil if new.
+Lisp_Object undo_origin(Lisp_Object insertion);
+void undo_set_origin(Lisp_Object record, Lisp_Object origin);
+Lisp_Object undo_program_mark();
+bool is_undo_author(Lisp_Object record); // what may stand behind a change
+
 Lisp_Object undo_boundary(); // between two commands
 void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
+// Is the text of B that a record (t HIGH . LOW) tells of the one that its file has now?
+bool undo_tells_of_file(const buffer* b, Lisp_Object saved_state);
 // The file was written again within the second that stands for the text it had: no older state of B is
 // the saved one any more.
 void undo_forget_saved_states(buffer* b);

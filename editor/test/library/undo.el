@@ -157,3 +157,50 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
            (setq wrong (lost-or-left-after 20)
                  sessions (1- sessions)))
          wrong))
+
+;; ---- Among the changes of other users
+
+(defun text-of-several (text steps)
+  "Return what becomes of TEXT. Each of STEPS is (USER FORM) for a command of USER, or (USER N) to undo N times."
+  (let ((functions (mapcar 'symbol-function '(selected-console console-live-p consoles-of-neighbours)))
+        (undo-user-mark nil) user last-commands)
+    (unwind-protect
+        (save-excursion
+          (fset 'selected-console '(lambda () user))
+          (fset 'console-live-p 'symbolp)
+          (fset 'consoles-of-neighbours '(lambda () (delq user (list 'a 'b 'c))))
+          (set-buffer (get-buffer-create "undo"))
+          (let ((buffer-undo-list t)) (insert text))
+          (setq buffer-undo-list nil)
+          (dolist (step steps)
+            (setq user (car step)
+                  undo-user-mark (vector user 0)
+                  last-command (cdr (assq user last-commands)))
+            (let ((count (if (integerp (cadr step)) (cadr step))))
+              (undo-boundary)
+              (if count
+                  (while (>= (setq count (1- count)) 0) (undo 1) (setq last-command 'undo))
+                (setq last-command nil)
+                (eval (cadr step))))
+            (push (cons user last-command) last-commands))
+          (prog1 (buffer-string) (kill-buffer (current-buffer))))
+      (fset 'selected-console (car functions))
+      (fset 'console-live-p (nth 1 functions))
+      (fset 'consoles-of-neighbours (nth 2 functions)))))
+
+(dolist (row '(("what he has deleted stays deleted, also if one had brought it back before"
+                "g" ((b (erase-buffer)) (b 1) (a (erase-buffer)) (b (goto-char 1)) (b 2)) "")
+               ("what was replaced comes back also when its successor is gone"
+                "ghi" ((a (progn (erase-buffer) (insert "mno"))) (b (erase-buffer)) (a 1)) "ghi")
+               ("letters that he has put into capitals go with their word"
+                "" ((a (insert "ab")) (b (upcase-region 2 3)) (a 1)) "")
+               ("letters keep their order"
+                "efg" ((b (delete-region 2 4)) (a (erase-buffer)) (b 1) (a 1)) "efg")
+               ("no letter is there twice"
+                "j" ((b (erase-buffer)) (a (insert "l")) (b 1) (a (progn (erase-buffer) (insert "o"))) (a 2) (b (goto-char 1)) (b 1))
+                "")
+               ("a line stays whole, as do those that are gone in it"
+                "cde" ((a (delete-region 3 4)) (b (delete-region 2 3)) (b (progn (goto-char 2) (insert "\n"))) (a 1) (b 2))
+                "cde")))
+  (check-value (format "undoing where a neighbour writes: %s" (car row)) (nth 3 row)
+               (text-of-several (nth 1 row) (nth 2 row))))
