@@ -35,7 +35,7 @@
   (interactive)
   (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook
                     'indent-line-function 'c-indent-line  'font-lock-keywords c-keywords
-                    'definition-start c-definition-start
+                    'definition-start c-definition-start  'raw-text-p 'c-raw-string-p
                     'fill-line-beginning "[ \t]*\\(//+\\|/\\*+\\|\\*+\\)?[ \t]*"))
 
 ;; ---- Indentation
@@ -48,7 +48,7 @@
 (defun c-indentation ()
   "Return the column of the C line that begins at point; nil inside of a string."
   (let* ((here (point))
-         (found (code-state 'c-between-definitions-p))
+         (found (code-state 'c-between-definitions-p 'c-read))
          (state (nth 0 found))
          (open (nth 1 state))
          (place (nth 2 found)))
@@ -97,6 +97,81 @@
                    (and (> missing 0) (not (bobp)))))
         (error nil))
       (if (= missing 0) (current-indentation)))))
+
+;; Raw strings, such as R"(...)", hold any text in any number of lines. Syntax tables know none of them.
+
+(defconst c-raw-string "\\b\\(u8\\|[uUL]\\)?R\"\\([^ ()\\\t\n\"]*\\)("
+  "How a raw string begins.")
+
+(defconst c-raw-string-reach 20000
+  "A raw string is looked for so many characters back.")
+
+(defun c-raw-string-p ()
+  "Say whether point is in a raw string."
+  (let ((here (point)) case-fold-search)
+    (save-excursion
+      (save-restriction
+        (widen)
+        (narrow-to-region (max (point-min) (- here c-raw-string-reach)) here)
+        (and (search-backward-in-code c-raw-string)
+             (not (c-end-of-raw-string here)))))))
+
+(defun c-end-of-raw-string (limit)
+  "Go behind the raw string that begins at point, and return non-nil if it ends before LIMIT."
+  (looking-at c-raw-string)
+  (let ((end (concat ")" (match-string 2) "\"")))
+    (goto-char (min limit (match-end 0)))
+    (search-forward end limit 'move)))
+
+(defun c-find-raw-string (limit)
+  "Say whether a raw string begins before LIMIT that has quotes or several lines. Others read like ordinary ones."
+  (let (found)
+    (while (and (not found) (re-search-forward c-raw-string limit t))
+      (let ((end (concat ")" (match-string 2))))
+        (skip-chars-forward "^\"\n")
+        (setq found (not (and (eq (following-char) ?\")
+                              (string= end (buffer-substring (- (point) (length end)) (point))))))))
+    found))
+
+(defvar c-read-from nil
+  "Where `c-read' has begun last, if it found no raw string. Who indents a long table has each row read from there.")
+(make-variable-buffer-local 'c-read-from)
+
+(defun c-read (from to)
+  "Return what `parse-partial-sexp' tells of TO, read from FROM, with raw strings as strings."
+  (let (case-fold-search)
+    (goto-char (if (and (eq from c-read-from) (eq (car code-cache) (buffer-modified-tick)))
+                   (min to (max from (nth 2 code-cache))) ; so far, there was none
+                 from))
+    (setq c-read-from (if (c-find-raw-string to) nil from))
+    (if c-read-from
+        (parse-partial-sexp from to)
+      (c-read-without-raw-strings (buffer-substring from to) (1- from) (syntax-table)))))
+
+(defun c-read-without-raw-strings (code offset table)
+  "Do the work of `c-read' for the text CODE, behind OFFSET characters of its buffer, in a buffer of its own."
+  (save-excursion
+    (set-buffer (get-buffer-create " *code*"))
+    (set-syntax-table table)
+    (without-change-hooks
+     (let ((known 1) state open)
+       (erase-buffer)
+       (insert code)
+       (goto-char 1)
+       (while (and (null open) (re-search-forward c-raw-string nil t))
+         (let ((start (match-beginning 0)))
+           (setq state (parse-partial-sexp known start nil nil state)
+                 known start)
+           (if (or (nth 3 state) (nth 4 state))
+               (forward-char 1)
+             (setq open (not (c-end-of-raw-string (point-max))))
+             (insert (prog1 (make-string (- (point) start) ?x) (delete-region start (point)))))))
+       (setq state (parse-partial-sexp 1 (point-max)))
+       (erase-buffer)
+       (if open (setcar (nthcdr 3 state) ?\"))
+       (dolist (place (list (nthcdr 1 state) (nthcdr 2 state)))
+         (if (car place) (setcar place (+ (car place) offset))))
+       state))))
 
 ;; Constructor initialisers and declarators go on in further lines.
 

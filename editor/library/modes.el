@@ -146,10 +146,11 @@ that it begins at OPEN and belongs to COLUMN.")
     (if column (indent-line-to column))
     (if code-cache (setcar code-cache (buffer-modified-tick))))) ; nothing before the line has changed
 
-(defun code-state (&optional between-p)
+(defun code-state (&optional between-p read)
   "Return (STATE START PLACE) for point, where a line of code begins.
-STATE is what `parse-partial-sexp' tells of it. START is where the definitions around it begin, PLACE a place before it
-between two of these. The function BETWEEN-P says, given STATE and PLACE, whether point is such a place itself."
+STATE is what `parse-partial-sexp' tells of it, or READ in its place. START is where the definitions around it begin,
+PLACE a place before it between two of these. The function BETWEEN-P says, given STATE and PLACE, whether point is such a
+place itself."
   (let* ((here (point))
          (known (and (eq (nth 0 code-cache) (buffer-modified-tick))
                      (eq (nth 1 code-cache) (point-min))
@@ -169,7 +170,7 @@ between two of these. The function BETWEEN-P says, given STATE and PLACE, whethe
           (goto-char here))
         (if (or (beginning-of-defun) (not known))
             (setq start (point) place (if known (max place start) start))))
-      (setq state (parse-partial-sexp place here)))
+      (setq state (funcall (or read 'parse-partial-sexp) place here)))
     (if (and between-p (funcall between-p state place)) (setq place here))
     (setq code-cache (append (list (buffer-modified-tick) (point-min) here start place) blocks))
     (list state start place)))
@@ -253,6 +254,9 @@ A tab behind blanks belongs to the text, where the mode knows none: YAML has scr
   "A regular expression for the end of what stands before a definition.
 Nil means that definitions begin with an opening parenthesis in the first column.")
 
+(defvar raw-text-p 'ignore
+  "A function that says whether point is in text that is no code, though it may look so: no definition starts there.")
+
 (defun beginning-of-defun (&optional count)
   "Go back to the beginning of a definition, COUNT times. Return t if there is one."
   (interactive "_p")
@@ -270,7 +274,8 @@ Nil means that definitions begin with an opening parenthesis in the first column
         (save-excursion
           (goto-char (match-end 0))
           (skip-chars-forward " \t\n")
-          (if (< (point) here) (setq start (point)))))
+          (if (< (point) here) (setq start (point))))
+        (if (and start (funcall raw-text-p)) (setq start nil)))
       (if start (progn (goto-char start) t)))))
 
 (defun search-backward-in-code (pattern)

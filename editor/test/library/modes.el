@@ -22,6 +22,31 @@
       (progn (a)
              (b)))))
 "))
+(check "raw strings of C++ keep their text, and what follows is indented as without them" t
+       (let ((code "int f()
+{
+    auto shader = R\"(
+void main() {
+    gl(\"x\";
+}
+)\";
+    if (shader) {
+        g(u8R\"json({
+  \"a\": [1, \")\"
+})json\", 1);
+        h(PRIuPTR\"(ERROR\"); // R\"(
+    }
+    return 0;
+}
+
+auto script = R\"(
+def f(x):
+    return x
+)\";
+"))
+         (or (string= (concat "|" code)
+                      (after-edit code '(progn (setq indent-tabs-mode nil) (indent-region 1 (point-max)) (goto-char 1)) 'c-mode))
+             code)))
 (check "C code is indented" '(t t t t t t)
        (list
         (indented 'c-mode "struct {
