@@ -4,7 +4,8 @@
 ;; In program modes only comments are filled. What a line begins with, blanks and the marks of a comment, is no text:
 ;; it stays, and new lines get it too.
 ;; Scripts and makefiles have no mode of their own, so `#' is such a mark wherever the mode does not say what is, and
-;; so is `>' for the quotations in letters.
+;; so is `>' for the quotations in letters. TeX has no mode either, and comments may stand behind text there: such
+;; lines stay as they are, since a comment would swallow what is joined to it.
 
 (defvar fill-line-beginning nil
   "In program modes, a regular expression for what stands before the text of a comment's lines.")
@@ -24,11 +25,20 @@
   (beginning-of-line)
   (goto-char (fill-marks-end)))
 
+(defun fill-tex-comment-p ()
+  "Say whether a comment of TeX stands in this line."
+  (and buffer-file-name
+       (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" buffer-file-name)
+       (save-excursion
+         (beginning-of-line)
+         (re-search-forward "\\(^\\|[^\\\\\n]\\)\\(\\\\\\\\\\)*%" (point-at-eol) t))))
+
 (defun fill-line-p ()
   "Say whether this line has text that can be filled."
   (save-excursion
     (fill-text-start)
     (not (or (looking-at "[ \t\f]*$\\|#!") ; the first line of a script names its program
+             (fill-tex-comment-p)
              (and fill-line-beginning
                   (or (looking-at "\\*?/[ \t]*$") ; the end of a comment, in a line of its own
                       (not (memq (buffer-syntactic-context) '(comment block-comment)))))))))

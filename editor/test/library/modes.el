@@ -325,6 +325,10 @@ int g() {
        '("#!/bin/sh\n# one| two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")
        (mapcar (lambda (text) (filled 'fundamental-mode text))
                '("#!/bin/sh\n# one|\n# two\nls\n" "#!/bin/sh\nl|s\n" "# one\n#\nl|s\n")))
+(check "comments of TeX swallow no text" "a b\nc % d\ne f\n% g\n50\\% h \\\\\ni \\\\% j\nk|\n"
+       (after-edit "a\nb\nc % d\ne\nf\n% g\n50\\%\nh \\\\\ni \\\\% j\nk|\n"
+                   '(let ((buffer-file-name "/x.tex")) (fill-region 1 (point-max)))
+                   'fundamental-mode))
 (check "a region may have several paragraphs" "|a b\n\nc d\n"
        (after-edit "a\nb\n\nc\nd\n" '(progn (fill-region 1 (point-max)) (goto-char 1)) 'text-mode))
 (check "lines are broken while they are typed"
