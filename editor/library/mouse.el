@@ -68,7 +68,12 @@
       (mouse-select (nth 1 drag)
                     (if (< distance 0)
                         (window-start)
-                      (save-excursion (move-to-window-line -1) (point)))
+                      (save-excursion
+                        (move-to-window-line -1)
+                        ;; There may be fewer lines than before: a picture has come into view.
+                        (while (and (> (point) (window-start)) (not (pos-visible-in-window-p)))
+                          (vertical-motion -1))
+                        (point)))
                     (nth 2 drag)))))
 
 (defun mouse-act-meanwhile (event console)

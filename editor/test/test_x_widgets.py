@@ -559,6 +559,19 @@ class Mouse(Widgets):
         self.screen.press(1, 0)
         self.wait_for(r'(equal (get-selection) "two\nthree")', "t")
 
+    def test_selecting_goes_on_behind_a_picture_that_is_taller_than_the_window(self):
+        self.start()
+        self.eval("""(progn
+          (insert-char ?\\n 99)
+          (set-extent-begin-glyph (make-extent 50 51) (make-glyph (vector 'xbm :data (list 8 600 (make-string 600 ?x)))))
+          (goto-char 1))""")
+        self.settle()
+        self.screen.point(*self.place(0, 0))
+        self.screen.press(1)
+        self.screen.point(100, TEXT_TOP + int(self.eval("(window-pixel-height)")) + 5)
+        self.wait_for("(> (window-start) 51)", "t")
+        self.screen.press(1, 0)
+
     def test_modeline(self):
         self.start()
         self.eval("(progn (split-window-vertically) (sit-for 0))")
