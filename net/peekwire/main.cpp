@@ -8,6 +8,7 @@
 #include "standard_streams.hpp"
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <csignal>
 #include <cstdio>
@@ -282,9 +283,15 @@ pcap_dumper_t* open_output(const char* path)
     return saved;
 }
 
+bool output_broken_off = false;
+
+// An interruption may end a write that waits for its reader, or that reader. All else has failed.
 void check_output(pcap_dumper_t* saved)
 {
-    if (ferror(pcap_dump_file(saved)))
+    if (output_broken_off || !ferror(pcap_dump_file(saved)))
+        return;
+    output_broken_off = interrupted && (errno == EINTR || errno == EPIPE);
+    if (!output_broken_off)
         error_exit("can't write '%s'", settings.write_file);
 }
 
@@ -294,8 +301,7 @@ void save_packet(u_char* saved, const pcap_pkthdr* header, const u_char* bytes)
     pcap_dump(saved, header, bytes);
     if (output::line_by_line && pcap_dump_file(dumper) == stdout)
         pcap_dump_flush(dumper);
-    if (!interrupted)
-        check_output(dumper);
+    check_output(dumper);
 }
 
 pcap_handler handle_packet = save_packet;
@@ -383,8 +389,7 @@ int main(int argc, char** argv)
         take_the_rest(saved);
     }
     output::flush();
-    // The end of the program may have broken off a write that waited for its reader.
-    if (saved && !(interrupted && ferror(pcap_dump_file(saved)))) {
+    if (saved && !output_broken_off) {
         pcap_dump_flush(saved);
         check_output(saved);
     }

@@ -36,10 +36,11 @@ class LiveCapture(unittest.TestCase):
         self.send()
         return process
 
-    def send(self):
+    def send(self, count=1):
         with socket.socket(socket.AF_PACKET, socket.SOCK_RAW) as link:
             link.bind(("lo", 0))
-            link.send(udp_frame(5000, 6000, b"abc"))
+            for _ in range(count):
+                link.send(udp_frame(5000, 6000, b"abc"))
 
     def test_devices(self):
         """Without a name the first one is taken that can be printed; none needs an address."""
@@ -117,11 +118,13 @@ class LiveCapture(unittest.TestCase):
             self.assertRaises(BlockingIOError, server.recv, 1)  # there was no other question
 
     def test_a_full_disk_ends_it(self):
-        process = self.capture("-w", "/dev/full")
-        for _ in range(100):
-            self.send()
-        _, errors = process.communicate(timeout=PATIENCE)
-        self.assertEqual((process.returncode, errors), (1, b"peekwire: can't write '/dev/full'\n"))
+        for interrupted in False, True:
+            process = self.capture("-w", "/dev/full")
+            self.send(100)
+            if interrupted:
+                process.send_signal(signal.SIGINT)
+            _, errors = process.communicate(timeout=PATIENCE)
+            self.assertEqual((process.returncode, errors), (1, b"peekwire: can't write '/dev/full'\n"))
 
 
 if __name__ == "__main__":
