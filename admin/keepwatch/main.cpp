@@ -54,17 +54,19 @@ static void print_pass()
     }
 }
 
-// False once a part of the listing is lost: the disk is full, or nobody reads on.
-static bool is_written()
+// A part of the listing may be lost: the disk is full, or nobody reads on.
+static void check_listing()
 {
-    return std::fflush(stdout) == 0 && !std::ferror(stdout);
+    if (std::fflush(stdout) == 0 && !std::ferror(stdout))
+        return;
+    complain("can't write the listing: %s\n", std::strerror(errno));
+    Exit(1);
 }
 
 static void end_pass()
 {
     std::puts(Ffield ? "m" : "=======");
-    if (!is_written())
-        Exit(1);
+    check_listing();
     childx();
     sleep(RptTm);
     Hdr = 0;
@@ -92,9 +94,6 @@ int main(int argc, char** argv)
             break;
         end_pass();
     }
-    if (!is_written()) {
-        complain("can't write the listing: %s\n", std::strerror(errno));
-        Exit(1);
-    }
+    check_listing();
     Exit(all_names_found() ? 0 : 1);
 }

@@ -9,7 +9,7 @@ import sys
 import unittest
 from pathlib import Path
 
-from collection import FolderTest, program, run, wait_until
+from collection import PATIENCE, FolderTest, program, run, wait_until
 
 # Holds what its first argument says, tells that it is ready, and waits for its input to end.
 HOLDER = """
@@ -301,11 +301,12 @@ for i, one in enumerate(kept): one.bind(name + "/f" + str(i))""")
         self.assertIn(f"x^J0: 2 0 1 1 1 {number} /f0", keepwatch("-a", "-p", forger, "-U", "-d", 3)[0][1])
 
     def test_a_lost_listing_is_a_failure(self):
-        with open("/dev/full", "w") as full:
-            result = subprocess.run([program("keepwatch"), "-D", "i", "-p", str(os.getpid())], stdout=full,
-                                    stderr=subprocess.PIPE)
-        self.assertEqual(result.returncode, 1)
-        self.assertIn(b"No space left on device", result.stderr)
+        for repeated in [], ["-r", "1"]:
+            with open("/dev/full", "w") as full:
+                result = subprocess.run([program("keepwatch"), "-D", "i", *repeated, "-p", str(os.getpid())],
+                                        stdout=full, stderr=subprocess.PIPE, timeout=PATIENCE)
+            self.assertEqual(result.returncode, 1)
+            self.assertIn(b"No space left on device", result.stderr)
 
     def test_help(self):
         help_text = run("keepwatch", "-h", "-k", "/x").stderr.decode().split("\n", 1)[1]
