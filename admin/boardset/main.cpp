@@ -11,6 +11,7 @@
 #include "settings.hpp"
 #include "terminal.hpp"
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <unistd.h>
@@ -18,6 +19,9 @@
 // Errors that nobody has been told of make the program fail.
 static void tell_pending_errors()
 {
+    // A reader that has gone wanted no more, but a full disk has lost a part.
+    if (std::fflush(stdout) != 0 ? errno != EPIPE : std::ferror(stdout))
+        failed("can't write all of the output");
     if (!OpGotError)
         return;
     std::fflush(stdout);

@@ -113,6 +113,12 @@ class Replies(unittest.TestCase):
                      "\n0         \n", f"boardset: error in {machine.root}/x: syntax \n"):
             self.assertIn(text, log)
 
+    def test_lost_output_is_a_failure(self):
+        with Machine() as machine:
+            result = machine.run_as_user("-q", commands=["count"],
+                                         wrapper=("sh", "-c", 'exec "$0" "$@" > /dev/full'))
+        self.assertEqual((result.returncode, result.stderr), (1, "can't write all of the output\n"))
+
     def test_usage(self):
         with Machine() as machine:
             result = machine.run("-k")
