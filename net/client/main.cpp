@@ -114,8 +114,8 @@ static settings parse_arguments(int argc, char** argv)
             usage(argv[0]);
         found->apply(result, optarg);
     }
-    // The last argument belonged to an option, so there is no URL.
-    if (optind == argc)
+    // The last argument belonged to an option, or another one to none.
+    if (optind != argc - 1 || result.url != argv[optind])
         usage(argv[0]);
 
     if (result.host.size() > longest_text)

@@ -81,7 +81,8 @@ class Client(unittest.TestCase):
                 self.assertEqual(run("client", "-h", host, "-p", port, URL).stdout, REPLY)
 
     def test_usage(self):
-        for arguments in [], ["-s"], [URL, "-s"], ["-x", URL], ["-?", URL], ["-m", "HEAD"]:
+        for arguments in ([], ["-s"], [URL, "-s"], ["-x", URL], ["-?", URL], ["-m", "HEAD"], [URL, "-m", "HEAD"],
+                          [URL, URL]):
             with self.subTest(arguments):
                 result = run("client", *arguments)
                 self.assertEqual(result.returncode, 1)
