@@ -228,11 +228,19 @@ static void take_prefix_arg(console* c)
     c->prefix_arg = nil;
 }
 
+// An unwind handler. A command that has waited meanwhile began elsewhere.
+static Lisp_Object forget_command_start(Lisp_Object)
+{
+    command_start_buffer = nil;
+    return nil;
+}
+
 static void call_command(console* c, const event* e)
 {
     Lisp_Object hook_error = cons(nil, nil);
     gc_protect guard(hook_error);
     int depth = binding_depth();
+    push_unwind_handler(forget_command_start, nil);
     keep_after_change_errors(hook_error);
     if (e->type_code == misc_user) {
         take_prefix_arg(c);

@@ -560,6 +560,16 @@ class Session(SessionTest):
         self.type("a", "a\n")
         other.close()
 
+    def test_undoing_goes_to_no_place_where_others_have_typed_meanwhile(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b text RET C-n M-z"))
+        other.expect("- text ", "L2--C1", "Zap")
+        self.type("x", "xone")
+        other.type(keys("w C-_ !"))
+        other.expect("xone\ntw!o")
+        other.close()
+
     def test_undoing_leaves_no_half_letter_where_two_have_typed_at_once(self):
         path = self.write("text", "\n\n")
         self.environment["LC_ALL"] = "C.UTF-8"
