@@ -346,8 +346,10 @@ static void reject_key_sequence(command_builder* builder)
 static void dispatch_key(command_builder* builder, Lisp_Object event)
 {
     Lisp_Object found = command_builder_add_event(builder, event, true);
-    if (is<keymap>(found))
+    if (is<keymap>(found)) {
+        continue_row_of(builder->console); // others may show another part of his text, or end that
         return;
+    }
     if (found == nil) {
         reject_key_sequence(builder);
         return;

@@ -30,11 +30,12 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
           (select-window window)
           (set-buffer buffer)
           (if hidden (goto-char place))
-          (setq hidden (or (< place (point-min)) (> place (point-max)))) ; others have narrowed the text
-          (continue-own-row)
+          (setq hidden (hidden-place-p place)) ; others have narrowed the text
+          (continue-own-row t)
           (setq others t
                 cursor-in-echo-area nil) ; it is in their text
           (show-message-again question))
+      (if (and others (eq console (selected-console))) (continue-in-own-part place))
       (read-kept-events)
       (set-marker place nil))
     (when others
@@ -160,7 +161,7 @@ One that was kept before may have been typed early, and for what was typed befor
 
 (defvar variables-of-rows
   '(undo-user-mark last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied
-    copies-begun letter-overwritten)
+    copies-begun letter-overwritten own-place)
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil
@@ -185,24 +186,71 @@ Others may set the mark of the same text meanwhile."
   (let ((buffer (or (zquill-region-buffer) (and (eq last-command 'yank) yank-beginning (marker-buffer yank-beginning)))))
     (if buffer (copy-marker (mark-marker t buffer)))))
 
-(defun marks-of-texts-at (console)
-  "Return markers where the marks are of the texts that the selected frame of CONSOLE shows; nil if it has none."
+(defun selected-window-at (console)
+  "Return the selected window of the selected frame of CONSOLE; nil if it has none."
   (let* ((device (if (and console (console-live-p console)) (selected-device console)))
-         (frame (if device (selected-frame device)))
-         (first (if frame (frame-selected-window frame)))
-         (window first)
-         marks)
+         (frame (if device (selected-frame device))))
+    (if frame (frame-selected-window frame))))
+
+(defun marks-of-texts-at (console)
+  "Return markers where the marks are of the texts that the selected frame of CONSOLE shows."
+  (let* ((first (selected-window-at console)) (window first) marks)
     (while window
       (let ((mark (mark-marker t (window-buffer window))))
         (if (marker-buffer mark) (push (copy-marker mark) marks)))
-      (setq window (next-window window t frame))
+      (setq window (next-window window t (window-frame first)))
       (if (eq window first) (setq window nil)))
     marks))
 
-(defun continue-own-row ()
-  "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text."
+(defun place-at (console)
+  "Return a marker where the user of CONSOLE is in his text; nil if there is none."
+  (let ((window (selected-window-at console)))
+    (if window
+        (save-excursion
+          (set-buffer (window-buffer (minibuffer-window))) ; `window-point' tells the point of the current buffer
+          (set-marker (make-marker) (window-point window) (window-buffer window))))))
+
+(defvar own-place nil
+  "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")
+
+(defvar part-of-others nil
+  "What others see of a text while somebody sees another part of it; nil: all see the same.
+The value is (CONSOLE START . END): where the latter works, and two markers.")
+
+(defun note-part-of-others (text)
+  "Remember for others to which part the buffer TEXT is narrowed."
+  (setq part-of-others (if (< (- (point-max text) (point-min text)) (buffer-size text))
+                           (cons (selected-console) (cons (point-min-marker text) (point-max-marker text))))))
+
+(defun hidden-place-p (place)
+  "Say whether PLACE, a marker, is outside of the part to which its text is narrowed."
+  (let ((text (marker-buffer place)))
+    (and text (or (< place (point-min text)) (> place (point-max text))))))
+
+(defun continue-in-own-part (place)
+  "Let who uses the selected terminal or display write on at PLACE, a marker, where others have hidden it by narrowing.
+They see their part again as soon as they type."
+  (let* ((place (or place-asked-from place))
+         (hidden (hidden-place-p place))
+         (part (cdr part-of-others))
+         (text (if part (marker-buffer (car part)))))
+    (when (and text (not (eq (car part-of-others) (selected-console))))
+      (note-part-of-others text)
+      (narrow-to-region (car part) (cdr part) text)
+      (set-marker (car part) nil)
+      (set-marker (cdr part) nil))
+    (when (hidden-place-p place)
+      (note-part-of-others (marker-buffer place))
+      (widen (marker-buffer place))
+      (setq hidden t))
+    (if hidden (goto-char place (marker-buffer place)))))
+
+(defun continue-own-row (&optional waits)
+  "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text.
+While he WAITS, others keep the part of the text that they see."
   (unless (eq (selected-console) console-of-last-command)
     (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
+    (setq own-place (place-at console-of-last-command))
     (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)
                         zquill-region-active-p (car kill-ring))
                   (mapcar 'symbol-value variables-of-rows))
@@ -232,6 +280,9 @@ Others may set the mark of the same text meanwhile."
                 (zquill-activate-region)))))
       (if mark (set-marker mark nil))
       (dolist (variable variables-of-rows) (set variable (pop values)))
+      (when own-place
+        (or waits (continue-in-own-part own-place))
+        (set-marker own-place nil))
       (if (and rows-of-others (null undo-user-mark))
           (setq undo-user-mark (vector console-of-last-command (nth 1 (current-time)))))
       ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.
