@@ -177,6 +177,28 @@ One that was kept before may have been typed early, and for what was typed befor
             (push console consoles))))
     consoles))
 
+(defun note-of-killed-text (directory)
+  "Return the buffer that tells neighbours that theirs was killed. DIRECTORY is where they will look for its file."
+  (save-excursion
+    (set-buffer (get-buffer-create " *Killed*"))
+    (when (= (buffer-size) 0)
+      (insert "Somebody else has killed the buffer that was here.\n\nC-x b shows another one, C-x C-f a file.\n")
+      (goto-char (point-min))
+      (set-buffer-modified-p nil))
+    (setq buffer-read-only t
+          default-directory directory)
+    (current-buffer)))
+
+(defun tell-neighbours-of-killed-text ()
+  "Show neighbours a note in place of the current buffer, which is being killed.
+They may type on before they see that. It goes into no other text: the note can't be changed."
+  (let ((killed (current-buffer)))
+    (unless (equal (buffer-name) " *Killed*")
+      (dolist (console (consoles-of-neighbours))
+        (let ((selected (selected-window-at console)) window)
+          (while (and selected (setq window (get-buffer-window killed (window-frame selected))))
+            (set-window-buffer window (note-of-killed-text default-directory))))))))
+
 (defvar console-that-was-alone nil
   "Where the changes were made that have no `undo-user-mark': nobody else had typed anything yet.")
 

@@ -544,6 +544,18 @@ class Session(SessionTest):
         other.expect("line\n???")
         other.close()
 
+    def test_what_is_typed_where_others_have_killed_the_text_goes_into_no_other(self):
+        self.start(self.write("text", "one\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b text RET a C-x C-s"))
+        other.expect("Wrote")
+        self.type("C-x k text RET")
+        other.type(b"b")
+        other.expect("Somebody else has killed", "Buffer is read-only")
+        other.type(keys("C-x C-f text RET b"))
+        other.expect("baone")
+        other.close()
+
     def test_a_command_that_never_ends_is_ended_where_it_began(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()

@@ -24,7 +24,8 @@ static constinit struct {
     symbol_global kill_buffer_hook{"kill-buffer-hook"},
         kill_buffer_query_functions{"kill-buffer-query-functions"}, yes_or_no_p{"yes-or-no-p"},
         xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
-        delete_auto_save_file{"delete-auto-save-file-if-necessary"};
+        delete_auto_save_file{"delete-auto-save-file-if-necessary"},
+        tell_neighbours{"tell-neighbours-of-killed-text"};
 } symbols;
 
 static Lisp_Object buffer_to_kill(Lisp_Object object)
@@ -86,15 +87,12 @@ static void remove_from_lists(buffer* b)
         &entry);
 }
 
-// The user has given up the text. Only the library knows which files the buffer has written.
-static void delete_auto_save_file(buffer* b)
+static void call_in_buffer_if_defined(buffer* b, Lisp_Object function)
 {
-    if (delete_auto_save_files == nil ||
-        as_symbol(symbols.delete_auto_save_file).function == unbound_marker)
+    if (as_symbol(function).function == unbound_marker)
         return;
-    Lisp_Object call[] = {symbols.delete_auto_save_file};
     bool failed;
-    call_with_every_error_caught([&] { return call_lisp_in_buffer(b, 1, call); }, &failed);
+    call_with_every_error_caught([&] { return call_lisp_in_buffer(b, 1, &function); }, &failed);
 }
 
 static void release_buffer(buffer* b)
@@ -132,10 +130,13 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     int depth = binding_depth();
     bind_dynamically(symbols.inhibit_quit, t);
     hang_up_buffer_processes(buffer);
+    call_in_buffer_if_defined(b, symbols.tell_neighbours);
     replace_buffer_in_windows(buffer);
     remove_from_lists(b);
     reset_syntax_cache_for_buffer(b);
-    delete_auto_save_file(b);
+    // The user has given up the text. Only the library knows which files the buffer has written.
+    if (delete_auto_save_files != nil)
+        call_in_buffer_if_defined(b, symbols.delete_auto_save_file);
     if (!leave_buffer(b))
         return unwind_to_depth(depth, nil);
     release_buffer(b);
