@@ -3,7 +3,6 @@
 #include "display/frame.hpp"
 
 #include "console/console.hpp"
-#include "console/tty_console.hpp"
 #include "core/allocate.hpp"
 #include "core/errors.hpp"
 #include "core/lists.hpp"
@@ -570,12 +569,12 @@ void delete_frame_core(frame* f, bool force, bool from_device_deletion, bool fro
     unwind_to_depth(depth);
 }
 
-// Who deletes the only window at a terminal would sit there without the editor, while others go on with it.
+// Who deletes the only window at a terminal or display would sit there without the editor, and without the texts that
+// he has not saved, while others go on with it.
 void delete_frame_with_last_window(frame* f, bool force)
 {
     Lisp_Object frame = to_lisp(f);
     if (!force && allow_deletion_of_last_visible_frame == nil &&
-        is_tty_console(as<console>(device_of(f)->console)) &&
         step_frame_cycle(frame, symbols.nomini, f->owner_device) == frame)
         signal_error_formatted("Attempt to delete the sole visible or iconified frame");
     delete_frame_core(f, force, false, false);

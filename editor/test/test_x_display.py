@@ -384,6 +384,19 @@ class Input(OnDisplay):
         terminal.type(b"d")
         terminal.expect("ad\n")
 
+    def test_deleting_the_last_window_leaves_nobody_without_the_editor(self):
+        self.start()
+        self.eval("(setq first (selected-frame))")
+        terminal = OpenedTerminal()
+        self.addCleanup(terminal.close)
+        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
+        self.screen.key("x", "Control_L")
+        self.screen.key("0")
+        self.expect('(error "Attempt to delete the sole visible or iconified frame")')
+        self.eval("(setq other (make-frame nil (frame-device first)))")
+        self.check("(progn (delete-window (frame-selected-window other)) (list (frame-live-p other) (frame-live-p first)))",
+                   "(nil t)")
+
     def test_letters_behind_an_answer_that_waits_for_others_stay_text(self):
         self.start(LC_ALL="C.UTF-8")
         self.screen.label_key(250, "eacute")
