@@ -88,7 +88,8 @@ private:
     side side_at(int position);
     void replay_deletion(int number);
     void replay_insertion(int number);
-    bool bring_back(int number, int start, int size, Lisp_Object origin);
+    bool bring_back(int number, int start, Lisp_Object piece);
+    void add_new(int number, int start, int size);
     void move_to(int start, int s);
     std::vector<shown_letters> shown() const;
 
@@ -173,8 +174,9 @@ void history::read(Lisp_Object from, Lisp_Object to, Lisp_Object saved_state,
             c.author = car_of(older);
         if (c.kind == change_kind::insertion) {
             size -= size_of(c.record);
-            if (Lisp_Object origin = undo_origin(c.record); is_cons(origin))
-                awaited.insert(car_of(origin).word);
+            for (Lisp_Object pieces = undo_origin(c.record); is_cons(pieces);
+                 pieces = cdr_of(pieces))
+                awaited.insert(car_of(car_of(pieces)).word);
         } else if (c.kind == change_kind::deletion) {
             size += as_string(car_of(c.record)).size;
             awaited.erase(c.record.word);
@@ -266,20 +268,35 @@ void history::replay_deletion(int number)
 
 void history::replay_insertion(int number)
 {
-    change& c = changes[number];
-    const change* last = number > 0 ? &changes[number - 1] : nullptr;
-    int start = first_of(c.record), size = size_of(c.record);
-    if (size == 0 || (last && last->kind == change_kind::replacement) ||
-        bring_back(number, start, size, undo_origin(c.record)))
+    const change& c = changes[number];
+    int start = first_of(c.record), end = start + size_of(c.record);
+    if (start == end || (number > 0 && changes[number - 1].kind == change_kind::replacement))
         return;
+    std::vector<Lisp_Object> pieces; // the last ones first
+    for (Lisp_Object rest = undo_origin(c.record); is_cons(rest); rest = cdr_of(rest))
+        pieces.push_back(car_of(rest));
+    for (; !pieces.empty(); pieces.pop_back()) {
+        int size = unbox_int(cdr_of(cdr_of(pieces.back())));
+        if (!bring_back(number, start, pieces.back()))
+            add_new(number, start, size);
+        start += size;
+    }
+    if (start < end)
+        add_new(number, start, end - start);
+}
+
+void history::add_new(int number, int start, int size)
+{
+    std::vector<part>& parts = changes[number].parts;
     letter_order::place place = order.behind(start - 1);
     // What a command has put in the place of a text stands behind that.
-    if (last && last->kind == change_kind::deletion && place_of(last->record) == start &&
-        !last->parts.empty()) {
+    if (const change* last = number > 0 ? &changes[number - 1] : nullptr;
+        last && last->kind == change_kind::deletion && place_of(last->record) == start &&
+        !last->parts.empty() && parts.empty()) {
         place = order.place_of(last->parts.back().stretch);
         ++place.index;
     }
-    c.parts.push_back({order.add(size, number, place), size, none, none});
+    parts.push_back({order.add(size, number, place), size, none, none});
 }
 
 // Text that comes back to START may have been moved there (keep_lines_whole), together with what was
@@ -307,16 +324,15 @@ void history::move_to(int start, int s)
         order.put(other, place); // each one in front of the last
 }
 
-// Let the letters be here again that the insertion has brought back, as ORIGIN tells. False: it has
-// brought new ones, or nothing is known of these any more.
-bool history::bring_back(int number, int start, int size, Lisp_Object origin)
+// Let letters be here again that the insertion has brought back, as PIECE of its origin tells. False:
+// nothing is known of them any more.
+bool history::bring_back(int number, int start, Lisp_Object piece)
 {
-    if (!is_cons(origin))
-        return false;
-    auto found = deletions.find(car_of(origin).word);
+    auto found = deletions.find(car_of(piece).word);
     if (found == deletions.end())
         return false;
-    int from = unbox_int(cdr_of(origin)), to = from + size, passed = 0;
+    int from = unbox_int(car_of(cdr_of(piece))), to = from + unbox_int(cdr_of(cdr_of(piece))),
+        passed = 0;
     std::vector<part> back;
     for (const part& p : changes[found->second].parts)
         for (int s = p.stretch, end = passed + p.size; passed < end && passed < to;
@@ -337,8 +353,8 @@ bool history::bring_back(int number, int start, int size, Lisp_Object origin)
         order.set_here(p.stretch, true);
         order.all[p.stretch].look = p.look;
         start += p.size;
+        changes[number].parts.push_back(p);
     }
-    changes[number].parts = std::move(back);
     return true;
 }
 
@@ -520,7 +536,8 @@ Lisp_Object history::records_of_text(Lisp_Object rest) const
         if (e.size != as_string(text).size)
             text = substring(text, box_int(e.offset), box_int(e.offset + e.size));
         rest = cons(cons(text, box_int(e.start)), rest);
-        undo_set_origin(car_of(rest), cons(deletion, box_int(e.offset)));
+        undo_set_origin(car_of(rest),
+                        list_of_one(cons(deletion, cons(box_int(e.offset), box_int(e.size)))));
     }
     return rest;
 }

@@ -160,32 +160,38 @@ void undo_set_origin(Lisp_Object record, Lisp_Object origin)
     puthash(record, origin, origins);
 }
 
-// Hooks may insert something else meanwhile.
-static bool brings_back_deletion(int start, int length)
+// Nil: they are new.
+static Lisp_Object origin_of_inserted_letters(int start, int length)
 {
-    return undo_in_progress && deletion_undone != nil &&
-           std::abs(unbox_int(cdr_of(deletion_undone))) == start &&
-           as_string(car_of(deletion_undone)).size == length;
+    // Hooks may insert something else meanwhile.
+    if (!undo_in_progress || deletion_undone == nil ||
+        std::abs(unbox_int(cdr_of(deletion_undone))) != start ||
+        as_string(car_of(deletion_undone)).size != length)
+        return nil;
+    Lisp_Object deletion = deletion_undone, origin = undo_origin(deletion);
+    deletion_undone = nil;
+    return origin != nil ? origin : list_of_one(cons(deletion, cons(box_int(0), box_int(length))));
 }
 
 void undo_record_insertion(buffer* b, int start, int length)
 {
     if (!begin_record(b))
         return;
-    if (brings_back_deletion(start, length)) {
-        Lisp_Object record = cons(box_int(start), box_int(start + length)),
-                    origin = undo_origin(deletion_undone);
-        push_change(b, record);
-        undo_set_origin(record, origin != nil ? origin : cons(deletion_undone, box_int(0)));
-        deletion_undone = nil;
-        return;
-    }
-    Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
+    Lisp_Object origin = origin_of_inserted_letters(start, length),
+                newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
     if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start) &&
-        newest_change_is_by_author(b) && undo_origin(newest) == nil)
-        cdr_of(newest) = box_int(start + length);
-    else
-        push_change(b, cons(box_int(start), box_int(start + length)));
+        newest_change_is_by_author(b)) {
+        Lisp_Object before = undo_origin(newest);
+        if (before != t && is_cons(before) == is_cons(origin)) {
+            cdr_of(newest) = box_int(start + length);
+            if (origin != nil)
+                undo_set_origin(newest, cons(car_of(origin), before));
+            return;
+        }
+    }
+    push_change(b, cons(box_int(start), box_int(start + length)));
+    if (origin != nil)
+        undo_set_origin(car_of(b->undo_list), origin);
 }
 
 // TEXT, or that of the last deletion if it is the same: a command may replace millions of them.

@@ -24,8 +24,9 @@ void bind_change_author(change_author next); // until the binding stack is unwou
 // that changes or kills the buffer: START and END then tell what is left of the range.
 Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end);
 
-// Where the letters of an insertion come from: (DELETION . OFFSET) if undoing that record has brought
-// them back; t if they are those that the deletion before it tells of, changed in place; nil if new.
+// Where the letters of an insertion come from: ((DELETION OFFSET . SIZE) ...), the last ones first, if
+// undoing those records has brought them back; t if they are those that the deletion before it tells of,
+// changed in place; nil if new.
 Lisp_Object undo_origin(Lisp_Object insertion);
 void undo_set_origin(Lisp_Object record, Lisp_Object origin);
 Lisp_Object undo_program_mark();

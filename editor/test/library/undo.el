@@ -10,6 +10,13 @@
                         (condition-case nil (undo 1) (error (widen) (insert "!"))))
         "c !|b a"))
 
+(check "what one command brings back letter by letter is one insertion" '(nil (1 . 4))
+       (in-text "abc"
+                (setq buffer-undo-list nil)
+                (dolist (count '(1 1 1)) (delete-backward-char count) (undo-boundary))
+                (undo 3)
+                (list (car buffer-undo-list) (cadr buffer-undo-list))))
+
 (check "a large change is undone as a whole also where there is no memory for recording that" t
        (let ((text (make-string 200000 ?a)) hog)
          (save-excursion
