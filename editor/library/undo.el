@@ -49,10 +49,12 @@ After any other command, what was undone is itself a change that can be taken ba
   (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
   (let* ((left (or count 1))
-         (mixed (or undo-user-mark (memq undo-program-mark buffer-undo-list)))
+         (mixed (or undo-user-mark (memq undo-program-mark pending-undo-list) (memq undo-program-mark buffer-undo-list)))
          (process (get-buffer-process (current-buffer)))
          (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
          undone)
+    ;; Without what came between, nobody knows where the older changes are by now.
+    (if (and mixed (not (undo-tail-p pending-undo-list))) (setq pending-undo-list nil))
     (while (and (> left 0) pending-undo-list)
       (when (undo-whole-group mixed)
         (setq undone t

@@ -134,6 +134,16 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
   "Return the letters of TEXT for which TEST returns non-nil."
   (mapconcat (lambda (letter) (if (funcall test letter) (char-to-string letter))) text ""))
 
+(check "what a program has written stays also when the collector has forgotten a part of the later changes" "1"
+       (let ((undo-threshold 100) (undo-high-threshold 200))
+         (letters-of (car (text-after "" '((program (insert "1"))
+                                           (insert (make-string 500 ?X))
+                                           (insert (make-string 500 ?Y))
+                                           1
+                                           (program (garbage-collect))
+                                           2)))
+                     (lambda (letter) (eq letter ?1)))))
+
 (check "undoing finds its places also among those of very many changes"
        '("abc" 49999 nil)
        (let ((text (car (text-after "abc"
