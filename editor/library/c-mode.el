@@ -35,7 +35,7 @@
   (interactive)
   (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook
                     'indent-line-function 'c-indent-line  'font-lock-keywords c-keywords
-                    'definition-start c-definition-start  'raw-text-p 'c-raw-string-p
+                    'definition-start c-definition-start  'raw-text-start 'c-raw-string-start
                     'fill-line-beginning "[ \t]*\\(//+\\|/\\*+\\|\\*+\\)?[ \t]*"))
 
 ;; ---- Indentation
@@ -103,18 +103,20 @@
 (defconst c-raw-string "\\b\\(u8\\|[uUL]\\)?R\"\\([^ ()\\\t\n\"]*\\)("
   "How a raw string begins.")
 
-(defconst c-raw-string-reach 20000
+(defconst c-raw-string-reach 100000
   "A raw string is looked for so many characters back.")
 
-(defun c-raw-string-p ()
-  "Say whether point is in a raw string."
+(defun c-raw-string-start ()
+  "Return where the raw string begins that point is in, or nil."
   (let ((here (point)) case-fold-search)
     (save-excursion
       (save-restriction
         (widen)
         (narrow-to-region (max (point-min) (- here c-raw-string-reach)) here)
-        (and (search-backward-in-code c-raw-string)
-             (not (c-end-of-raw-string here)))))))
+        (when (and (search-backward "R\"" nil t) ; most programs have none, and this finds out soon
+                   (progn (end-of-line) (search-backward-in-code c-raw-string)))
+          (let ((start (point)))
+            (if (not (c-end-of-raw-string here)) start)))))))
 
 (defun c-end-of-raw-string (limit)
   "Go behind the raw string that begins at point, and return non-nil if it ends before LIMIT."

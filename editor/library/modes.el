@@ -254,8 +254,9 @@ A tab behind blanks belongs to the text, where the mode knows none: YAML has scr
   "A regular expression for the end of what stands before a definition.
 Nil means that definitions begin with an opening parenthesis in the first column.")
 
-(defvar raw-text-p 'ignore
-  "A function that says whether point is in text that is no code, though it may look so: no definition starts there.")
+(defvar raw-text-start 'ignore
+  "A function that returns where the text around point begins if that is no code, though it may look so; else nil.
+No definition starts there.")
 
 (defun beginning-of-defun (&optional count)
   "Go back to the beginning of a definition, COUNT times. Return t if there is one."
@@ -269,13 +270,15 @@ Nil means that definitions begin with an opening parenthesis in the first column
   "Do the work of `beginning-of-defun' for one definition. Native code calls it for every scan: it has to be quick."
   (if (null definition-start)
       (search-backward-in-code "^\\s(")
-    (let ((here (point)) start)
+    (let ((here (point)) start raw)
       (while (and (null start) (search-backward-in-code definition-start))
         (save-excursion
           (goto-char (match-end 0))
           (skip-chars-forward " \t\n")
           (if (< (point) here) (setq start (point))))
-        (if (and start (funcall raw-text-p)) (setq start nil)))
+        (when (and start (setq raw (funcall raw-text-start)))
+          (goto-char (max raw (point-min)))
+          (setq start nil)))
       (if start (progn (goto-char start) t)))))
 
 (defun search-backward-in-code (pattern)

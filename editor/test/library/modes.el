@@ -47,6 +47,10 @@ def f(x):
          (or (string= (concat "|" code)
                       (after-edit code '(progn (setq indent-tabs-mode nil) (indent-region 1 (point-max)) (goto-char 1)) 'c-mode))
              code)))
+(check "definitions in a long raw string, such as those of scripts in a web page, are none of C++" t
+       (let ((page (concat "auto page = R\"(" (make-string 50000 ?\n) "}\n  function f() {\n}\n)\";\n")))
+         (string= (concat "|" page)
+                  (after-edit page '(progn (indent-region 1 (point-max)) (goto-char 1)) 'c-mode))))
 (check "C code is indented" '(t t t t t t)
        (list
         (indented 'c-mode "struct {
