@@ -295,7 +295,8 @@ Point stays at its text or, if that is another one now, in its line and column."
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
              (setq buffer-file-truename truename
-                   buffer-backed-up nil))
+                   buffer-backed-up nil
+                   file-of-settled-lock (settle-lock))) ; before the backup
            (if gone (set-buffer-modified-p t)) ; the text is in no file, also if it cannot be written now
            (save-visited-file)
            ;; Its disk may be gone, too, and the new file be hidden when that comes back.

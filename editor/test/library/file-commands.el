@@ -236,8 +236,8 @@
                  (cons quit kept) (length questions)))))
 
 (check "what another editor saves while its lock or a newline is asked about is noticed, and kept as the backup"
-       '(("oldnew" "theirs" 2) ("oldnew" "theirs" 2))
-       (mapcar (lambda (asking)         ; the function that asks it, and the answer
+       '(("oldnew" "theirs" 2) ("oldnew" "theirs" 2) ("oldnew" "theirs" 2))
+       (mapcar (lambda (asking)         ; the function that asks it, the answer, and what f has become a link to
                  (in-visited-file "old"
                    (type "n")
                    (save-buffer)
@@ -245,11 +245,15 @@
                    (let ((functions (mapcar 'symbol-function (list 'noninteractive (car asking))))
                          (lock-directory (concat folder "locks")) (superlock-file (concat folder "superlock"))
                          (require-final-newline (if (eq (car asking) 'y-or-n-p) 'ask))
+                         (file (or (nth 2 asking) "f"))
                          lock)
                      (type "ew")
                      (goto-char (point-min))
-                     (setq lock (car (directory-files "locks" t "!f\\'"))
+                     (setq lock (concat (substring (car (directory-files "locks" t "!f\\'")) 0 -1) file)
                            answers '(t))
+                     (when (nth 2 asking)
+                       (let (lock-directory) (put-file file "old"))
+                       (make-symbolic-link file "f" t))
                      (if (eq (car asking) 'read-string)
                          (put-file lock "1 ")) ; process 1 stands for the other editor
                      (fset 'noninteractive 'ignore)
@@ -257,12 +261,12 @@
                                           (push prompt questions)
                                           (let (lock-directory) (put-file "f" "theirs"))
                                           (delete-file lock)
-                                          (cdr asking)))
+                                          (nth 1 asking)))
                      (unwind-protect (save-buffer)
                        (fset 'noninteractive (car functions))
                        (fset (car asking) (nth 1 functions)))
-                     (list (file-text "f") (file-text "f~") (length questions)))))
-               '((read-string . "proceed") (y-or-n-p))))
+                     (list (file-text "f") (file-text (concat file "~")) (length questions)))))
+               '((read-string "proceed") (y-or-n-p nil) (read-string "proceed" "g"))))
 
 (check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
        '("text!\n" "da\0ta!")
