@@ -221,9 +221,12 @@ static void forget_forced_window_start()
     as<window>(object)->flags.force_start = false;
 }
 
-// `command-execute' does this for keys.
-static void take_prefix_arg(console* c)
+// `command-execute' does this for keys. Who looks around with a scrollbar keeps his argument for the
+// next command.
+static void take_prefix_arg(console* c, Lisp_Object function)
 {
+    if (function != symbols.call_interactively && function != shared.eval)
+        return;
     set(symbols.current_prefix_arg, c->prefix_arg);
     c->prefix_arg = nil;
 }
@@ -243,7 +246,7 @@ static void call_command(console* c, const event* e)
     push_unwind_handler(forget_command_start, nil);
     keep_after_change_errors(hook_error);
     if (e->type_code == misc_user) {
-        take_prefix_arg(c);
+        take_prefix_arg(c, e->misc_user.function);
         call_lisp_1(e->misc_user.function, e->misc_user.object);
     } else {
         call_lisp_1(symbols.command_execute, this_command);

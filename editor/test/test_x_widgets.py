@@ -385,6 +385,14 @@ class Bars(Widgets):
         wait_for_top("(> line 80)")
         self.screen.key("Delete")
         self.wait_for("(progn (sit-for 0) (window-start))", start)
+        # A prefix argument waits for the next command.
+        self.screen.press(1, 0)
+        self.screen.focus(self.window())
+        self.screen.key("u", "Control_L")
+        self.screen.point(x, bottom)
+        self.screen.click(1)
+        self.screen.key("x")
+        self.wait_for('(progn (goto-char 1) (search-forward "xxxx" nil t) (char-before (point)))', "120")
 
     def test_a_frame_goes_while_its_thumb_is_held(self):
         self.start()
