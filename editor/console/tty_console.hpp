@@ -36,9 +36,10 @@ struct tty_input {
     Dynarr<char> bytes; // if there are any while no text is being pasted, they are keys
     int searched;       // how many of them hold no sign of the text's end
     bool is_being_read;
-    bool is_pasting;  // the bytes begin with the sign of a pasted text
-    bool is_unwanted; // it is thrown away when it ends
-    time_t last_read; // seconds
+    bool is_pasting;       // the bytes begin with the sign of a pasted text
+    bool is_unwanted;      // it is thrown away when it ends
+    bool is_behind_escape; // the last key was ESC, and came alone
+    time_t last_read;      // seconds
 };
 
 struct tty_console_data {

@@ -93,17 +93,25 @@ static ptrdiff_t read_bytes(tty_input* input, int descriptor, size_t count, int 
 }
 
 // There is a byte. What else is read for this are keys. ESC may be typed alone, but hardly with what follows in the
-// sign: then the rest is on its way, even if a slow connection has divided it.
+// sign: then the rest is on its way, even if a slow connection has divided it. It may have divided it right behind ESC,
+// which is a key by now, and does nothing in front of a text.
 static bool text_begins(tty_input* input, int descriptor)
 {
+    bool is_behind_escape =
+        input->is_behind_escape && bytes_of(*input).starts_with(beginning_sign[1]);
+    if (is_behind_escape)
+        dynarr_insert_range(&input->bytes, beginning_sign.data(), 1, 0);
     while (input->bytes.cur < int(beginning_sign.size()) &&
            beginning_sign.starts_with(bytes_of(*input)) &&
            read_bytes(input, descriptor, 1, input->bytes.cur > 1 ? 1000 * patience : moment) > 0) {
     }
-    if (!bytes_of(*input).starts_with(beginning_sign))
+    if (!bytes_of(*input).starts_with(beginning_sign)) {
+        if (is_behind_escape)
+            dynarr_delete_range(&input->bytes, 0, 1);
         return false;
+    }
     input->is_pasting = true;
-    input->is_unwanted = false;
+    input->is_unwanted = input->is_behind_escape = false;
     input->searched = int(beginning_sign.size());
     if (input == controlling_input() && fake_quit_char_pending) { // it was in the text
         fake_quit_char_pending = 0;
@@ -210,6 +218,7 @@ static void take_key(event* e, console* c)
     const tty_console_data* tty = tty_data(c);
     auto byte = (unsigned char)tty->input.bytes[0];
     dynarr_delete_range(&tty_data(c)->input.bytes, 0, 1);
+    tty_data(c)->input.is_behind_escape = byte == beginning_sign[0] && !has_key(tty->input);
     // What the terminal's own line editing takes for the Backspace key is that key here, too.
     if (byte == '\b' && tty->has_saved_modes && tty->saved_modes.c_cc[VERASE] == '\b')
         byte = 0177;

@@ -891,9 +891,10 @@ class Session(SessionTest):
         self.type("M-: (buffer-name) RET", '"notes"')
         self.type('M-: (kill-new "killed\\n") RET C-x b C-y RET', "- killed ")
         self.type("C-y M-< M-% C-y RET x RET ! M-: (buffer-string) RET", '"x"')  # here the newline is meant
-        self.type(begin[:3])
-        time.sleep(0.1)  # a slow connection may divide the sign
-        self.type(begin[3:] + b"\x18b" + end, "^Xb")
+        for length in (3, 1):  # a slow connection may divide the sign
+            self.type(begin[:length])
+            time.sleep(0.1)
+            self.type(begin[length:] + b"\x18%d" % length + end, f"^X{length}")
 
     def test_saving_while_one_writes(self):
         path = self.path("text")
