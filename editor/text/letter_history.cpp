@@ -249,10 +249,8 @@ void history::replay_deletion(int number)
     order.behind(start - 1 + size);
     letter_order::place place = order.behind(start - 1);
     int passed = 0;
-    for (int s; passed < size && (s = order.at(place)) != none; ++place.index) {
+    for (int s; passed < size && (s = order.here_at(place)) != none; ++place.index) {
         stretch& letters = order.all[s];
-        if (!letters.here)
-            continue;
         int old_look = letters.look;
         if (c.kind == change_kind::replacement) {
             letters.look = number;

@@ -145,6 +145,17 @@ public:
         }
         return blocks[p.block].stretches[p.index];
     }
+    // The next letters that are here, from P on. Many may be gone in between.
+    int here_at(place& p) const
+    {
+        for (int s; (s = at(p)) != none; ++p.index) {
+            if (all[s].here)
+                return s;
+            if (blocks[p.block].size == 0)
+                p.index = blocks[p.block].stretches.size() - 1;
+        }
+        return none;
+    }
     int before(place p) const
     {
         while (p.index == 0) {
