@@ -168,13 +168,16 @@ One that was kept before may have been typed early, and for what was typed befor
   "Where others were when somebody else typed a command: ((CONSOLE MARKS MARK REGION-ACTIVE NEWEST-KILL . VALUES) ...).")
 
 ;; When that was, the first of VALUES tells: `undo-user-mark' is new for each command.
+(defun row-of-neighbour-p (row)
+  "Say whether ROW, one of `rows-of-others', belongs to somebody who has typed a command within the last two minutes."
+  (let ((mark (nth 5 row)))
+    (and mark (<= (% (+ (- (nth 1 (current-time)) (aref mark 1)) 65536) 65536) 120))))
+
 (defun consoles-of-neighbours ()
   "Return the consoles at which others have typed commands within the last two minutes."
-  (let ((now (nth 1 (current-time))) consoles)
+  (let (consoles)
     (dolist (row rows-of-others)
-      (let ((console (car row)) (mark (nth 5 row)))
-        (if (and mark (console-live-p console) (<= (% (+ (- now (aref mark 1)) 65536) 65536) 120))
-            (push console consoles))))
+      (if (row-of-neighbour-p row) (push (car row) consoles)))
     consoles))
 
 (defun note-of-killed-text (directory)
@@ -285,7 +288,8 @@ While he WAITS, others keep the part of the text that they see."
            (newest-kill (nth 4 row))
            (values (nthcdr 5 row)))
       (dolist (other rows-of-others)
-        (if (or (eq other row) (not (console-live-p (car other))))
+        ;; Whose terminal or display is lost was somebody else if both were in use. Else he may go on here.
+        (if (or (eq other row) (not (or (console-live-p (car other)) (and row (row-of-neighbour-p other)))))
             (setq rows-of-others (delq other rows-of-others))))
       (dolist (own (nth 1 row))
         (let ((text (marker-buffer own)))

@@ -495,10 +495,15 @@ class Session(SessionTest):
         # Later, who has gone from one terminal to the other can take back what he has typed there.
         other.type(keys(f"M-: (let ((mark (nth 5 (car rows-of-others)))) {older}) RET C-_ C-_"))
         other.expect("oneabef\ntwo!\n")
-        # What others have left can be undone.
+        # What others have left can be undone, but not at once: whose line breaks may come back.
+        self.type("M-< 5", "5oneabef")
+        other.type(keys("M-> C-b 4"))
+        other.expect("two!4")
         self.type("M-: (dolist (c (console-list)) (or (eq c (selected-console)) (eq (console-type c) 'stream) "
                   "(delete-console c t))) RET", "\nnil")
-        self.type("C-x h C-w C-_ C-_", "oneabef9\ntwo!\n")
+        self.type("C-_")
+        self.terminal.wait_for(lambda screen: screen.text().startswith("oneabef\ntwo!4"))
+        self.type(f"M-: (let ((mark (nth 5 (car rows-of-others)))) {older}) RET C-f C-_ C-_", "5oneabef\ntwo!\n")
         other.close()
 
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
