@@ -340,21 +340,23 @@ well go and tell its user to do so."
 (defun add-final-newline ()
   "Add a newline at the end of the text if `require-final-newline' wants it.
 What holds a NUL, as programs, pictures and archives do, has no lines: one more byte could spoil it."
-  (if (and require-final-newline (> (buffer-size) 0) (not (eq (char-before (point-max)) ?\n))
-           (not (save-excursion
-                  (goto-char (point-min))
-                  (search-forward "\0" nil t)))
-           (or (not (eq require-final-newline 'ask))
-               (eobp)                   ; the user is still writing: an answer would be the text's next letter
-               ;; So it would be elsewhere if he types on before he can see the question.
-               (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
-                    (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))))
-      (save-excursion
-        (let ((buffer-read-only nil))
-          (goto-char (point-max))
-          (condition-case nil           ; a hook for changes that fails does not prevent the saving
-              (insert "\n")
-            (error nil))))))
+  (let ((wanted (and require-final-newline (> (buffer-size) 0) (not (eq (char-before (point-max)) ?\n))
+                     (not (save-excursion
+                            (goto-char (point-min))
+                            (search-forward "\0" nil t)))
+                     (or (not (eq require-final-newline 'ask))
+                         (eobp)         ; the user is still writing: an answer would be the text's next letter
+                         ;; So it would be elsewhere if he types on before he can see the question.
+                         (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
+                              (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))))))
+    (widen)                             ; others may have narrowed the text since the question
+    (if wanted
+        (save-excursion
+          (let ((buffer-read-only nil))
+            (goto-char (point-max))
+            (condition-case nil         ; a hook for changes that fails does not prevent the saving
+                (insert "\n")
+              (error nil)))))))
 
 (defun writes-on-p ()
   "Say whether the user goes on writing at once.
@@ -382,6 +384,7 @@ A y or n that no letter follows is none of the text: who saves such files often 
     (unwind-protect
         (progn
           (if protected (copy-file file file 'anew t)) ; one's own copy can be written
+          (widen)                       ; others may have narrowed the text while a question was open
           (write-region (point-min) (point-max) file nil buffer-file-name file))
       (if protected (set-file-modes file modes))
       (lock-buffer))                    ; if it could not be saved

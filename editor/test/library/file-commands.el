@@ -268,6 +268,17 @@
                      (list (file-text "f") (file-text (concat file "~")) (length questions)))))
                '((read-string "proceed") (y-or-n-p nil) (read-string "proceed" "g"))))
 
+(check "the whole text is saved, also if it is narrowed while a question or a hook runs" '("one\ntwo\n" "one\ntwo")
+       (mapcar (lambda (narrowing)
+                 (in-visited-file "one\n"
+                   (type "two")
+                   (goto-char (point-min))
+                   (let ((require-final-newline (car narrowing)) (write-file-hooks (nth 1 narrowing)))
+                     (setq answers '((progn (narrow-to-region 1 3) t)))
+                     (save-buffer))
+                   (file-text "f")))
+               '((ask nil) (nil ((lambda () (narrow-to-region 1 3) nil))))))
+
 (check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
        '("text!\n" "da\0ta!")
        (mapcar (lambda (text)
