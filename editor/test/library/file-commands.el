@@ -279,6 +279,15 @@
                    (file-text "f")))
                '((ask nil) (nil ((lambda () (narrow-to-region 1 3) nil))))))
 
+(check "a region goes to a file as it was marked, whatever others write before it while the file is named" "two"
+       (in-visited-file "one\ntwo"
+         (let ((read (symbol-function 'read-file-name)))
+           (set-marker (mark-marker t) 5)
+           (goto-char (point-max))
+           (fset 'read-file-name (lambda (prompt) (save-excursion (goto-char 1) (insert "new")) "g"))
+           (unwind-protect (call-interactively 'write-region) (fset 'read-file-name read))
+           (file-text "g"))))
+
 (check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
        '("text!\n" "da\0ta!")
        (mapcar (lambda (text)
