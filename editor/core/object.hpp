@@ -262,10 +262,11 @@ struct extent {
     int32_t start, end; // -1: detached
     Lisp_Object object; // a buffer or string, nil, or t once destroyed
     Lisp_Object face;
-    struct {
+    struct flag_set {
         glyph_layout begin_glyph_layout : 2, end_glyph_layout : 2;
         uint32_t has_parent : 1, has_aux : 1, start_open : 1, end_open : 1, : 1, unique : 1,
             duplicable : 1, : 1, detachable : 1;
+        bool operator==(const flag_set&) const = default;
     } flags;
     Lisp_Object plist; // with has_aux, the extent-auxiliary record and then the list
     static record_type_pair type;

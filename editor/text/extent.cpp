@@ -349,7 +349,7 @@ static bool flags_are_equal(const extent* a, const extent* b)
 {
     auto x = a->flags, y = b->flags;
     x.has_aux = y.has_aux = 0;
-    return std::memcmp(&x, &y, sizeof x) == 0;
+    return x == y;
 }
 
 bool extents_have_equal_properties(extent* a, extent* b, int depth)
