@@ -194,12 +194,13 @@ place itself."
                         (current-indentation)))))
 
 (defun indent-relative ()
-  "Go to the next column in which a word of the line above begins, or to the next tab stop."
+  "Go to the next column in which a word of the line above begins, or to the next tab stop.
+Behind text, and below a line with tabs behind its text, insert a tab: it separates the columns of a list."
   (interactive "*")
   (let* ((start (current-column))
          (column (save-excursion
-                   (beginning-of-line)
-                   (when (re-search-backward "^[^\n]" nil t)
+                   (skip-chars-backward " \t")
+                   (when (and (bolp) (re-search-backward "^[^\n]" nil t) (not (looking-at "[ \t]*[^ \t\n][^\t\n]*\t")))
                      (let ((end (save-excursion (end-of-line) (point))))
                        (move-to-column start)
                        (or (looking-at "[ \t]") (skip-chars-forward "^ \t" end))

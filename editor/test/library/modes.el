@@ -239,6 +239,8 @@ int g() {
        ("  foo bar|" (newline-and-indent) "  foo bar\n  |" text-mode)
        ("  foo bar\nbaz\n|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "  foo bar\nbaz\n\n|" text-mode)
        ("foo bar\n|" (call-interactively (key-binding "\t")) "foo bar\n    |" text-mode)
+       ("foo bar\nab|" (call-interactively (key-binding "\t")) "foo bar\nab\t|" text-mode)
+       ("a b\tc\n|" (call-interactively (key-binding "\t")) "a b\tc\n\t|" text-mode)
        ("if a:\n    b|" (progn (indent-region 1 (point-max)) (newline-and-indent)) "if a:\n    b\n    |")
        ("if a:\n    b|" (call-interactively (key-binding "\t")) "if a:\n    b\t|")
        ("|a\n\n  b" (indent-region 1 (point-max) 1) "| a\n\n b")
