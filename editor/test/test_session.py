@@ -77,7 +77,7 @@ class Session(SessionTest):
         # A command while another one is asked for.
         self.type("M-x M-x", "Command attempted to use minibuffer while in minibuffer")
         # An answer that is about to be saved as the file.
-        self.type("C-g", "Quit")
+        self.type("ESC ESC ESC", "Quit")
         self.type("C-x C-c n", "exit anyway?")
         self.type("n C-x C-s", "Command attempted to use minibuffer while in minibuffer")
 
