@@ -184,7 +184,8 @@ holds now."
     (unless (string= (buffer-name) (buffer-name-of-file file))
       (rename-buffer (buffer-name-of-file file) t))
     (let ((mode (mode-of-file)))
-      (if (and mode (not (eq mode major-mode))) (normal-mode))))
+      ;; Notes from "*scratch*" are a text like others now.
+      (if (if mode (not (eq mode major-mode)) (eq major-mode 'lisp-interaction-mode)) (normal-mode))))
   (setq buffer-read-only (and (file-exists-p file) (not (file-writable-p file))))
   (if (or buffer-auto-save-file-name auto-save-default) (rename-auto-save-file))
   (lock-buffer))

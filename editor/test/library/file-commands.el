@@ -29,7 +29,7 @@
 (defun type (text) (goto-char (point-max)) (insert text))
 
 (check "a buffer that gets another file: name, directory, mode, auto-save file, permission, and no lock left"
-       '(("f" "#f#" fundamental-mode nil) ("g.c" "#g.c#" c-mode nil nil) "oldnew")
+       '(("f" "#f#" fundamental-mode nil) ("g.c" "#g.c#" c-mode nil nil) "oldnew" fundamental-mode)
        (in-visited-file "old"
          (let ((lock-directory folder) (superlock-file (concat folder "superlock")))
            (list (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only)
@@ -38,7 +38,9 @@
                         (write-file "g.c")
                         (list (buffer-name) (short buffer-auto-save-file-name) major-mode buffer-read-only
                               (file-locked-p (concat folder "f"))))
-                 (file-text "g.c")))))
+                 (file-text "g.c")
+                 ;; Text from "*scratch*".
+                 (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
 (check "no file is replaced without a question, whichever way a buffer gets it"
        '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Save not confirmed"))
