@@ -260,6 +260,18 @@ It stays that of another editor that is changing the same file, also when its lo
         (unless left (delete-file list))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))
 
+(defun notes-to-recover-p ()
+  "Say whether earlier runs of the editor have left auto-saved texts of no file.
+Of files, their user hears when he opens them; here, a server that does not answer could hold up the start."
+  (condition-case nil
+      (let (found)
+        (dolist (list (lists-of-other-runs nil))
+          (dolist (entry (read-auto-save-list list))
+            (if (and (null (car entry)) (auto-saved-by-owner-p (cdr entry) nil))
+                (setq found t))))
+        found)
+    (error nil)))                       ; the editor starts all the same
+
 (defun auto-save-files-of-changed-texts ()
   "Return the names of the auto-save files that unsaved texts of this run have. No other text may be written there."
   (let (names)

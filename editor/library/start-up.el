@@ -149,9 +149,11 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
     (error "")))
 
 (defun command-line-greet ()
-  "Tell somebody who starts without a file how to go on."
+  "Tell somebody who starts without a file how to go on, or how what he wrote last time comes back."
   (message "%s" (substitute-command-keys
-                 "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends.")))
+                 (if (notes-to-recover-p)
+                     "M-x recover-session brings back texts that were not saved, \\[help-command] ? helps."
+                   "Tessel: \\[find-file] visits a file, \\[help-command] ? helps, \\[save-buffers-kill-quill] ends."))))
 
 (defun discard-input-after (condition)
   "Forget what was typed behind the command that ended with the error CONDITION: it was meant to go on from there.

@@ -84,6 +84,7 @@ class Recovery(SessionTest):
             self.assertEqual(self.wait_for_end(), 0)
             self.assertEqual(sum(name in file for file in self.kept()), count)
         self.start()
+        self.expect("M-x recover-session brings back texts")
         self.type("M-x recover-session RET", "Recover ")
         self.type("yes RET", "xxx", "Recover ")
         self.type("yes RET", "xxx", "save it to keep it")
