@@ -317,11 +317,22 @@ well go and tell its user to do so."
 
 (defun save-visited-file ()
   "Save the current buffer in its file."
-  (save-restriction
-    (widen)
-    (add-final-newline)
-    (unless (run-write-file-hooks)
-      (save-buffer-to-file)))
+  (let* ((buffer (current-buffer))
+         (end (point-max))
+         ;; `save-restriction' would count from the end of the text, where a newline may come.
+         (part (if (< (- end (point-min)) (buffer-size))
+                   (cons (point-min-marker) (copy-marker end (> end (buffer-size)))))))
+    (unwind-protect
+        (progn
+          (widen)
+          (add-final-newline)
+          (unless (run-write-file-hooks)
+            (save-buffer-to-file)))
+      (cond ((null (buffer-name buffer)))
+            ((null part) (widen buffer))
+            (t (narrow-to-region (car part) (cdr part) buffer)
+               (set-marker (car part) nil)
+               (set-marker (cdr part) nil)))))
   (delete-auto-save-file-if-necessary)
   (set-buffer-auto-saved)
   (run-hook-telling-errors 'after-save-hook))

@@ -281,6 +281,16 @@
                    (file-text "f")))
                '((ask nil) (nil ((lambda () (narrow-to-region 1 3) nil))))))
 
+(check "a newline that saving adds moves no end of a narrowed text, but can be seen behind its last line" '("one\n" "two\n")
+       (mapcar (lambda (start)
+                 (in-visited-file "one\ntw"
+                   (let ((require-final-newline t))
+                     (type "o")
+                     (narrow-to-region start (+ start (if (= start 1) 4 3)))
+                     (save-buffer)
+                     (buffer-string))))
+               '(1 5)))
+
 (check "a region goes to a file as it was marked, whatever others write before it while the file is named" "two"
        (in-visited-file "one\ntwo"
          (let ((read (symbol-function 'read-file-name)))
