@@ -304,12 +304,13 @@ grew, or `stuck'."
 
 (defun read-char ()
   "Return the character of the next key that has one."
-  (let (event character)
+  (let ((question (car message-stack)) event character)
     (save-excursion                     ; the user may go to another frame before typing
       (while (null (setq event (next-event-typed-here)
                          character (event-to-character event nil t)))
         ;; Who closes a hidden window again does not see what is asked.
-        (if (eq (event-type event) 'misc-user) (show-selected-frame))))
+        (if (eq (event-type event) 'misc-user) (show-selected-frame))
+        (show-message-again question))) ; a click has hidden it
     character))
 
 (defun read-answer ()

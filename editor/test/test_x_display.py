@@ -334,17 +334,20 @@ class Input(OnDisplay):
         self.wait_for("cursor-in-echo-area", "t")
         self.screen.key("Cyrillic_en")
         self.expect("t")
-        # A click is no answer, and hides no question.
-        self.eval("(define-key global-map 'f6 '(lambda () (interactive) (read-string \"\") (note (y-or-n-p \"Sure? \"))))")
-        self.screen.key("F6")
-        self.wait_for("(minibuffer-depth)", "1")
-        self.screen.type("\r")
-        self.wait_for("cursor-in-echo-area", "t")
-        self.screen.click(1)
-        self.wait_for("last-input-char", "nil")
-        self.check("(save-excursion (set-buffer \" *Echo Area*\") (buffer-string))", '"Sure? (y or n) "')
-        self.screen.type("n")
-        self.expect("nil")
+        # A click is no answer, and hides no question, also where the cursor is in the text.
+        shown = "(save-excursion (set-buffer \" *Echo Area*\") (buffer-string))"
+        for ask, question, answer in (('(y-or-n-p "Sure? ")', '"Sure? (y or n) "', "nil"),
+                                      ('(progn (message "Which? ") (read-char))', '"Which? "', "110")):
+            self.eval(f"(define-key global-map 'f6 '(lambda () (interactive) (read-string \"\") (note {ask})))")
+            self.screen.key("F6")
+            self.wait_for("(minibuffer-depth)", "1")
+            self.screen.type("\r")
+            self.wait_for(shown, question)
+            self.screen.click(1)
+            self.wait_for("last-input-char", "nil")
+            self.check(shown, question)
+            self.screen.type("n")
+            self.expect(answer)
 
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()
