@@ -409,9 +409,11 @@ Lisp_Object set_window_configuration(Lisp_Object configuration)
     begin_no_quit_check();
     push_unwind_handler(release_window_configuration, old);
     mark_window_subtree_for_config(f->root_win);
-    int rows = f->rows, cols = f->cols;
+    // A change of size that waits for the next redisplay counts, too: each request replaces the one before.
+    int rows = f->size_change_pending ? f->pending_rows : f->rows;
+    int cols = f->size_change_pending ? f->pending_cols : f->cols;
     auto place = place_of_windows(f);
-    if (rows != c->frame_rows || cols != c->frame_cols)
+    if (f->rows != c->frame_rows || f->cols != c->frame_cols)
         request_frame_size(f, c->frame_rows, c->frame_cols, false);
     for (const saved_window_entry* e = c->entries; e < c->entries + c->count; ++e)
         restore_window(c, *e, next_current);

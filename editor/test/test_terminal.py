@@ -95,6 +95,14 @@ class Terminals(FolderTest):
         for rows in (5, 3):  # back before the editor looks
             self.terminal.resize(rows, 100)
         self.expect("(Lisp Interaction)")
+        # The answer to a question brings the windows back, but not the size that they had.
+        self.terminal.type(b"\x18b")
+        self.expect("Switch to buffer")
+        self.terminal.resize(9, 90)
+        self.terminal.wait_for(lambda screen: "Switch to buffer" in screen.line(8))
+        self.terminal.resize(14, 100)
+        self.terminal.type(b"notes\r")
+        self.terminal.wait_for(lambda screen: "- notes " in screen.line(12))
 
     def test_the_divider_goes_on_between_modelines(self):
         self.start(lisp='(setq-default modeline-format "%b") (split-window nil nil t)')
