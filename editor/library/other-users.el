@@ -261,7 +261,9 @@ They see their part again as soon as they type."
          (text (if part (marker-buffer (car part)))))
     (when (and text (not (eq (car part-of-others) (selected-console))))
       (note-part-of-others text)
-      (narrow-to-region (car part) (cdr part) text)
+      (if (< (car part) (cdr part))
+          (narrow-to-region (car part) (cdr part) text)
+        (widen text))                   ; others have replaced or read anew what he saw
       (set-marker (car part) nil)
       (set-marker (cdr part) nil))
     (when (hidden-place-p place)

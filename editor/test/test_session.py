@@ -539,6 +539,11 @@ class Session(SessionTest):
         self.type("! C-x n w", "onE\ntwo\nthree!???456")
         other.type(b"7")
         other.wait_for(lambda screen: screen.line(0) == "three!???4567")
+        # Whose whole part others have replaced sees the new text.
+        self.type("M-< C-@ C-n C-x n n", "Narrow")
+        other.type(keys("C-x n w C-x h C-u M-| tr a-z A-Z RET"))
+        other.expect("TWO")
+        self.type("M->", "TWO")
         # Who follows what a program writes stays behind it.
         other.type(keys("""M-: (progn (switch-to-buffer "out") (start-process "p" "out" "cat")) RET C-u 3"""))
         other.expect("C-u 3 -")
