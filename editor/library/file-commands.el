@@ -261,7 +261,8 @@ Point stays at its text or, if that is another one now, in its line and column."
     (make-directory-internal name)))
 
 (defvar make-backup-files t
-  "*Non-nil means that the first save of a file keeps the old one, under its name with ~ added.")
+  "*Non-nil means that the first save of a file keeps the old one, under its name with ~ added.
+Private files in directories for temporary ones, as programs make them for their users to edit, have no backup.")
 
 (defvar require-final-newline 'ask
   "*Non-nil means that a saved text gets a newline at its end when there is none, after a question if `ask'.")
@@ -409,7 +410,8 @@ A y or n that no letter follows is none of the text: who saves such files often 
 
 (defun back-up-file (file)
   "Copy FILE to its backup if that is due. Return nil, or the error that prevented it."
-  (when (and make-backup-files (not buffer-backed-up) (file-regular-p file))
+  (when (and make-backup-files (not buffer-backed-up) (file-regular-p file)
+             (or (not (private-temporary-file-p file)) (visited-file-changed-p)))
     (condition-case problem
         (let ((backup (concat file "~")))
           (if (backup-is-written-p backup file) (copy-file backup (concat backup "~") 'anew t))
@@ -417,6 +419,17 @@ A y or n that no letter follows is none of the text: who saves such files often 
           (setq buffer-backed-up t)
           nil)
       (file-error problem))))
+
+(defun private-temporary-file-p (file)
+  "Say whether only its owner may read FILE, and it lies in a directory for temporary files.
+Programs put there what their user is to edit, such as passwords that are encrypted elsewhere. They remove it
+afterwards, but would leave its backup."
+  (let* ((directory (file-name-directory file))
+         (modes (file-modes file)) (directory-modes (file-modes directory)))
+    (and modes directory-modes          ; others may remove them at any moment
+         (= (logand modes 63) 0)        ; nothing is allowed to the group or others
+         (or (= (logand directory-modes 514) 514) ; all may put files there, and remove their own
+             (string= directory (file-name-as-directory (file-truename (temporary-directory))))))))
 
 (defun backup-is-written-p (backup file)
   "Say whether somebody has written into BACKUP, that of FILE, by mistake.

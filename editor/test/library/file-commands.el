@@ -219,6 +219,21 @@
                    (files)))
                '(nil (1 0))))
 
+(check "a program's private temporary file leaves no backup, unless others write to it; other files do"
+       '(("f") ("f") ("f" "f~") ("f" "f~") ("f" "f~"))
+       (mapcar (lambda (place)          ; the modes of file and folder, TMPDIR, and what others write
+                 (in-visited-file "old"
+                   (set-file-modes "f" (car place))
+                   (set-file-modes folder (nth 1 place))
+                   (let ((process-environment (cons (concat "TMPDIR=" (or (nth 2 place) folder)) process-environment)))
+                     (type "new")
+                     (when (nth 3 place)
+                       (put-file "f" (nth 3 place))
+                       (setq answers '(t)))
+                     (save-buffer))
+                   (files)))
+               '((384 448) (384 1023 "/") (384 448 "/") (416 448) (384 448 nil "theirs"))))
+
 (check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
        '(("oldnewer" "their text") (quit "their text" "old") 2)
        (in-visited-file "old"
