@@ -36,7 +36,7 @@
   (begin-major-mode 'c-mode "C" c-mode-map c-mode-syntax-table 'c-mode-hook
                     'indent-line-function 'c-indent-line  'font-lock-keywords c-keywords
                     'definition-start c-definition-start  'raw-text-start 'c-raw-string-start
-                    'fill-line-beginning "[ \t]*\\(//+\\|/\\*+\\|\\*+\\)?[ \t]*"))
+                    'fill-line-beginning "[ \t]*\\(//+!?\\|/\\*+\\|\\*+\\)?[ \t]*"))
 
 ;; ---- Indentation
 

@@ -48,7 +48,7 @@
   (save-excursion
     (let ((beginning (buffer-substring (point-at-bol) (fill-text-start))))
       (cond ((string-match "/\\*" beginning) nil)
-            ((string-match "//+\\|;+\\|#+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
+            ((string-match "//+!?\\|;+\\|#+" beginning) (substring beginning (match-beginning 0) (match-end 0)))
             ((string-match ">[> \t]*" beginning) (concat (delq ?\t (delq ?\  (append beginning nil)))))
             (t "")))))
 

@@ -316,12 +316,14 @@ int g() {
              (filled 'text-mode (concat "See|\n" address))))
 (check "in program modes the comment is filled that point is in"
        '("a;\n  // one two three|\n  // four five six\n  b;\n"
+         "//! one two three|\n//! four five six\n// seven\n"
          "a;\n/* one two three|\n   four five */\nb;\n"
          "/*\n * one two three|\n * four five\n */\n"
          "/* one two three\n   abc * 5| */\n"
          ";;; A\n;; one two three| four\n;; five\n(b\n c)\n"
          "a;|\nb;\n")
        (list (filled 'c-mode "a;\n  // one two three| four\n  // five six\n  b;\n")
+             (filled 'c-mode "//! one two three| four\n//! five six\n// seven\n")
              (filled 'c-mode "a;\n/* one two three| four five */\nb;\n")
              (filled 'c-mode "/*\n * one two three| four five\n */\n")
              (filled 'c-mode "/* one two three abc * 5| */\n")
