@@ -177,7 +177,8 @@ One that was kept before may have been typed early, and for what was typed befor
   "Return the consoles at which others have typed commands within the last two minutes."
   (let (consoles)
     (dolist (row rows-of-others)
-      (if (row-of-neighbour-p row) (push (car row) consoles)))
+      ;; Behind the values of a lost terminal or display stands who has come since: he may have been its user.
+      (if (and (row-of-neighbour-p row) (not (memq (selected-console) (cdr row)))) (push (car row) consoles)))
     consoles))
 
 (defun note-of-killed-text (directory)
@@ -290,9 +291,11 @@ While he WAITS, others keep the part of the text that they see."
            (newest-kill (nth 4 row))
            (values (nthcdr 5 row)))
       (dolist (other rows-of-others)
-        ;; Whose terminal or display is lost was somebody else if both were in use. Else he may go on here.
-        (if (or (eq other row) (not (or (console-live-p (car other)) (and row (row-of-neighbour-p other)))))
-            (setq rows-of-others (delq other rows-of-others))))
+        ;; Whose terminal or display is lost was somebody else if both were in use. Who comes later may go on there.
+        (cond ((or (eq other row) (not (or (console-live-p (car other)) (row-of-neighbour-p other))))
+               (setq rows-of-others (delq other rows-of-others)))
+              ((not (or row (console-live-p (car other))))
+               (nconc other (list console-of-last-command)))))
       (dolist (own (nth 1 row))
         (let ((text (marker-buffer own)))
           (if (and text (get-buffer-window text)) (set-marker (mark-marker t text) own text))

@@ -501,9 +501,16 @@ class Session(SessionTest):
         other.expect("two!4")
         self.type("M-: (dolist (c (console-list)) (or (eq c (selected-console)) (eq (console-type c) 'stream) "
                   "(delete-console c t))) RET", "\nnil")
+        again = self.open_terminal()  # perhaps he comes back
+        again.type(keys("C-x b text RET M-> 6"))
+        again.expect("two!4\n6")
         self.type("C-_")
-        self.terminal.wait_for(lambda screen: screen.text().startswith("oneabef\ntwo!4"))
-        self.type(f"M-: (let ((mark (nth 5 (car rows-of-others)))) {older}) RET C-f C-_ C-_", "5oneabef\ntwo!\n")
+        self.terminal.wait_for(lambda screen: screen.text().startswith("oneabef\ntwo!4\n6"))
+        for typed, text in ("C-_ C-_", "two!\n"), ("C-f C-_ C-_", "two!4\n6"):
+            again.type(keys(typed))
+            again.expect(text)
+        self.type(f"M-: (dolist (row rows-of-others) (let ((mark (nth 5 row))) {older})) RET C-f C-_ C-_", "oneabef\ntwo!\n")
+        again.close()
         other.close()
 
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
