@@ -178,7 +178,9 @@ holds now."
   (leave-auto-save-file-to-user file)
   (setq buffer-read-only nil)           ; the default may be t
   (if read
-      (read-visited-file)
+      (progn
+        (read-visited-file)
+        (setq buffer-backed-up (private-temporary-file-p buffer-file-truename))) ; this text needs no backup
     (set-visited-file-modtime '(65535 . 65535)) ; there is none
     (if (file-exists-p file) (set-visited-file-modtime))
     (unless (string= (buffer-name) (buffer-name-of-file file))
@@ -189,6 +191,17 @@ holds now."
   (setq buffer-read-only (and (file-exists-p file) (not (file-writable-p file))))
   (if (or buffer-auto-save-file-name auto-save-default) (rename-auto-save-file))
   (lock-buffer))
+
+(defun private-temporary-file-p (file)
+  "Say whether only its owner may read FILE, and it lies in a directory for temporary files.
+Programs put there what their user is to edit, such as passwords that are encrypted elsewhere. They remove it
+afterwards, but would leave a backup."
+  (let* ((directory (file-name-directory file))
+         (modes (file-modes file)) (directory-modes (file-modes directory)))
+    (and modes directory-modes          ; others may remove them at any moment
+         (= (logand modes 63) 0)        ; nothing is allowed to the group or others
+         (or (= (logand directory-modes 514) 514) ; all may put files there, and remove their own
+             (string= directory (file-name-as-directory (file-truename (temporary-directory))))))))
 
 (defun read-visited-file ()
   "Read the file of the current buffer, which is empty, if the file exists."
@@ -410,8 +423,7 @@ A y or n that no letter follows is none of the text: who saves such files often 
 
 (defun back-up-file (file)
   "Copy FILE to its backup if that is due. Return nil, or the error that prevented it."
-  (when (and make-backup-files (not buffer-backed-up) (file-regular-p file)
-             (or (not (private-temporary-file-p file)) (visited-file-changed-p)))
+  (when (and make-backup-files (not buffer-backed-up) (file-regular-p file))
     (condition-case problem
         (let ((backup (concat file "~")))
           (if (backup-is-written-p backup file) (copy-file backup (concat backup "~") 'anew t))
@@ -419,17 +431,6 @@ A y or n that no letter follows is none of the text: who saves such files often 
           (setq buffer-backed-up t)
           nil)
       (file-error problem))))
-
-(defun private-temporary-file-p (file)
-  "Say whether only its owner may read FILE, and it lies in a directory for temporary files.
-Programs put there what their user is to edit, such as passwords that are encrypted elsewhere. They remove it
-afterwards, but would leave its backup."
-  (let* ((directory (file-name-directory file))
-         (modes (file-modes file)) (directory-modes (file-modes directory)))
-    (and modes directory-modes          ; others may remove them at any moment
-         (= (logand modes 63) 0)        ; nothing is allowed to the group or others
-         (or (= (logand directory-modes 514) 514) ; all may put files there, and remove their own
-             (string= directory (file-name-as-directory (file-truename (temporary-directory))))))))
 
 (defun backup-is-written-p (backup file)
   "Say whether somebody has written into BACKUP, that of FILE, by mistake.

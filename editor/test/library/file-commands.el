@@ -219,20 +219,21 @@
                    (files)))
                '(nil (1 0))))
 
-(check "a program's private temporary file leaves no backup, unless others write to it; other files do"
-       '(("f") ("f") ("f" "f~") ("f" "f~") ("f" "f~"))
-       (mapcar (lambda (place)          ; the modes of file and folder, TMPDIR, and what others write
-                 (in-visited-file "old"
-                   (set-file-modes "f" (car place))
+(check "a program's private temporary file leaves no backup, unless another text is lost; other files do"
+       '(nil nil t t t t)
+       (mapcar (lambda (place)          ; the modes of the file and its folder, TMPDIR, and whose text is lost
+                 (in-visited-file "mine"
+                   (put-file "g" "old")
+                   (set-file-modes "g" (car place))
                    (set-file-modes folder (nth 1 place))
                    (let ((process-environment (cons (concat "TMPDIR=" (or (nth 2 place) folder)) process-environment)))
+                     (if (not (eq (nth 3 place) 'overwritten)) (set-buffer (find-file-noselect "g")))
                      (type "new")
-                     (when (nth 3 place)
-                       (put-file "f" (nth 3 place))
-                       (setq answers '(t)))
-                     (save-buffer))
-                   (files)))
-               '((384 448) (384 1023 "/") (384 448 "/") (416 448) (384 448 nil "theirs"))))
+                     (if (eq (nth 3 place) 'changed) (put-file "g" "theirs"))
+                     (setq answers '(t))
+                     (if (eq (nth 3 place) 'overwritten) (write-file "g") (save-buffer))
+                     (file-exists-p "g~"))))
+               '((384 448) (384 1023 "/") (384 448 "/") (416 448) (384 448 nil changed) (384 448 nil overwritten))))
 
 (check "what others have written is in the backup when the user saves all the same; without an end, nothing is agreed"
        '(("oldnewer" "their text") (quit "their text" "old") 2)
