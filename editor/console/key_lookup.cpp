@@ -76,8 +76,12 @@ static void add_extent_keymaps_at(Lisp_Object object, int position, map_collecto
 static void add_minor_mode_keymaps(Lisp_Object buffer, map_collector& maps)
 {
     Lisp_Object rest = symbol_value_seen_from_buffer(symbols.minor_mode_map_alist, buffer);
-    gc_protect guard(rest);
-    for (; is_cons(rest); rest = cdr_of(rest)) {
+    Lisp_Object behind = rest; // at half the speed: in a circular list, both meet
+    gc_protect guard(rest, behind);
+    int passed = 0;
+    for (; is_cons(rest) && (rest != behind || passed == 0); rest = cdr_of(rest)) {
+        if (passed++ % 2 != 0 && is_cons(behind))
+            behind = cdr_of(behind);
         quit_check();
         Lisp_Object entry = car_of(rest);
         if (!is_cons(entry) || !is_symbol(car_of(entry)))

@@ -152,3 +152,8 @@
              (use-local-map local)
              (list (mapcar name (current-keymaps))
                    (let ((overriding-local-map over)) (mapcar name (current-keymaps))))))))
+(check "keys are found also when `minor-mode-map-alist' was appended to itself"
+       'found
+       (let ((minor-mode-map-alist (list '(no-mode) (cons t (new-map "a" 'found)))))
+         (nconc minor-mode-map-alist minor-mode-map-alist)
+         (key-binding "a")))
