@@ -191,12 +191,18 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 void run_async_timeout(int timer_id)
 {
     Lisp_Object function, object;
-    take_due_timeout(timer_id, true, &function, &object);
+    int id = take_due_timeout(timer_id, true, &function, &object);
     gc_protect guard(function, object);
     int depth = binding_depth();
     bind_change_author(change_author::program);
-    call_lisp_1_trapping_errors("Error in asynchronous timeout callback", function, object);
+    Lisp_Object value =
+        call_lisp_1_trapping_errors("Error in asynchronous timeout callback", function, object);
     unwind_to_depth(depth);
+    if (value == unbound_marker && trapped_call_was_quit && timeout_pending_p(id, true)) {
+        cancel_timeout(id, true);
+        queue_error_warning("Error in asynchronous timeout callback (disabling it)",
+                            list_of_one(errors.quit));
+    }
 }
 
 // ---- Primitives

@@ -111,11 +111,17 @@ static bool seems_endless(const trapped_call& call)
     return ++given_up.times >= times;
 }
 
+bool trapped_call_was_quit;
+
 static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
 {
     gc_protect guard(condition);
     if (call.allow_quit && car_of(condition) == errors.quit && !seems_endless(call))
         return signal(errors.quit, cdr_of(condition));
+    trapped_call_was_quit =
+        !call.allow_quit && inhibit_quit == nil && car_of(condition) == errors.quit;
+    if (trapped_call_was_quit)
+        inhibit_quit = t; // a timeout that is due could not be told from this one
     if (call.hook != nil)
         set(call.hook, nil);
     if (call.hook == nil && car_of(condition) == errors.quit)
@@ -125,11 +131,31 @@ static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object cond
     return unbound_marker;
 }
 
+// Stands above the binding of `inhibit-quit' that a trapped call makes.
+static Lisp_Object mark_of_trapped_call(Lisp_Object)
+{
+    return nil;
+}
+
+bool let_trapped_call_be_quit()
+{
+    int depth = binding_stack_depth;
+    while (depth > 0 && binding_stack[depth - 1].symbol != symbols.inhibit_quit)
+        --depth;
+    if (depth == 0 || depth == binding_stack_depth ||
+        binding_stack[depth].function != mark_of_trapped_call)
+        return false;
+    inhibit_quit = nil;
+    return true;
+}
+
 template <class Body> static Lisp_Object trap_errors(const trapped_call& call, Body body)
 {
     int depth = binding_depth();
-    if (!call.allow_quit)
+    if (!call.allow_quit) {
         bind_dynamically(symbols.inhibit_quit, t);
+        push_unwind_handler(mark_of_trapped_call, nil);
+    }
     bool threw;
     Lisp_Object value = call_with_every_error_caught(body, &threw);
     return unwind_to_depth(depth, threw ? note_trapped_error(call, value) : value);

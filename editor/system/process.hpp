@@ -66,8 +66,8 @@ void write_to_process(process* p, std::string text);
 bool write_more_to_processes();
 // Into its live buffer. False: a warning tells why that was not possible.
 bool insert_at_process_mark(process* p, const char* text, int size);
-// A filter or sentinel.
-void call_process_function(const char* warning_text, Lisp_Object function, process* p,
+// A filter or sentinel. False: it did not end, and the user insisted on quitting it.
+bool call_process_function(const char* warning_text, Lisp_Object function, process* p,
                            Lisp_Object text);
 
 // ---- Status (process_status.cpp)

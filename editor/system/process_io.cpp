@@ -45,7 +45,7 @@ static Lisp_Object end_callback(Lisp_Object)
     return nil;
 }
 
-void call_process_function(const char* warning_text, Lisp_Object function, process* p,
+bool call_process_function(const char* warning_text, Lisp_Object function, process* p,
                            Lisp_Object text)
 {
     int depth = binding_depth();
@@ -54,8 +54,20 @@ void call_process_function(const char* warning_text, Lisp_Object function, proce
         preserve_match_data_requested = true;
         push_unwind_handler(end_callback, nil);
     }
-    call_lisp_2_trapping_errors(warning_text, function, to_lisp(p), text);
+    Lisp_Object value = call_lisp_2_trapping_errors(warning_text, function, to_lisp(p), text);
     unwind_to_depth(depth);
+    return value != unbound_marker || !trapped_call_was_quit;
+}
+
+// One that never ends would come back with the next output, and keep the user from everything else.
+static void call_filter(process* p, Lisp_Object text)
+{
+    Lisp_Object held = to_lisp(p), filter = p->filter;
+    gc_protect guard(held, filter);
+    if (call_process_function("Error in process filter", filter, p, text) || p->filter != filter)
+        return;
+    set_process_filter(held, nil);
+    queue_error_warning("Error in process filter (disabling it)", list_of_one(errors.quit));
 }
 
 // ---- Output
@@ -137,8 +149,7 @@ int process_read_output(process* p)
     ++p->pieces_read;
     ++pieces_read;
     if (p->filter != nil)
-        call_process_function("Error in process filter", p->filter, p,
-                              string_from_bytes(bytes, count));
+        call_filter(p, string_from_bytes(bytes, count));
     else if (is<buffer>(p->buffer) && as<buffer>(p->buffer)->live() &&
              !insert_at_process_mark(p, bytes, count)) {
         set_process_filter(to_lisp(p), t);

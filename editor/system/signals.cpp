@@ -265,13 +265,13 @@ int check_async_happenings()
     end_if_signalled();
     if (emergency_dialog_pending) {
         emergency_dialog_pending = 0;
-        if (inhibit_quit != nil)
+        if (inhibit_quit != nil && !let_trapped_call_be_quit())
             emergency_dialog();
         else
             quit_flag = t; // the interrupts have their effect now
     }
     if (async_alarm_pending) {
-        if (inhibit_quit == nil) {
+        if (inhibit_quit == nil && quit_flag == nil) {
             async_alarm_pending = 0;
             run_due_async_timeout();
         } else {

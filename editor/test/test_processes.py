@@ -153,6 +153,20 @@ class OnTerminal(FolderTest):
         self.type(b"n\n", "Abort (and dump core)? (y or n)")
         self.type(b"n\n", "Continuing...")
 
+    def test_filters_sentinels_and_timeouts_that_never_end_let_the_user_out(self):
+        self.start()
+        self.expect("*scratch*")
+        self.evaluate("(defun work (&rest ignored) (message \"busy\") (sit-for 0) (while t))")
+        for start, told in (
+                ("(set-process-sentinel (start-process \"p\" nil \"true\") 'work)", "\nQuit"),
+                ("(set-process-filter (start-process \"p\" nil \"yes\") 'work)", "process filter (disabling it): (quit)"),
+                ("(add-async-timeout 0.1 'work nil 0.1)", "timeout callback (disabling it): (quit)")):
+            with self.subTest(start):
+                self.evaluate(start)
+                self.expect("\nbusy")
+                self.terminal.wait_for(lambda screen: told in screen.text() or self.terminal.type(keys("C-g")))
+                self.type(keys("M-: (+ 40 2) RET"), "\n42")
+
 
 class Batch(FolderTest):
     def test_signals_while_a_program_runs(self):
