@@ -25,9 +25,11 @@
 
 (defun mode-of-file ()
   "Return the major mode that the first line or the name of the visited file asks for, or nil."
-  (let ((mode (mode-of-first-line)) (rules (if buffer-file-name auto-mode-alist)))
+  (let* ((mode (mode-of-first-line))
+         (rules (if buffer-file-name auto-mode-alist))
+         (left (safe-length rules)))    ; the list is a circle when it was appended to itself
     (condition-case problem
-        (while (and (null mode) rules)
+        (while (and (null mode) rules (>= (setq left (1- left)) 0))
           (if (string-match (car (car rules)) buffer-file-name) (setq mode (cdr (car rules))))
           (setq rules (cdr rules)))
       (error (message "Error in auto-mode-alist: %s" (error-message-string problem))))
@@ -356,7 +358,7 @@ well go and tell its user to do so."
   (let ((buffer (current-buffer)))
     (prog1 (condition-case problem
                (run-hook-with-args-until-success 'write-file-hooks)
-             (error
+             ((error quit)              ; C-g is what ends an endless one
               (if (or (noninteractive)
                       (not (yes-or-no-p (format "Error in write-file-hooks: %s; save anyway? "
                                                 (error-message-string problem)))))

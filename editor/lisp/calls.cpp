@@ -101,14 +101,20 @@ static constinit struct {
 
 // An endless one would come back with every key. One that quits by itself, to forbid a command, takes no
 // time.
-static bool seems_endless(const trapped_call& call)
+static bool seems_endless(Lisp_Object hook, steady_clock::time_point started)
 {
     constexpr int times = 3;
-    if (steady_clock::now() - call.started < std::chrono::milliseconds(100))
+    if (steady_clock::now() - started < std::chrono::milliseconds(100))
         return false;
-    if (given_up.hook != call.hook)
-        given_up = {call.hook, 0};
+    if (given_up.hook != hook)
+        given_up = {hook, 0};
     return ++given_up.times >= times;
+}
+
+static void note_end_of_hook(Lisp_Object hook)
+{
+    if (given_up.hook == hook)
+        given_up.times = 0;
 }
 
 bool trapped_call_was_quit;
@@ -116,7 +122,8 @@ bool trapped_call_was_quit;
 static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object condition)
 {
     gc_protect guard(condition);
-    if (call.allow_quit && car_of(condition) == errors.quit && !seems_endless(call))
+    if (call.allow_quit && car_of(condition) == errors.quit &&
+        !seems_endless(call.hook, call.started))
         return signal(errors.quit, cdr_of(condition));
     trapped_call_was_quit =
         !call.allow_quit && inhibit_quit == nil && car_of(condition) == errors.quit;
@@ -207,8 +214,7 @@ static Lisp_Object run_trapped_hook(const trapped_call& call, Lisp_Object hook)
     if (value == nil || value == unbound_marker)
         return nil;
     value = trap_errors(call, [&] { return run_hook_symbol(hook); });
-    if (given_up.hook == hook)
-        given_up.times = 0;
+    note_end_of_hook(hook);
     return value;
 }
 
@@ -292,6 +298,35 @@ Lisp_Object run_hook_symbol(Lisp_Object hook_symbol)
     return nil;
 }
 
+static void drop_hook(Lisp_Object hook, Lisp_Object error)
+{
+    gc_protect guard(error);
+    set(hook, nil);
+    std::string text =
+        std::string("Error in `") + symbol_name_of(hook).data + "' (setting hook to nil)";
+    queue_error_warning(text.c_str(), error);
+}
+
+static constinit struct {
+    steady_clock::time_point began;
+    uint32_t quits_before = 0;
+} watched_hook;
+
+static Lisp_Object end_watch(Lisp_Object hook)
+{
+    if (quits_by_character == watched_hook.quits_before)
+        note_end_of_hook(hook);
+    else if (seems_endless(hook, watched_hook.began))
+        drop_hook(hook, list_of_one(errors.quit));
+    return nil;
+}
+
+void watch_for_endless_hook(Lisp_Object hook)
+{
+    watched_hook = {steady_clock::now(), quits_by_character};
+    push_unwind_handler(end_watch, hook);
+}
+
 static Lisp_Object mistakes; // the clauses for these errors
 
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode)
@@ -302,11 +337,7 @@ Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode m
         mistakes, [=] { return run_hook_args_with_mode(count, args, mode); }, &failed);
     if (!failed)
         return value;
-    gc_protect guard(value);
-    set(hook, nil);
-    std::string text =
-        std::string("Error in `") + symbol_name_of(hook).data + "' (setting hook to nil)";
-    queue_error_warning(text.c_str(), car_of(value));
+    drop_hook(hook, car_of(value));
     return t;
 }
 

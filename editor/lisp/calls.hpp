@@ -74,6 +74,9 @@ Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
 // For hooks that may forbid something by an error or their value. A mistake, such as a wrong name, would
 // forbid it for good: then the hook becomes nil, a warning tells so, and the value is t.
 Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode);
+// From here to where the binding stack is unwound, HOOK runs. When the user has to quit it the third time in a row, it
+// becomes nil: an endless one would come back with every key.
+void watch_for_endless_hook(Lisp_Object hook);
 template <class... Argument>
 Lisp_Object run_hook_with_values(Lisp_Object hook, Argument... argument)
 {

@@ -1156,6 +1156,8 @@ class Session(SessionTest):
             self.type("x", "x(add-hook '%s" % hook)
         start("""(setq auto-mode-alist '("text" . text-mode))""")
         self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
+        start("(nconc auto-mode-alist auto-mode-alist)")
+        self.expect("the text")
         start("(setq-default buffer-read-only t auto-fill-function 'do-auto-fill fill-column 9)")
         self.expect("the text")
         self.type("C-x C-f a SPC b SPC c", "/a b c")  # one line
@@ -1166,6 +1168,11 @@ class Session(SessionTest):
         self.type("x C-x C-s", "save anyway? ")
         self.type("yes RET", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
+        self.type("M-: (setq write-file-hooks '((lambda () (message \"busy\") (sit-for 0) (while t)))) RET", "\n((")
+        self.type("y C-x C-s", "\nbusy")
+        self.type("C-g", "Quit; save anyway? ")
+        self.type("yes RET", "\nWrote ")
+        self.assertEqual(self.content(self.path("text")), "xythe text\n")
         self.type("C-x C-c", "exit anyway? ")
         start("(setq after-insert-file-functions '(no-such) write-region-annotate-functions '(nor-this))")
         self.type("yes RET", "the text")  # to the question about the first one
@@ -1193,6 +1200,11 @@ class Session(SessionTest):
             time.sleep(0.1)  # users are no faster
             self.type("C-g", "\nQuit" if round < 3 else "`pre-command-hook' (setting hook to nil): (quit)")
         self.type("e", "abcde\n")
+        self.type("M-: (setq before-change-functions '((lambda (from to) (message \"busy\") (sit-for 0) (while t)))) RET", "\n((")
+        for round in 1, 2, 3:
+            self.type("x", "\nbusy")
+            time.sleep(0.1)
+            self.type("C-g", "\nQuit" if round < 3 else "`before-change-functions' (setting hook to nil)")
         self.type("M-: (add-timeout 0.1 '(lambda (x) (message \"%d\" (setq n (1+ n))) (while t)) nil 0.1) RET")
         for round in 4, 5, 6:
             self.expect(f"\n{round}")

@@ -98,6 +98,8 @@ static void run_change_hook(Lisp_Object hook, bool before, Argument... argument)
 {
     constexpr int count = int(sizeof...(argument)) + 1;
     Lisp_Object args[] = {hook, box_int(argument)...};
+    int depth = binding_depth();
+    watch_for_endless_hook(hook);
     if (Lisp_Object keeper = before ? before_error_keeper : after_error_keeper; keeper != nil) {
         bool failed;
         Lisp_Object error = call_with_every_error_caught(
@@ -111,6 +113,7 @@ static void run_change_hook(Lisp_Object hook, bool before, Argument... argument)
     } else {
         run_hook_args_with_mode(count, args, hook_mode::all);
     }
+    unwind_to_depth(depth);
 }
 
 static Lisp_Object leave_change_hooks(Lisp_Object buffer)
