@@ -97,7 +97,7 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
 
 (defun read-name-of-file (prompt directory default must-match initial history known-p)
   "Do the work of `read-file-name' and `read-directory-name'; KNOWN-P says whether a name exists."
-  (let* ((directory (or directory default-directory))
+  (let* ((directory (or directory (if (stringp default-directory) default-directory "~/")))
          (initial (if (noninteractive) initial (concat directory initial)))
          (minibuffer-completion-table 'read-file-name-internal)
          (minibuffer-completion-predicate nil)

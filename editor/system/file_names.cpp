@@ -194,6 +194,12 @@ static string with_directory(string_view name, string_view directory)
     return result.append(name);
 }
 
+static bool is_absolute(string_view name)
+{
+    string home;
+    return (!name.empty() && name[0] == '/') || take_home_directory(name, &home);
+}
+
 // (expand-file-name NAME &optional DEFAULT-DIRECTORY)
 // Return NAME as an absolute name without "." and "..".
 // A relative one is taken to be in DEFAULT-DIRECTORY (default: the current
@@ -204,8 +210,12 @@ Lisp_Object expand_file_name(Lisp_Object name, Lisp_Object directory)
     gc_protect guard(name, directory);
     if (auto value = ask_file_name_handler(symbols.expand_file_name, {name}, name, directory))
         return checked_string(*value);
-    if (directory == nil)
+    if (directory == nil) {
         directory = current_buffer_record->directory;
+        // Whatever somebody has made of it, the buffer's file can be saved.
+        if (!is_string(directory) && is_absolute(after_restart(view(name))))
+            directory = to_string("/");
+    }
     if (directory == nil) {
         if (!preparing_for_armageddon)
             signal_error_with_object("default-directory is not set",

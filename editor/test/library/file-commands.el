@@ -316,6 +316,17 @@
            (unwind-protect (call-interactively 'write-region) (fset 'read-file-name read))
            (file-text "g"))))
 
+(check "a text is saved and auto-saved whatever somebody has made of `default-directory'" '(("one!" "one!!") ("one!" "one!!"))
+       (mapcar (lambda (directory)
+                 (in-visited-file "one"
+                   (type "!")
+                   (setq default-directory directory)
+                   (save-buffer)
+                   (type "!")
+                   (do-auto-save t t)
+                   (list (file-text (concat folder "f")) (file-text buffer-auto-save-file-name))))
+               '(nil 5)))
+
 (check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
        '("text!\n" "da\0ta!")
        (mapcar (lambda (text)
