@@ -85,6 +85,8 @@ void occupy_closed_streams()
 void protect_standard_streams()
 {
     occupy_closed_streams();
+    // Of programs that run side by side, as under `make -j', whole lines mix.
+    setvbuf(stderr, nullptr, _IOLBF, BUFSIZ);
     static int output = STDOUT_FILENO, errors = STDERR_FILENO;
     protect(stdout, output, _IOLBF);
     protect(stderr, errors, _IOLBF);

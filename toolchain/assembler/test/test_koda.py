@@ -228,6 +228,15 @@ class Options(unittest.TestCase):
         os.close(output)
         os.close(terminal)
 
+    def test_messages_are_written_by_lines(self):
+        read_end, errors = os.pipe2(os.O_DIRECT)  # keeps apart what is written at once
+        with tempfile.TemporaryDirectory() as folder:
+            subprocess.run([program("koda")], input=b"foo\n", stderr=errors, cwd=folder)
+        self.assertEqual([os.read(read_end, 1000), os.read(read_end, 1000)], [
+            b"{standard input}: Assembler messages:\n", b"{standard input}:1: Error: no such 386 instruction: `foo'\n"])
+        os.close(read_end)
+        os.close(errors)
+
     def test_statistics(self):
         messages = assemble("x: jmp x\n.long y\n", "--statistics").messages
         self.assertIn("fixups: 1", messages)
