@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cctype>
 #include <climits>
 
 // A value to be stored in SIZE bytes. Distances are numbers as soon as they are known, and lengths
@@ -356,6 +357,8 @@ int next_char_of_string()
         --input_line_pointer;
         return numbered_character(3, 8, [](char d) { return d >= '0' && d <= '9' ? d - '0' : -1; });
     }
+    if (isalpha(c))
+        koda_warn("unknown escape in a string");
     return c;
 }
 
