@@ -144,8 +144,8 @@ static std::vector<program_header> plan_headers()
     };
     add(PT_INTERP, ".interp");
     // The headers themselves are loaded when there is room on the first page. Dynamic programs need
-    // them in memory: then they have the page before.
-    if (config.magic_demand_paged && !segments.empty()) {
+    // them in memory, whatever -n says: then they have the page before.
+    if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;
         segments.front().has_headers =

@@ -208,8 +208,9 @@ class Programs(Project):
         self.compile("-xc", "-fPIC", lib="#include <stdlib.h>\nint get(void) { return atoi(\"5\"); }")
         self.compile(a=".globl _start\n_start: call get\n movl %eax, %ebx" + EXIT)
         self.link("-shared", "lib.o", "-L" + os.path.dirname(gcc_file("libc.a")), "-lc", "-o", "lib.so")
-        self.link("a.o", "./lib.so")
-        self.assertEqual(self.execute(), (5, ""))
+        for options in [], ["-n"]:
+            self.link(*options, "a.o", "./lib.so")
+            self.assertEqual(self.execute(), (5, ""))
 
     def test_versions(self):
         self.compile("-fPIC", lib=".globl old,new,inner\n.type new, @function\nold: new: inner: movl $3, %eax\n ret",
