@@ -92,17 +92,18 @@ Minor modes have one. They are for the user: no text switches off its own auto-s
 (defun find-alternate-file (name)
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
-  (let ((old (current-buffer)))
+  (let ((old (current-buffer)) (tick (buffer-modified-tick)))
     (if (and (buffer-modified-p) (or buffer-file-name buffer-auto-save-file-name)
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
         (error "Aborted"))
     (if (eq (buffer-visiting name) old)
         (revert-buffer t t)
       (find-file name)
-      (save-excursion
-        (set-buffer old)
-        (set-buffer-modified-p nil)
-        (delete-auto-save-file-if-necessary))
+      (when (eq tick (buffer-modified-tick old)) ; else `kill-buffer' asks about what was written meanwhile
+        (save-excursion
+          (set-buffer old)
+          (set-buffer-modified-p nil)
+          (delete-auto-save-file-if-necessary)))
       (kill-buffer old))))
 
 (defun buffer-name-of-file (name)
@@ -523,17 +524,33 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
     (if problems (error "%s" (mapconcat 'identity (nreverse problems) "; ")))
     (if (= count 0) (message "(No files need saving)"))))
 
+(defun unsaved-texts ()
+  "Return the modified buffers that visit files, each with its `buffer-modified-tick': ((BUFFER . TICK) ...)."
+  (let (texts)
+    (dolist (buffer (buffer-list) texts)
+      (if (and (buffer-file-name buffer) (buffer-modified-p buffer))
+          (push (cons buffer (buffer-modified-tick buffer)) texts)))))
+
+(defun save-before-the-end (no-question)
+  "Offer to save each modified buffer, and ask whether the others may be given up.
+Return nil if not, else (t . OTHERS), as `unsaved-texts' returns them."
+  (save-some-buffers no-question)
+  (let ((texts (unsaved-texts)))
+    (if (or (null texts) (yes-or-no-p "Modified buffers exist; exit anyway? ")) (cons t texts))))
+
 (defun save-buffers-kill-quill (&optional no-question)
   "Offer to save each modified buffer, then end the editor.
 Ask before that if others use it, or if it ends programs that it runs."
   (interactive "P")
-  (let ((enable-recursive-minibuffers t) modified) ; a question may be open
-    (save-some-buffers no-question)
-    (dolist (buffer (buffer-list))
-      (if (and (buffer-file-name buffer) (buffer-modified-p buffer)) (setq modified t)))
-    (when (and (or (not modified) (yes-or-no-p "Modified buffers exist; exit anyway? "))
+  (let* ((enable-recursive-minibuffers t) ; a question may be open
+         (agreed (save-before-the-end no-question)))
+    (when (and agreed
                (others-agree-p "Others use this editor, too; end it for all? ")
-               (processes-may-end-p))
+               (processes-may-end-p)
+               ;; Texts may have been changed while these questions were open.
+               (let ((texts (unsaved-texts)))
+                 (while (and texts (member (car texts) agreed)) (pop texts))
+                 (or (null texts) (save-before-the-end no-question))))
       (add-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end t) ; when no other function prevents the end
       (unwind-protect
           (condition-case problem

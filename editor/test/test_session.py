@@ -760,6 +760,29 @@ class Session(SessionTest):
         self.assertEqual(self.wait_for_end(), 0)
         other.close()
 
+    def test_an_answer_gives_up_nothing_that_was_written_while_the_question_was_open(self):
+        path, third = self.write("text", "\n"), self.write("third", "")
+        self.start(path)
+        other = self.open_terminal()
+        other.type(keys("C-x b text RET"))
+        other.expect("- text ")
+        self.type("a")
+        for command, question, again in (("C-x C-c y", "end it for all?", "text? (y or n)"),
+                                         ("C-x k RET", "kill anyway?", "kill anyway? (yes or no)"),
+                                         (f"C-x C-v C-a C-k {third} RET", "kill anyway?", "kill anyway? (yes or no)")):
+            other.type(keys(command))
+            other.expect(question)
+            self.type("b", "b\n")
+            other.type(b"yes")
+            other.expect("(yes or no) yes")
+            other.type(b"\r")
+            other.wait_for(lambda screen: screen.text().rstrip().endswith(again))
+            other.type(b"\a")
+            other.expect("Quit")
+        self.type("C-x C-s", "Wrote")
+        self.assertEqual(self.content(path), "abbb\n")
+        other.close()
+
     def test_two_who_save_over_the_text_of_a_program_leave_it_in_the_backup(self):
         path = self.write("text", "old\n")
         self.start(path)

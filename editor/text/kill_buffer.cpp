@@ -46,9 +46,18 @@ static bool user_agrees(const buffer* b)
     bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
     if (noninteractive || !matters || !is_modified(b))
         return true;
-    return call_lisp_1(symbols.yes_or_no_p,
-                       format_to_lisp_string("Buffer %s modified; kill anyway? ",
-                                             as_string(b->name).data)) != nil;
+    // What was written while the question was open is no part of the answer. A process may write on and on:
+    // one more question is enough.
+    for (int questions = 2, count; questions > 0; --questions) {
+        count = b->text->modify_count;
+        Lisp_Object question =
+            format_to_lisp_string("Buffer %s modified; kill anyway? ", as_string(b->name).data);
+        if (call_lisp_1(symbols.yes_or_no_p, question) == nil)
+            return false;
+        if (!b->live() || !is_modified(b) || b->text->modify_count == count)
+            break;
+    }
+    return true;
 }
 
 static bool run_kill_hooks(Lisp_Object buffer)
