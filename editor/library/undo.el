@@ -41,7 +41,7 @@ After any other command, what was undone is itself a change that can be taken ba
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
   (undo-continue-own-row)
-  (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end)
+  (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end (not (undo-row-left-p)))
       (or (undo-tail-p undo-row-end) (setq pending-undo-list nil)) ; it is so much that a part was forgotten
     (setq pending-undo-list buffer-undo-list
           undo-others (if undo-user-mark (consoles-of-neighbours)))
@@ -86,6 +86,15 @@ No text in between was the saved one."
            (or (= behind (point-max)) (not (eq (char-before mark) ?\n))))
       (set-marker mark behind))
   (set-marker behind nil))
+
+(defun undo-row-left-p ()
+  "Say whether somebody has written here since the last undo command who is not at work now.
+It may have been the same user at another terminal. Then this is his last change."
+  (let ((undo-others (append (list nil (selected-console)) (consoles-of-neighbours))) (records buffer-undo-list) written)
+    (while (and records (not (eq records undo-row-end)))
+      (if (undo-own-p (car records) (cadr records)) (setq written t))
+      (pop records))
+    (and records written)))             ; else a part was forgotten
 
 (defun undo-tail-p (records)
   "Say whether `buffer-undo-list' ends with the list RECORDS."

@@ -216,6 +216,9 @@ Each of STEPS is a form for a command of the user, (program FORM), or how often 
                ("no letter is there twice"
                 "j" ((b (erase-buffer)) (a (insert "l")) (b 1) (a (progn (erase-buffer) (insert "o"))) (a 2) (b (goto-char 1)) (b 1))
                 "")
+               ;; Nobody is at work at the terminal d, so it may be the same user's.
+               ("a row of undo commands ends when its user writes at another terminal"
+                "" ((a (insert "1")) (a (insert "2")) (a 1) (d (insert "3")) (a 1)) "1")
                ("a line stays whole, as do those that are gone in it"
                 "cde" ((a (delete-region 3 4)) (b (delete-region 2 3)) (b (progn (goto-char 2) (insert "\n"))) (a 1) (b 2))
                 "cde")))
