@@ -555,8 +555,8 @@ Ask before that if others use it, or if it ends programs that it runs."
       (unwind-protect
           (condition-case problem
               (kill-quill)
-            (error (if (yes-or-no-p (format "Error in kill-quill-hook: %s; exit anyway? "
-                                            (error-message-string problem)))
-                       (let ((kill-quill-hook '(delete-auto-save-files-at-the-end)))
-                         (kill-quill)))))
+            ((error quit)
+             (if (yes-or-no-p (format "Error in kill-quill-hook: %s; exit anyway? " (error-message-string problem)))
+                 (let ((kill-quill-hook '(delete-auto-save-files-at-the-end)))
+                   (kill-quill)))))
         (remove-hook 'kill-quill-hook 'delete-auto-save-files-at-the-end)))))

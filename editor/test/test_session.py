@@ -1191,12 +1191,15 @@ class Session(SessionTest):
         self.type("x C-x C-s", "save anyway? ")
         self.type("yes RET", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xthe text\n")
-        self.type("M-: (setq write-file-hooks '((lambda () (message \"busy\") (sit-for 0) (while t)))) RET", "\n((")
+        self.type("C-x C-c", "exit anyway? ")
+        self.type("no RET M-: (setq kill-quill-hook (setq write-file-hooks "
+                  "'((lambda () (message \"busy\") (sit-for 0) (while t))))) RET", "\n((")
         self.type("y C-x C-s", "\nbusy")
         self.type("C-g", "Quit; save anyway? ")
         self.type("yes RET", "\nWrote ")
         self.assertEqual(self.content(self.path("text")), "xythe text\n")
-        self.type("C-x C-c", "exit anyway? ")
+        self.type("C-x C-c", "\nbusy")
+        self.type("C-g", "Quit; exit anyway? ")
         start("(setq after-insert-file-functions '(no-such) write-region-annotate-functions '(nor-this))")
         self.type("yes RET", "the text")  # to the question about the first one
         self.type("x M-x do-auto-save RET", "\nAuto-saving...done")
