@@ -398,7 +398,7 @@ Lisp_Object command_builder_add_event(command_builder* builder, Lisp_Object even
 // ---- Undo
 
 // The bytes of a letter are keys of their own.
-static bool continues_letter(Lisp_Object event)
+bool key_continues_letter(Lisp_Object event)
 {
     if (event == nil || as_event(event)->type_code != key_press)
         return false;
@@ -409,7 +409,7 @@ static bool continues_letter(Lisp_Object event)
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command)
 {
     constexpr int characters_undone_together = 20;
-    if (command == symbols.self_insert_command && continues_letter(builder->last_event))
+    if (command == symbols.self_insert_command && key_continues_letter(builder->last_event))
         return;
     if (command != symbols.self_insert_command)
         builder->undo_countdown = 0;

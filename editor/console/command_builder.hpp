@@ -38,5 +38,7 @@ void show_echo_text(command_builder* builder);
 bool keys_may_be_echoed(); // nothing else is in the echo area
 void echo_keys_after_pause(command_builder* builder);
 
+// Whether EVENT is a key that has a later byte of a letter.
+bool key_continues_letter(Lisp_Object event);
 // An undo boundary before the command, unless one more character joins a run of typed ones.
 void undo_boundary_before_command(command_builder* builder, Lisp_Object command);

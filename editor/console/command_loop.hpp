@@ -61,6 +61,8 @@ void run_pre_idle_hook_when_idle();
 
 // A key, button or choice that was read. FRESH: for the first time.
 void note_user_event(Lisp_Object event, bool fresh);
+// Auto-save now if that was due when a letter was ended.
+void auto_save_behind_letter();
 // VARIABLE keeps one event record, which is overwritten; COMPLAINT is the error when somebody gave
 // it back.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);

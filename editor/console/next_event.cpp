@@ -301,6 +301,7 @@ static bool read_next_event(Lisp_Object event)
         kbd_macro_next_event(event);
         return true;
     }
+    auto_save_behind_letter();
     show_queued_warnings();
     run_pre_idle_hook_between_keys();
     run_redisplay();

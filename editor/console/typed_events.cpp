@@ -32,6 +32,7 @@ event_queue current_command_keys;
 int next_event_count;
 
 static int auto_save_interval, keys_since_auto_save;
+static bool letter_was_ended; // by the last key
 
 constexpr int recent_event_count = 100;
 static Lisp_Object recent_events_ring; // each slot keeps its record
@@ -68,7 +69,6 @@ static bool auto_save_telling_errors()
 // without that, the text can be saved all the same.
 static void auto_save_when_due()
 {
-    ++keys_since_auto_save;
     if (auto_save_interval <= 0 || keys_since_auto_save <= std::max(auto_save_interval, 20) ||
         user_input_pending())
         return;
@@ -79,6 +79,13 @@ static void auto_save_when_due()
     bind_dynamically(symbols.auto_save_hook, nil);
     auto_save_telling_errors();
     unwind_to_depth(depth);
+}
+
+// The last byte of a letter comes into the text only behind its event: until then, half of the letter is there.
+void auto_save_behind_letter()
+{
+    if (std::exchange(letter_was_ended, false))
+        auto_save_when_due();
 }
 
 // ---- The last events
@@ -200,7 +207,10 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     auto* builder = as<command_builder>(c->command_builder);
     bool is_recorded = std::exchange(e->recorded_later, false) || is_fresh;
     if (e->type_code == key_press) {
-        auto_save_when_due();
+        ++keys_since_auto_save;
+        letter_was_ended = key_continues_letter(event);
+        if (!letter_was_ended)
+            auto_save_when_due();
         ++next_event_count;
     }
     if (is_fresh && (e->type_code == key_press || e->type_code == button_press))

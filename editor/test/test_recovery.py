@@ -73,6 +73,12 @@ class Recovery(SessionTest):
         self.type("M-x recover-session RET", "/text?")
         self.type("yes RET", "newer old")
 
+    def test_no_auto_save_halves_a_letter(self):
+        self.start(self.text)
+        self.type("x" * 300, "--C301")
+        self.type("λ", "λold")  # after so many keys, the text is auto-saved
+        self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
+
     def test_pages_that_belong_to_no_file_are_kept(self):
         # Who takes the first lesson may write on there.
         for begin, name, length, count in (("", "scratch", 200, 0), ("", "scratch", 301, 1),
