@@ -64,10 +64,15 @@ static void call_filter(process* p, Lisp_Object text)
 {
     Lisp_Object held = to_lisp(p), filter = p->filter;
     gc_protect guard(held, filter);
-    if (call_process_function("Error in process filter", filter, p, text) || p->filter != filter)
+    if (call_process_function("Error in process filter", filter, p, text))
         return;
-    set_process_filter(held, nil);
-    queue_error_warning("Error in process filter (disabling it)", list_of_one(errors.quit));
+    if (p->filter == filter) {
+        set_process_filter(held, nil);
+        queue_error_warning("Error in process filter (disabling it)", list_of_one(errors.quit));
+    }
+    // While a filter waits for output, it may run again.
+    if (let_trapped_call_be_quit())
+        quit_flag = t;
 }
 
 // ---- Output
