@@ -17,6 +17,7 @@
 
 (defun kill-new (text)
   "Make TEXT the newest killed text."
+  (unless (listp kill-ring) (setq kill-ring nil)) ; who sets it to a number means `kill-ring-max'
   (push text kill-ring)
   (if (> (length kill-ring) kill-ring-max)
       (setcdr (nthcdr (1- kill-ring-max) kill-ring) nil))

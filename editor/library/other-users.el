@@ -280,7 +280,7 @@ While he WAITS, others keep the part of the text that they see."
     (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
     (setq own-place (place-at console-of-last-command))
     (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)
-                        zquill-region-active-p (car kill-ring))
+                        zquill-region-active-p (car-safe kill-ring))
                   (mapcar 'symbol-value variables-of-rows))
           rows-of-others)
     (setq console-of-last-command (selected-console))
@@ -318,5 +318,5 @@ While he WAITS, others keep the part of the text that they see."
           (setq undo-user-mark (vector console-of-last-command (nth 1 (current-time)))))
       ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.
       (if (and (eq last-command 'kill-region)
-               (or (not (eq newest-kill (car kill-ring))) (eq newest-kill text-yanked)))
+               (or (not (eq newest-kill (car-safe kill-ring))) (eq newest-kill text-yanked)))
           (setq last-command t)))))

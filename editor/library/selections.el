@@ -91,7 +91,7 @@ Copies are in the letters of other programs: they have no bytes outside of lette
                     ;; An older text must not come in place of one that is too long.
                     (error (if (equal (nth 1 problem) "maximum buffer size exceeded")
                                (signal (car problem) (cdr problem)))))))
-        (if (not (equal text (car kill-ring))) text))))
+        (if (not (equal text (car-safe kill-ring))) text))))
 
 ;; Motif programs take the clipboard from its owner, but have a place of their own for what outlives him. Filling that
 ;; keeps the editor waiting, seconds on a distant display, so it is done when the user has gone elsewhere.

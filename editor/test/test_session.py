@@ -1181,6 +1181,9 @@ class Session(SessionTest):
         self.expect("the text", "Error in auto-mode-alist: Wrong type argument")
         start("(nconc auto-mode-alist auto-mode-alist)")
         self.expect("the text")
+        start("(setq kill-ring 100)")
+        self.expect("the text")
+        self.type("M-d C-y C-y", "thethe text")
         start("(setq-default buffer-read-only t auto-fill-function 'do-auto-fill fill-column 9)")
         self.expect("the text")
         self.type("C-x C-f a SPC b SPC c", "/a b c")  # one line
