@@ -94,7 +94,8 @@ static ptrdiff_t read_bytes(tty_input* input, int descriptor, size_t count, int 
 
 // There is a byte. What else is read for this are keys. ESC may be typed alone, but hardly with what follows in the
 // sign: then the rest is on its way, even if a slow connection has divided it. It may have divided it right behind ESC,
-// which is a key by now, and does nothing in front of a text.
+// which is a key by now, and does nothing in front of a text. But people type ESC and [ one by one, too, when they write
+// codes of terminals. Then the next key comes later than the rest of a sign.
 static bool text_begins(tty_input* input, int descriptor)
 {
     bool is_behind_escape =
@@ -103,7 +104,8 @@ static bool text_begins(tty_input* input, int descriptor)
         dynarr_insert_range(&input->bytes, beginning_sign.data(), 1, 0);
     while (input->bytes.cur < int(beginning_sign.size()) &&
            beginning_sign.starts_with(bytes_of(*input)) &&
-           read_bytes(input, descriptor, 1, input->bytes.cur > 1 ? 1000 * patience : moment) > 0) {
+           read_bytes(input, descriptor, 1,
+                      input->bytes.cur > 1 && !is_behind_escape ? 1000 * patience : moment) > 0) {
     }
     if (!bytes_of(*input).starts_with(beginning_sign)) {
         if (is_behind_escape)

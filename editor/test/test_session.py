@@ -1,6 +1,7 @@
 """Editing on a terminal with the editor's own keys, as its users do it."""
 
 import contextlib
+import itertools
 import os
 import pty
 import resource
@@ -935,6 +936,16 @@ class Session(SessionTest):
             self.type(begin[:length])
             time.sleep(0.1)
             self.type(begin[length:] + b"\x18%d" % length + end, f"^X{length}")
+        # Who writes the codes of terminals does not wait for such a sign.
+        tries = itertools.count()
+
+        def delay():
+            place = f"try{next(tries)}^["
+            self.type(f"{place[:-2]} C-q ESC", place)
+            start = time.monotonic()
+            self.type(b"[", place + "[")
+            return time.monotonic() - start
+        wait_until(lambda: delay() < 0.8, "[ in time")
 
     def test_saving_while_one_writes(self):
         path = self.path("text")
