@@ -37,12 +37,10 @@
   "What `completing-read' got as its TABLE.")
 (defvar minibuffer-completion-predicate nil
   "What `completing-read' got as its PREDICATE.")
-(defvar place-asked-from nil
-  "Where the user was in his text when he was asked, a marker.")
 ;; Several questions may wait, and each has its own.
 (mapc 'make-variable-buffer-local
       '(minibuffer-history-variable minibuffer-history-position minibuffer-typed-line
-        minibuffer-completion-table minibuffer-completion-predicate place-asked-from))
+        minibuffer-completion-table minibuffer-completion-predicate))
 (defvar consoles-asked-before nil
   "What `consoles-asked' was when the last question in the minibuffer began.")
 (defvar enable-recursive-minibuffers nil
@@ -61,7 +59,6 @@ The other one may be the name of the file that it is about."
   (if (and (> (minibuffer-depth) 0) (not enable-recursive-minibuffers) (eq (selected-window) (minibuffer-window)))
       (error "Command attempted to use minibuffer while in minibuffer"))
   (let* ((directory default-directory)
-         (place (point-marker))
          (buffer (get-buffer-create (format " *Minibuf-%d*" (1+ (minibuffer-depth)))))
          (history (or history 'minibuffer-history))
          (table minibuffer-completion-table)
@@ -84,7 +81,6 @@ The other one may be the name of the file that it is about."
             minibuffer-history-variable history
             minibuffer-completion-table table
             minibuffer-completion-predicate predicate
-            place-asked-from place
             ;; Scrolled sideways, one line shows more than a long line's end.
             truncate-lines (= (window-height (minibuffer-window)) 1)
             prompt-columns (text-columns (visible-prompt prompt)))
@@ -97,7 +93,6 @@ The other one may be the name of the file that it is about."
       (if (eq line 'console-lost) (quit-for-lost-console))
       (if line (signal 'quit nil))
       (setq line (save-excursion (set-buffer buffer) (buffer-string))))
-    (set-marker place nil)
     (minibuffer-remember line history)
     line))
 

@@ -30,12 +30,13 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
           (select-window window)
           (set-buffer buffer)
           (if hidden (goto-char place))
-          (setq hidden (hidden-place-p place)) ; others have narrowed the text
-          (continue-own-row t)
-          (setq others t
+          (setq hidden (hidden-place-p place) ; others have narrowed the text
+                others t
                 cursor-in-echo-area nil) ; it is in their text
           (show-message-again question))
-      (if (and others (eq console (selected-console))) (continue-in-own-part place))
+      (when (and others (eq console (selected-console)))
+        (continue-own-row)              ; until now, others have kept the parts that they see
+        (if (and hidden (marker-buffer place)) (goto-char place (marker-buffer place))))
       (read-kept-events)
       (set-marker place nil))
     (when others
@@ -161,7 +162,7 @@ One that was kept before may have been typed early, and for what was typed befor
 
 (defvar variables-of-rows
   '(undo-user-mark last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied
-    copies-begun letter-overwritten own-place)
+    copies-begun letter-overwritten own-place own-parts)
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil
@@ -239,46 +240,39 @@ Others may set the mark of the same text meanwhile."
 (defvar own-place nil
   "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")
 
-(defvar part-of-others nil
-  "What others see of a text while somebody sees another part of it; nil: all see the same.
-The value is (CONSOLE START . END): where the latter works, and two markers.")
+(defvar own-parts nil
+  "To which parts texts were narrowed for him then: ((START . END) ...), all of them markers.")
 
-(defun note-part-of-others (text)
-  "Remember for others to which part the buffer TEXT is narrowed."
-  (setq part-of-others (if (< (- (point-max text) (point-min text)) (buffer-size text))
-                           (cons (selected-console) (cons (point-min-marker text) (point-max-marker text))))))
+(defun narrowed-parts ()
+  "Return to which parts texts are narrowed, as `own-parts' has them."
+  (let (parts)
+    (dolist (text (buffer-list) parts)
+      (if (< (- (point-max text) (point-min text)) (buffer-size text))
+          (push (cons (point-min-marker text) (point-max-marker text)) parts)))))
 
 (defun hidden-place-p (place)
   "Say whether PLACE, a marker, is outside of the part to which its text is narrowed."
   (let ((text (marker-buffer place)))
     (and text (or (< place (point-min text)) (> place (point-max text))))))
 
-(defun continue-in-own-part (place)
-  "Let who uses the selected terminal or display write on at PLACE, a marker, where others have hidden it by narrowing.
-They see their part again as soon as they type."
-  (let* ((place (or place-asked-from place))
-         (hidden (hidden-place-p place))
-         (part (cdr part-of-others))
-         (text (if part (marker-buffer (car part)))))
-    (when (and text (not (eq (car part-of-others) (selected-console))))
-      (note-part-of-others text)
-      (if (< (car part) (cdr part))
-          (narrow-to-region (car part) (cdr part) text)
-        (widen text))                   ; others have replaced or read anew what he saw
+(defun continue-in-own-parts (parts)
+  "Narrow texts to `own-parts' in place of PARTS, those of others, and go to `own-place' if it was hidden."
+  (let ((hidden (and own-place (hidden-place-p own-place))))
+    (dolist (part parts) (widen (marker-buffer (car part))))
+    (dolist (part own-parts)
+      (let ((text (marker-buffer (car part))))
+        ;; If others have replaced or read anew what he saw, he gets the whole text.
+        (if (and text (< (car part) (cdr part))) (narrow-to-region (car part) (cdr part) text)))
       (set-marker (car part) nil)
       (set-marker (cdr part) nil))
-    (when (hidden-place-p place)
-      (note-part-of-others (marker-buffer place))
-      (widen (marker-buffer place))
-      (setq hidden t))
-    (if hidden (goto-char place (marker-buffer place)))))
+    (if hidden (goto-char own-place (marker-buffer own-place)))))
 
-(defun continue-own-row (&optional waits)
-  "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text.
-While he WAITS, others keep the part of the text that they see."
+(defun continue-own-row ()
+  "Let who uses the selected terminal or display go on with what he did last, such as undoing or selecting text."
   (unless (eq (selected-console) console-of-last-command)
     (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
-    (setq own-place (place-at console-of-last-command))
+    (setq own-place (place-at console-of-last-command)
+          own-parts (if console-of-last-command (narrowed-parts))) ; what the start has narrowed stays so
     (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)
                         zquill-region-active-p (car-safe kill-ring))
                   (mapcar 'symbol-value variables-of-rows))
@@ -289,7 +283,8 @@ While he WAITS, others keep the part of the text that they see."
            (buffer (if mark (marker-buffer mark)))
            (region-active (nth 3 row))
            (newest-kill (nth 4 row))
-           (values (nthcdr 5 row)))
+           (values (nthcdr 5 row))
+           (parts own-parts))
       (dolist (other rows-of-others)
         ;; Whose terminal or display is lost was somebody else if both were in use. Who comes later may go on there.
         (cond ((or (eq other row) (not (or (console-live-p (car other)) (row-of-neighbour-p other))))
@@ -311,9 +306,8 @@ While he WAITS, others keep the part of the text that they see."
                 (zquill-activate-region)))))
       (if mark (set-marker mark nil))
       (dolist (variable variables-of-rows) (set variable (pop values)))
-      (when own-place
-        (or waits (continue-in-own-part own-place))
-        (set-marker own-place nil))
+      (continue-in-own-parts parts)
+      (if own-place (set-marker own-place nil))
       (if (and rows-of-others (null undo-user-mark))
           (setq undo-user-mark (vector console-of-last-command (nth 1 (current-time)))))
       ;; Nothing is added to what others have killed or yanked since; who yanked it may be the same person.

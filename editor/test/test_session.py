@@ -552,6 +552,17 @@ class Session(SessionTest):
         other.type(keys("C-x n w C-x h C-u M-| tr a-z A-Z RET"))
         other.expect("TWO")
         self.type("M->", "TWO")
+        # Of three, each keeps his own part.
+        third = self.open_terminal()
+        third.type(keys("C-x b text RET M-> C-p C-@ C-n C-x n n"))
+        third.wait_for(lambda screen: screen.text().startswith("THREE") and "TWO" not in screen.text())
+        self.type("M-< C-@ C-n C-x n n", "ONE")
+        other.type(keys("M-< C-n x"))
+        other.expect("ONE\nxTWO\nTHREE")
+        self.type("M-< M-% e RET a RET ! C-x n w", "ONA\nxTWO\nTHREE")
+        third.type(keys("M-< M-% e RET a RET ! C-x n w M-<"))
+        third.expect("ONA\nxTWO\nTHRAA")
+        third.close()
         # Who follows what a program writes stays behind it.
         other.type(keys("""M-: (progn (switch-to-buffer "out") (start-process "p" "out" "cat")) RET C-u 3"""))
         other.expect("C-u 3 -")
