@@ -101,6 +101,14 @@ class Session(SessionTest):
                 self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
         self.type("!", "zzzzzzon!e")
 
+    def test_a_keyboard_macro_types_no_answers_to_replacing_into_a_text_without_matches(self):
+        self.start(self.write("text", "zz"))
+        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\r!+" 2) RET', "++zz")  # what follows the answer is typed
+        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\r-" 2) RET', "++--zz")  # as it is where none was recorded
+        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\r!") RET |', "++--|zz")
+        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\ry+" 2) RET', "Macro ended: there is no `q' to replace")
+        self.type("|", "++--||zz")
+
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
         self.type("C-u 100000000a C-g", "Quit")
