@@ -138,22 +138,24 @@ static Lisp_Object note_trapped_error(const trapped_call& call, Lisp_Object cond
     return unbound_marker;
 }
 
+static int running_trapped_calls;
+uint32_t trapped_calls_ended;
+
 // Stands above the binding of `inhibit-quit' that a trapped call makes.
 static Lisp_Object mark_of_trapped_call(Lisp_Object)
 {
+    if (--running_trapped_calls == 0)
+        ++trapped_calls_ended;
     return nil;
 }
 
-bool let_trapped_call_be_quit()
+bool trapped_call_inhibits_quit()
 {
     int depth = binding_stack_depth;
     while (depth > 0 && binding_stack[depth - 1].symbol != symbols.inhibit_quit)
         --depth;
-    if (depth == 0 || depth == binding_stack_depth ||
-        binding_stack[depth].function != mark_of_trapped_call)
-        return false;
-    inhibit_quit = nil;
-    return true;
+    return depth > 0 && depth < binding_stack_depth &&
+           binding_stack[depth].function == mark_of_trapped_call;
 }
 
 template <class Body> static Lisp_Object trap_errors(const trapped_call& call, Body body)
@@ -162,6 +164,7 @@ template <class Body> static Lisp_Object trap_errors(const trapped_call& call, B
     if (!call.allow_quit) {
         bind_dynamically(symbols.inhibit_quit, t);
         push_unwind_handler(mark_of_trapped_call, nil);
+        ++running_trapped_calls;
     }
     bool threw;
     Lisp_Object value = call_with_every_error_caught(body, &threw);

@@ -53,10 +53,10 @@ Lisp_Object run_hook_trapping_errors(const char* warning_text, Lisp_Object hook_
 Lisp_Object run_hook_disabling_on_error(const char* warning_text, Lisp_Object hook_symbol,
                                         bool allow_quit);
 
-// For who insists on quitting. If one of these calls is what keeps `inhibit-quit' non-nil, it can be quit from now
-// on. Otherwise false.
-bool let_trapped_call_be_quit();
-extern bool trapped_call_was_quit; // that way, the last one that failed
+// Whether one of these calls is what keeps `inhibit-quit' non-nil. Who makes that nil lets the call be quit.
+bool trapped_call_inhibits_quit();
+extern uint32_t trapped_calls_ended; // without those within others
+extern bool trapped_call_was_quit;   // that way, the last one that failed
 
 // For who has caught CONDITION himself, so that C-g could end the call.
 void queue_error_warning(const char* warning_text, Lisp_Object condition);

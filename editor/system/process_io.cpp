@@ -71,8 +71,10 @@ static void call_filter(process* p, Lisp_Object text)
         queue_error_warning("Error in process filter (disabling it)", list_of_one(errors.quit));
     }
     // While a filter waits for output, it may run again.
-    if (let_trapped_call_be_quit())
+    if (trapped_call_inhibits_quit()) {
+        inhibit_quit = nil;
         quit_flag = t;
+    }
 }
 
 // ---- Output

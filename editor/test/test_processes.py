@@ -5,6 +5,7 @@ import shutil
 import signal
 import subprocess
 import tempfile
+import time
 import unittest
 
 from collection import PATIENCE, FolderTest, program, wait_until
@@ -166,6 +167,19 @@ class OnTerminal(FolderTest):
                 self.expect("\nbusy")
                 self.terminal.wait_for(lambda screen: told in screen.text() or self.terminal.type(keys("C-g")))
                 self.type(keys("M-: (+ 40 2) RET"), "\n42")
+
+    def test_quitting_leaves_filters_alone_that_end_soon(self):
+        self.start()
+        self.expect("*scratch*")
+        path = os.path.join(self.folder, "go")
+        self.evaluate("(set-process-filter (start-process \"p\" nil \"echo\" \"text\") (lambda (p text) "
+                      f"(message \"busy\") (sit-for 0) (while (not (file-exists-p \"{path}\"))) (setq got text)))")
+        self.expect("\nbusy")
+        for _ in range(4):
+            self.terminal.type(keys("C-g"))
+            time.sleep(0.05)
+        open(path, "w").close()
+        self.type(keys("M-: got RET"), "\n\"text")
 
 
 class Batch(FolderTest):
