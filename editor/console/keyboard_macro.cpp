@@ -19,6 +19,7 @@
 #include <algorithm>
 
 Lisp_Object executing_kbd_macro;
+static Lisp_Object reading_answer;
 static int kbd_macro_index;             // of the next element
 static Lisp_Object unread_behind_macro; // what was left unread when it began
 
@@ -45,6 +46,22 @@ void kbd_macro_record_event(Lisp_Object event, console* c)
         c->kbd_macro_events =
             vconcat_two(c->kbd_macro_events, new_vector_filled(c->kbd_macro_fill, nil));
     as_vector(c->kbd_macro_events).contents[c->kbd_macro_fill++] = copy_event(event);
+}
+
+// (kbd-macro-answers &optional FROM)
+// Return how many events the keyboard macro that is being recorded has, or nil if there is none.
+// Those from FROM on have answered a question: where it does not come up, the macro leaves them out.
+static Lisp_Object kbd_macro_answers(Lisp_Object from)
+{
+    console* c = selected_console_or_null();
+    if (c->defining_kbd_macro == nil || executing_kbd_macro != nil)
+        return nil;
+    if (from != nil) {
+        check_natnum(from);
+        for (int i = unbox_int(from); i < c->kbd_macro_fill; ++i)
+            as_event(as_vector(c->kbd_macro_events).contents[i])->is_answer = true;
+    }
+    return box_int(c->kbd_macro_fill);
 }
 
 // (record-in-kbd-macro-later EVENT)
@@ -142,13 +159,26 @@ bool kbd_macro_comes_next()
     return executing_kbd_macro != nil && unread_command_events == unread_behind_macro;
 }
 
+static bool is_answer(Lisp_Object macro, int index)
+{
+    if (!is_vector(macro))
+        return false;
+    Lisp_Object element = as_vector(macro).contents[index];
+    return is<event>(element) && as_event(element)->is_answer;
+}
+
 void kbd_macro_next_event(Lisp_Object event)
 {
     lisp_assert(executing_kbd_macro != nil);
     if (is_string(executing_kbd_macro) || is_vector(executing_kbd_macro)) {
-        if (kbd_macro_index < unbox_int(length(executing_kbd_macro))) {
+        int size = unbox_int(length(executing_kbd_macro));
+        while (kbd_macro_index < size && reading_answer == nil &&
+               is_answer(executing_kbd_macro, kbd_macro_index))
+            ++kbd_macro_index;
+        if (kbd_macro_index < size) {
             int index = kbd_macro_index++;
             event_from_sequence_element(executing_kbd_macro, index, event);
+            as_event(event)->is_answer = false;
             if (is_string(executing_kbd_macro) &&
                 is_in_letter(as_string(executing_kbd_macro), index)) {
                 as_event(event)->key.keysym =
@@ -229,6 +259,7 @@ constinit primitive kbd_macro_primitives[] = {
     {"end-kbd-macro", end_kbd_macro, required(0), interactive("P")},
     {"cancel-kbd-macro-events", cancel_kbd_macro_events},
     {"record-in-kbd-macro-later", record_in_kbd_macro_later},
+    {"kbd-macro-answers", kbd_macro_answers, required(0)},
     {"call-last-kbd-macro", call_last_kbd_macro, required(0), interactive("p")},
     {"execute-kbd-macro", execute_kbd_macro, required(1)},
 };
@@ -238,6 +269,8 @@ constinit forwarded_variable kbd_macro_variables[] = {
     {"executing-macro", executing_kbd_macro},
     // The keyboard macro that is being executed, or nil.
     {"executing-kbd-macro", executing_kbd_macro},
+    // Non-nil while the answer to a question is read, which keyboard macros have only for questions.
+    {"reading-answer", reading_answer},
 };
 
 void register_symbols_kbd_macro()
@@ -248,7 +281,7 @@ void register_symbols_kbd_macro()
 
 void register_variables_kbd_macro()
 {
-    executing_kbd_macro = unread_behind_macro = nil;
+    executing_kbd_macro = unread_behind_macro = reading_answer = nil;
     register_static_root(&unread_behind_macro);
     define_forwarded_variables(kbd_macro_variables);
 }

@@ -315,8 +315,11 @@ grew, or `stuck'."
 
 (defun read-answer-to (question answers read)
   "Return what the function READ returns, the answer to QUESTION, in small letters.
-A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind."
-  (let ((answer (catch 'execute-kbd-macro (downcase (funcall read)))))
+A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind.
+What answers while one is recorded is left out where there is no question."
+  (let* ((recorded (kbd-macro-answers))
+         (answer (let ((reading-answer t)) (catch 'execute-kbd-macro (downcase (funcall read))))))
+    (if recorded (kbd-macro-answers recorded))
     (if (and executing-kbd-macro (not (member answer answers))) (error "Macro ended at `%s'" question))
     answer))
 

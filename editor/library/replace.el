@@ -92,7 +92,6 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
             (replace-forget-match match)
             (setq match next)))
       (isearch-unhighlight))
-    (if (and query executing-kbd-macro (= count 0) (null places)) (replace-drop-answer from))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
 
@@ -156,15 +155,6 @@ last newline."
           (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")
           (sit-for 5))))
     answer))
-
-(defun replace-drop-answer (from)
-  "Keep the answer that a keyboard macro has for matches of FROM out of a text that has none.
-Replacing all of them is done. Other answers may be several, and what comes behind them is not known: the macro ends."
-  (let* ((event (catch 'execute-kbd-macro (next-command-event)))
-         (character (if (event-live-p event) (event-to-character event nil t))))
-    (cond ((eq character ?!))
-          ((assq character replace-answers) (error "Macro ended: there is no `%s' to replace" from))
-          ((event-live-p event) (setq unread-command-events (cons event unread-command-events))))))
 
 (defun search-matching-line (regexp)
   "Search for the next line that REGEXP matches, and return non-nil if there is one.

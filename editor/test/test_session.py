@@ -101,13 +101,17 @@ class Session(SessionTest):
                 self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
         self.type("!", "zzzzzzon!e")
 
-    def test_a_keyboard_macro_types_no_answers_to_replacing_into_a_text_without_matches(self):
-        self.start(self.write("text", "zz"))
-        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\r!+" 2) RET', "++zz")  # what follows the answer is typed
-        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\r-" 2) RET', "++--zz")  # as it is where none was recorded
-        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\r!") RET |', "++--|zz")
-        self.type('M-: (execute-kbd-macro "\\M-%q\\ra\\ry+" 2) RET', "Macro ended: there is no `q' to replace")
-        self.type("|", "++--||zz")
+    def test_a_keyboard_macro_leaves_out_answers_where_no_question_comes_up(self):
+        path = self.write("text", "cat cat\ncat\nfox\n")
+        self.start(path)
+        self.type("C-x C-f other RET", "(New file)")
+        self.type("cat cat M-< C-x ( M-% cat RET dog RET yy+ C-x )", "dog dog+", "macro defined")
+        self.type("C-x b RET C-n C-x e", "cat cat\ndog+\nfox")  # one match
+        self.type("C-x e", "dog++\nfox")  # none
+        self.type("C-x C-s C-x b other RET", "dog dog+")
+        self.type("C-x ( C-x k RET yes RET C-x )", "dog++\nfox", "macro defined")
+        self.type("C-x e |", "*scratch*", "|")  # the text is saved
+        self.assertNotIn("yes", self.terminal.screen.text())
 
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
