@@ -121,6 +121,8 @@ struct raw_input {
     long lines_behind() const { return std::count(from, end, '\n'); }
 };
 
+constexpr char no_division[] = "`/' begins a comment here; koda has no division";
+
 // SIZE/4 and rep/movsb lose their second half. What compilers write behind `ret/0' is a comment.
 static bool looks_like_operator(char before, raw_input& input)
 {
@@ -144,21 +146,35 @@ static bool hides_statement(std::string_view comment)
     return !comment.starts_with('#') && !comment.starts_with('/');
 }
 
+// Whether a comment behind an operand is a number, as in SIZE / 4.
+static bool is_divisor(std::string_view comment)
+{
+    size_t start = comment.find_first_not_of(" \t", 1);
+    if (start == comment.npos || !isdigit(comment[start]))
+        return false;
+    size_t end = comment.find_last_not_of(" \t\r") + 1;
+    return std::all_of(comment.begin() + start, comment.begin() + end, isalnum);
+}
+
 // Comments end with their line. Returns whether that end was there.
 static bool skip_comment(raw_input& input)
 {
     bool is_like_c = input.peek() == '/' && input.peek_second() == '*';
+    bool may_divide = input.peek() == '/' && isspace(input.peek_second()) &&
+                      (now.state == operand_word || now.state == between_operands);
     std::string text;
     while (input.peek() != raw_input::at_end) {
         auto newline =
             static_cast<const char*>(memchr(input.from, '\n', size_t(input.end - input.from)));
         const char* stop = newline ? newline : input.end;
-        if (is_like_c)
+        if (is_like_c || may_divide)
             text.append(input.from, stop);
         input.from = stop;
         if (newline) { // it is dealt with like any other
             if (is_like_c && hides_statement(text))
                 warn_in_source(input.lines_behind(), "comments end with their line, not at `*/'");
+            if (may_divide && is_divisor(text))
+                warn_in_source(input.lines_behind(), no_division);
             return true;
         }
     }
@@ -358,8 +374,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             break;
         case comment_byte:
             if (input.from == behind_run && looks_like_operator(to[-1], input))
-                warn_in_source(input.lines_behind(),
-                               "`/' begins a comment here; koda has no division");
+                warn_in_source(input.lines_behind(), no_division);
             if (!skip_comment(input)) {
                 warn_at_end_of_file("in comment; newline inserted");
                 *to++ = '\n';

@@ -54,6 +54,7 @@ WARNINGS = [
     ("cmp $'#,(%eax)", "no opcode suffix given; `l' assumed", "833823"),
     (".code16; add $1,4", "no opcode suffix given; `w' assumed", "6783050400000001"),
     (".byte 12/4", "`/' begins a comment here; koda has no division", "0c"),
+    (".byte (12) / 4", "`/' begins a comment here; koda has no division", "0c"),
     ("nop; /* one */ /* two */ nop", "comments end with their line, not at `*/'", "90"),
     ("rom = 0x7000; call rom", "target taken for a distance, not for an address", "e800700000"),
     ("call b-a+0x7000; a: nop; b:", "target taken for a distance, not for an address", "e80170000090"),
