@@ -11,11 +11,11 @@ from koda_object import ABSOLUTE, Object, assemble, text_of
 # What people write, and what the assembler makes of it: blanks, comments, separators.
 SCRUBBED = [
     ("  .byte   1 ,  2   # one / two\n", "0102"),
-    ("a :.byte 1; b:  .byte b - a / 2\n", "0101"),
+    ("a :.byte 1; b:  .byte b - a / size\n", "0101"),
     (".byte 'a , '\\t', 'b'\n", "610962"),
     ("# 12 \"other.c\"\n\t# nothing\n.byte 1;;\n", "01"),
     ("#NO_APP\n\t.byte\t6/2,1\n", "0301"),
-    ("#NO_APPLE\n  .byte  6 / 2\n", "06"),
+    ("#NO_APPLE\n  .byte  6 / two\n", "06"),
     ("X: .BYTE 1; .Byte 2\n", "0102"),
     (".byte 1\n.end\n.foo\n", "01"),
 ]
