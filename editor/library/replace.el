@@ -146,14 +146,18 @@ last newline."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
   (let ((question (format "Query replacing %s with %s: " from to)) answer)
-    (save-excursion                     ; the user may go to another frame meanwhile
-      (while (null answer)
-        (message "%s(? for help) " question)
-        (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers) 'read-answer) replace-answers)))
-        (when (memq answer '(nil help))
-          (setq answer nil)
-          (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")
-          (sit-for 5))))
+    (unwind-protect
+        (save-excursion                 ; the user may go to another frame meanwhile
+          (while (null answer)
+            (message "%s(? for help) " question)
+            (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers) 'read-answer)
+                                    replace-answers)))
+            (when (memq answer '(nil help))
+              (setq answer nil)
+              (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")
+              (sit-for 5))))
+      ;; A keyboard macro has ended here: who goes on replacing is asked about this match, too.
+      (if (null answer) (goto-char start)))
     answer))
 
 (defun search-matching-line (regexp)

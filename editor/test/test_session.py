@@ -99,7 +99,7 @@ class Session(SessionTest):
                                  ("\\M-%n\\ra\\r", "Query replacing n with a")):
             for keys_after in ("x\\r", ""):
                 self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
-        self.type("!", "zzzzzzon!e")
+        self.type("!", "zzzzzzo!ne")  # who goes on replacing is asked about the same place
 
     def test_a_keyboard_macro_leaves_out_answers_where_no_question_comes_up(self):
         path = self.write("text", "cat cat\ncat\nfox\n")
