@@ -159,12 +159,13 @@ bool kbd_macro_comes_next()
     return executing_kbd_macro != nil && unread_command_events == unread_behind_macro;
 }
 
-static bool is_answer(Lisp_Object macro, int index)
+// Whether the element at INDEX was recorded, and AS_ANSWER tells whether to a question.
+static bool was_recorded(Lisp_Object macro, int index, bool as_answer)
 {
     if (!is_vector(macro))
         return false;
     Lisp_Object element = as_vector(macro).contents[index];
-    return is<event>(element) && as_event(element)->is_answer;
+    return is<event>(element) && as_event(element)->is_answer == as_answer;
 }
 
 void kbd_macro_next_event(Lisp_Object event)
@@ -173,9 +174,11 @@ void kbd_macro_next_event(Lisp_Object event)
     if (is_string(executing_kbd_macro) || is_vector(executing_kbd_macro)) {
         int size = unbox_int(length(executing_kbd_macro));
         while (kbd_macro_index < size && reading_answer == nil &&
-               is_answer(executing_kbd_macro, kbd_macro_index))
+               was_recorded(executing_kbd_macro, kbd_macro_index, true))
             ++kbd_macro_index;
-        if (kbd_macro_index < size) {
+        // A question gets no text that was typed where there was none.
+        if (kbd_macro_index < size &&
+            (reading_answer == nil || !was_recorded(executing_kbd_macro, kbd_macro_index, false))) {
             int index = kbd_macro_index++;
             event_from_sequence_element(executing_kbd_macro, index, event);
             as_event(event)->is_answer = false;

@@ -105,11 +105,12 @@ class Session(SessionTest):
         path = self.write("text", "cat cat\ncat\nfox\n")
         self.start(path)
         self.type("C-x C-f other RET", "(New file)")
-        self.type("cat cat M-< C-x ( M-% cat RET dog RET yy+ C-x )", "dog dog+", "macro defined")
-        self.type("C-x b RET C-n C-x e", "cat cat\ndog+\nfox")  # one match
-        self.type("C-x e", "dog++\nfox")  # none
-        self.type("C-x C-s C-x b other RET", "dog dog+")
-        self.type("C-x ( C-x k RET yes RET C-x )", "dog++\nfox", "macro defined")
+        self.type("cat cat M-< C-x ( M-% cat RET dog RET yyn C-x )", "dog dogn", "macro defined")
+        self.type("C-x b RET C-n C-x e", "cat cat\ndogn\nfox")  # one match
+        self.type("C-x e", "dognn\nfox")  # none
+        self.type("C-x C-s C-x b other RET", "dog dogn")
+        self.type("cat cat cat M-< C-x e", "Macro ended at", "dogndog dog cat")  # more than answers
+        self.type("C-x ( C-x k RET yes RET C-x )", "dognn\nfox", "macro defined")
         self.type("C-x e |", "*scratch*", "|")  # the text is saved
         self.assertNotIn("yes", self.terminal.screen.text())
 
