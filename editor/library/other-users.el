@@ -242,14 +242,14 @@ Others may set the mark of the same text meanwhile."
   "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")
 
 (defvar own-parts nil
-  "To which parts texts were narrowed for him then: ((START . END) ...), all of them markers.")
+  "To which parts texts were narrowed for him then: ((START END EMPTY) ...), the first two of them markers.")
 
 (defun narrowed-parts ()
   "Return to which parts texts are narrowed, as `own-parts' has them."
   (let (parts)
     (dolist (text (buffer-list) parts)
       (if (< (- (point-max text) (point-min text)) (buffer-size text))
-          (push (cons (point-min-marker text) (point-max-marker text)) parts)))))
+          (push (list (point-min-marker text) (point-max-marker text) (= (point-min text) (point-max text))) parts)))))
 
 (defun hidden-place-p (place)
   "Say whether PLACE, a marker, is outside of the part to which its text is narrowed."
@@ -261,11 +261,11 @@ Others may set the mark of the same text meanwhile."
   (let ((hidden (and own-place (hidden-place-p own-place))))
     (dolist (part parts) (widen (marker-buffer (car part))))
     (dolist (part own-parts)
-      (let ((text (marker-buffer (car part))))
+      (let* ((start (pop part)) (end (pop part)) (text (marker-buffer start)))
         ;; If others have replaced or read anew what he saw, he gets the whole text.
-        (if (and text (< (car part) (cdr part))) (narrow-to-region (car part) (cdr part) text)))
-      (set-marker (car part) nil)
-      (set-marker (cdr part) nil))
+        (if (and text (or (car part) (< start end))) (narrow-to-region start end text))
+        (set-marker start nil)
+        (set-marker end nil)))
     (if hidden (goto-char own-place (marker-buffer own-place)))))
 
 (defun continue-own-row ()

@@ -576,6 +576,12 @@ class Session(SessionTest):
         third.type(keys("M-< M-% e RET a RET ! C-x n w M-<"))
         third.expect("ONA\nxTWO\nTHRAA")
         third.close()
+        # An empty part is one, too.
+        self.type('M-: (save-restriction (narrow-to-region 1 1) (insert (read-string "New: ")) '
+                  '(upcase-region 1 (point-max))) RET', "New:")
+        other.type(b"y")
+        other.expect("xyTWO")
+        self.type("a RET", "AONA\nxyTWO")
         # Who follows what a program writes stays behind it.
         other.type(keys("""M-: (progn (switch-to-buffer "out") (start-process "p" "out" "cat")) RET C-u 3"""))
         other.expect("C-u 3 -")
