@@ -16,6 +16,11 @@
 #include "text/buffer.hpp"
 #include "text/undo.hpp"
 
+#include <chrono>
+#include <utility>
+
+using std::chrono::steady_clock;
+
 static bool nested_wait_flag;
 
 static Lisp_Object disable_timeout_unwind(Lisp_Object id)
@@ -57,9 +62,24 @@ static void leave_for_later(Lisp_Object event)
         deferred_event_queue.append(copy_event(event));
 }
 
+// A filter that waits again and again may never end. Who quits it twice, a second apart, insists on that.
+static void quit_endless_waiting()
+{
+    static uint32_t calls_before = UINT32_MAX;
+    static steady_clock::time_point since;
+    if (!trapped_call_inhibits_quit())
+        return;
+    if (std::exchange(calls_before, trapped_calls_ended) != trapped_calls_ended)
+        since = steady_clock::now();
+    else if (steady_clock::now() - since >= std::chrono::seconds(1))
+        inhibit_quit = nil;
+}
+
 static void handle_or_leave(Lisp_Object event)
 {
-    const struct event* e = as_event(event);
+    struct event* e = as_event(event);
+    if (is_quit_character(e))
+        quit_endless_waiting();
     if (command_event_type_p(e) || e->type_code == event_type_code::eval ||
         e->type_code == event_type_code::magic_eval)
         leave_for_later(event);

@@ -160,6 +160,8 @@ class OnTerminal(FolderTest):
         self.evaluate("(defun work (&rest ignored) (message \"busy\") (sit-for 0) (while t))")
         for start, told in (
                 ("(set-process-sentinel (start-process \"p\" nil \"true\") 'work)", "\nQuit"),
+                ("(set-process-sentinel (start-process \"p\" nil \"true\") (lambda (p text) (message \"busy\") (sit-for 0) "
+                 "(while t (accept-process-output nil 1))))", "\nQuit"),
                 ("(set-process-filter (start-process \"p\" nil \"yes\") 'work)", "process filter (disabling it): (quit)"),
                 ("(add-async-timeout 0.1 'work nil 0.1)", "timeout callback (disabling it): (quit)")):
             with self.subTest(start):
