@@ -24,7 +24,8 @@ static bool disable_when_buffer_shrinks;
 static constinit struct {
     symbol_global write_region{"write-region"}, lambda{"lambda"}, sleep_for{"sleep-for"},
         auto_save_hook{"auto-save-hook"}, auto_save_error{"auto-save-error"},
-        auto_saving{"auto-saving"}, choose_auto_save_file{"choose-auto-save-file"};
+        auto_saving{"auto-saving"}, choose_auto_save_file{"choose-auto-save-file"},
+        auto_save_long_notes{"auto-save-long-notes"};
 } symbols;
 
 // A file system that kept the user waiting this long is left alone for a while.
@@ -125,6 +126,19 @@ static bool choose_auto_save_file(bool after_failure)
                [=] { return call_lisp_1(symbols.choose_auto_save_file, box_bool(after_failure)); },
                &failed) != nil &&
            !failed;
+}
+
+// At the end, hooks no longer run. Without this, a page that was pasted into "*scratch*" since the last auto-save
+// would be gone.
+static void choose_files_for_notes_at_the_end()
+{
+    if (gc_in_progress || as_symbol(symbols.auto_save_long_notes).function == unbound_marker)
+        return;
+    Lisp_Object original = current_buffer(); // `save-excursion' no longer brings it back
+    gc_protect guard(original);
+    bool failed; // the other texts are saved all the same
+    call_with_every_error_caught([] { return call_lisp_0(symbols.auto_save_long_notes); }, &failed);
+    set_buffer_if_live(original);
 }
 
 static bool write_auto_save_file()
@@ -235,8 +249,8 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
     push_unwind_handler(restore_quit_flag, quit_flag);
     quit_flag = nil;
     bool quiet = no_message != nil || selected_frame_asks() || preparing_for_armageddon;
-    if (preparing_for_armageddon) // the text comes first
-        run_hook_trapping_errors("Error in `auto-save-hook'", symbols.auto_save_hook);
+    if (preparing_for_armageddon)
+        choose_files_for_notes_at_the_end();
     else
         run_hook_symbol(symbols.auto_save_hook);
     Lisp_Object list_file = expanded_list_file_name(), buffers = nil;

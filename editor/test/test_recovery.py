@@ -95,6 +95,17 @@ class Recovery(SessionTest):
         self.type("yes RET", "xxx", "Recover ")
         self.type("yes RET", "xxx", "save it to keep it")
 
+    def test_a_page_that_was_pasted_last_is_kept_though_it_belongs_to_no_file(self):
+        def leave():
+            self.terminal.type(keys("C-x C-c"))
+            self.assertEqual(self.wait_for_end(), 0)
+
+        for count, end in enumerate((leave, self.hang_up), 1):
+            self.start()
+            self.type("M-: (insert-char ?x 400) RET", "--C401--")  # too few keys for an auto-save
+            end()
+            self.assertEqual(sum("scratch" in file for file in self.kept()), count)
+
     def test_a_second_hang_up_does_not_stop_the_saving(self):  # a shell and its terminal send one each
         self.start(self.text)
         self.type("M-: (fset 'choose-auto-save-file '(lambda (failed) (signal-process (quill-pid) 1))) RET", "lambda")
