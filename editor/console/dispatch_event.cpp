@@ -279,7 +279,9 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
         return;
     if (c->prefix_arg == nil) {
         last_command = this_command;
-        reset_command_builder(c, false);
+        // Where others have kept the command waiting, its user may have half typed the next one.
+        if (builder->last_event == nil)
+            reset_command_builder(c, false);
     } else {
         // The keys of the argument and those of the command it is for are one sequence to the user.
         echo_keys_after_pause(builder);

@@ -476,6 +476,13 @@ class Input(OnDisplay):
         self.screen.point(50, border + 40)
         self.screen.press(1, 0)
         self.wait_for(f"(> (nth 3 (window-pixel-edges above)) {border + 20})", "t")
+        # The command of the drag ends with that question: what is half typed then goes on.
+        self.screen.key("x", "Control_L")
+        self.wait_for('(save-excursion (set-buffer " *Echo Area*") (buffer-string))', '"C-x - "')
+        terminal.type(b"\r")
+        terminal.expect("- theirsx ")
+        self.screen.type("o")
+        self.wait_for("(eq (selected-window) above)", "nil")
 
     def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
         self.start()
