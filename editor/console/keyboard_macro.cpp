@@ -24,7 +24,7 @@ static int kbd_macro_index;             // of the next element
 static Lisp_Object unread_behind_macro; // what was left unread when it began
 
 static constinit struct {
-    symbol_global execute_kbd_macro{"execute-kbd-macro"};
+    symbol_global execute_kbd_macro{"execute-kbd-macro"}, reading_answer{"reading-answer"};
 } symbols;
 
 // ---- Recording
@@ -234,6 +234,7 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
                         transient_cons(executing_kbd_macro, box_int(kbd_macro_index)));
     push_unwind_handler(restore_unread_behind_macro, unread_behind_macro);
     unread_behind_macro = unread_command_events;
+    bind_dynamically(symbols.reading_answer, nil); // others may execute it while somebody is asked
     do {
         executing_kbd_macro = macro;
         kbd_macro_index = 0;

@@ -91,7 +91,6 @@ What others type before it is read later."
         (current-prefix-arg current-prefix-arg)
         (cursor-in-echo-area nil)
         (inhibit-quit nil)
-        reading-answer
         x-latin-letters-wanted          ; who is asked may type text behind his answer, which is kept
         events-kept)
     (save-match-data

@@ -113,6 +113,14 @@ class Session(SessionTest):
         self.type("C-x ( C-x k RET yes RET C-x )", "dognn\nfox", "macro defined")
         self.type("C-x e |", "*scratch*", "|")  # the text is saved
         self.assertNotIn("yes", self.terminal.screen.text())
+        # Others execute theirs while somebody is asked.
+        other = self.open_terminal()
+        other.type(keys("C-x ( + C-x )"))
+        other.expect("macro defined")
+        self.type('M-: (yes-or-no-p "Sure? ") RET', "Sure?")
+        other.type(keys("C-x e"))
+        other.expect("++")
+        other.close()
 
     def test_many_copies_of_a_letter_can_be_stopped(self):
         self.start(self.write("text", ""))
