@@ -241,6 +241,8 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
         selected_console_or_null()->prefix_arg = nil;
         call_under_catch(symbols.execute_kbd_macro, [] { return run_command_loop(false); });
     } while ((count <= 0 || --count > 0) && is_macro(executing_kbd_macro));
+    // What it ends in the middle of is no beginning of what the user types next.
+    forget_key_sequence(as<command_builder>(selected_console_or_null()->command_builder));
     return unwind_to_depth(depth);
 }
 

@@ -19,6 +19,10 @@
        '(b a b)
        (typing "ba\C-xb" '(("a" (command 'a)) ("b" (command 'b)) ("\C-xb" (command 'b))) 'trace))
 
+(check "keys that a macro ends in the middle of are forgotten"
+       '(a)
+       (typing "\C-x" '(("a" (command 'a)) ("\C-xa" (command 'b))) '(progn (execute-kbd-macro "a") trace)))
+
 (check "an undefined sequence is an error with its events; the next starts anew"
        '((undefined-keystroke-sequence ((control ?x) (?z))) (a))
        (typing "a" '(("a" (command 'a)) ("\C-xb" (command 'b)))
