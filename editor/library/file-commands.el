@@ -298,7 +298,9 @@ Private files in directories for temporary ones, as programs make them for their
   (interactive)
   (cond ((and (null (buffer-modified-p))
               (if buffer-file-name (file-exists-p buffer-file-name) (= (buffer-size) 0)))
-         (message "(No changes need to be saved)"))
+         (message (if (and buffer-file-name (visited-file-changed-p))
+                      "(No changes need to be saved, but others have changed the file)"
+                    "(No changes need to be saved)")))
         ((null buffer-file-name)
          (write-file (read-file-name "File to save in: ")))
         (t

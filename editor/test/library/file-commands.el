@@ -151,6 +151,11 @@
                                (list (short buffer-file-name) (buffer-name (get-file-buffer "link"))))))))
                '(nil t unmoved)))
 
+(check "who saves a text without changes is told when the file holds something else"
+       '("(No changes need to be saved)" "(No changes need to be saved, but others have changed the file)")
+       (in-visited-file "old"
+         (list (save-buffer) (progn (put-file "f" "") (save-buffer)))))
+
 (check "an answer counts only for the file that was asked about, not when the text was saved elsewhere or closed"
        '(("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
