@@ -35,10 +35,6 @@
       (error (message "Error in auto-mode-alist: %s" (error-message-string problem))))
     mode))
 
-(defun visits-tex-p ()
-  "Say whether the file of the current buffer is one of TeX, which has no mode of its own."
-  (and buffer-file-name (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" buffer-file-name)))
-
 (defun mode-of-first-line ()
   "Return the mode that the first line names, as in -*- MODE -*- or -*- mode: MODE; ... -*-, or nil."
   (save-excursion

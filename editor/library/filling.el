@@ -27,7 +27,8 @@
 
 (defun fill-tex-comment-p ()
   "Say whether a comment of TeX stands in this line."
-  (and (visits-tex-p)
+  (and buffer-file-name
+       (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" buffer-file-name)
        (save-excursion
          (beginning-of-line)
          (re-search-forward "\\(^\\|[^\\\\\n]\\)\\(\\\\\\\\\\)*%" (point-at-eol) t))))

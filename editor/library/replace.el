@@ -57,10 +57,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
                         (t (concat "\\b" (regexp-quote from) "\\b"))))
          (search (if (or words regexp) 're-search-forward 'search-forward))
          (folds-elsewhere case-fold-search)
-         (case-fold-search (and case-fold-search
-                                (not (has-capitals-p from regexp))
-                                (not (names-tex-command-p from regexp))))
-         (exactly (or (not case-fold-search) (names-tex-command-p to regexp)))
+         (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
          (count 0)
          (match (replace-next-match search pattern (point)))
@@ -88,7 +85,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
                 (store-match-data match)
-                (replace-match to exactly (not regexp))
+                (replace-match to (not case-fold-search) (not regexp))
                 (setq count (1+ count))
                 (if query (push (list (copy-marker start t) old (point-marker)) places))))
             (if (eq answer 'all) (setq query nil))
@@ -97,11 +94,6 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
-
-(defun names-tex-command-p (text regexp)
-  "Say whether TEXT has a command of TeX, and this buffer too: \\phi and \\Phi are different letters there.
-With REGEXP, a backslash is written as two."
-  (and (visits-tex-p) (string-match (if regexp "\\\\\\\\[A-Za-z]" "\\\\[A-Za-z]") text)))
 
 (defun replace-next-match (search pattern start &optional behind-match)
   "Call SEARCH for PATTERN from START on, and return its match data, or nil. It goes along when the text changes.

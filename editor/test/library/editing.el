@@ -143,9 +143,6 @@
 (edits "replacing"
        ("|a cat, Cat" (replace-string "cat" "dog") "a dog, Dog|")
        ("|a Foo" (let (case-fold-search) (replace-string "Foo" "bar")) "a bar|")
-       ("|\\Phi \\phi" (let ((buffer-file-name "/x.tex")) (replace-string "\\phi" "\\varphi")) "\\Phi \\varphi|")
-       ("|\\Phi \\phi" (let ((buffer-file-name "/x.tex")) (replace-regexp "\\\\phi" "\\\\psi")) "\\Phi \\psi|")
-       ("|Angle" (let ((buffer-file-name "/x.tex")) (replace-string "angle" "$\\phi$")) "$\\phi$|")
        ("|ab12" (replace-regexp "\\([a-z]+\\)\\([0-9]+\\)" "\\2\\1") "12ab|")
        ("|aaa" (replace-regexp "x*" "-") "-a-a-a-|")
        ("|\303\251a" (replace-regexp "x*" "-") "-\303\251-a-|")
