@@ -13,6 +13,7 @@
 #include "text/buffer.hpp"
 #include "text/changes.hpp"
 #include "text/extent_changes.hpp"
+#include "text/marker.hpp"
 #include "text/positions.hpp"
 #include "text/start_up_steps.hpp"
 #include "text/syntax_scanner.hpp"
@@ -285,15 +286,33 @@ void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
     announce_finished_change(b, start, old_end, new_end);
 }
 
-bool announce_change(buffer* b, int start, int end, bool lock)
+// This may ask the user, and others go on meanwhile: START and END move with the text.
+static void lock_visited_file(buffer* b, int* start, int* end)
 {
-    check_buffer_modifiable(b, start, end);
+    Lisp_Object buffer = to_lisp(b), from = make_marker(), to = make_marker();
+    gc_protect guard(buffer, from, to);
+    set_marker(from, box_int(*start), buffer);
+    set_marker(to, box_int(*end), buffer);
+    if (*start < *end) // what others type before the range is no part of it
+        set_marker_insertion_type(from, t);
+    take_file_lock(b->file_truename);
+    if (!b->live())
+        return;
+    *start = marker_char_pos(as<marker>(from));
+    *end = std::max(*start, marker_char_pos(as<marker>(to)));
+    set_marker(from, nil, nil);
+    set_marker(to, nil, nil);
+}
+
+bool announce_change(buffer* b, int* start, int* end, bool lock)
+{
+    check_buffer_modifiable(b, *start, *end);
     // The first change locks the visited file.
     if (lock && b->live() && b->file_name != nil && !is_modified(b) && b->file_truename != nil)
-        take_file_lock(b->file_truename);
+        lock_visited_file(b, start, end);
     if (!b->live())
         return false;
-    run_before_change_hooks(b, start, end);
+    run_before_change_hooks(b, *start, *end);
     if (!b->live())
         return false;
     b->point_before_scroll = nil;

@@ -106,7 +106,8 @@ int insert_text_at(buffer* b, int position, const unsigned char* bytes, Lisp_Obj
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer, string);
 
-    if (!announce_change(b, position, position, !(flags & insert_no_lock)) ||
+    int end = position;
+    if (!announce_change(b, &position, &end, !(flags & insert_no_lock)) ||
         !place_gap_for_insertion(b, &position, length))
         return 0;
     undo_record_insertion(b, position, length);
@@ -198,7 +199,7 @@ void delete_text_range(buffer* b, int from, int to, int flags)
         return;
     Lisp_Object buffer = to_lisp(b), removed = nil;
     gc_protect guard(buffer, removed);
-    if (!announce_change(b, from, to, !(flags & insert_no_lock)) ||
+    if (!announce_change(b, &from, &to, !(flags & insert_no_lock)) ||
         !place_gap_for_deletion(b, &from, &to))
         return;
     // The properties of the text may have functions, and these may edit the buffer.
@@ -231,7 +232,7 @@ bool begin_replacement(buffer* b, int* start, int* end, bool real)
         return false;
     Lisp_Object buffer = to_lisp(b), removed = nil;
     gc_protect guard(buffer, removed);
-    if (!announce_change(b, *start, *end, real) || !clamp_range(b, start, end))
+    if (!announce_change(b, start, end, real) || !clamp_range(b, start, end))
         return false;
     if (real) {
         removed = copy_text_for_undo(b, start, end);

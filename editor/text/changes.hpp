@@ -29,7 +29,7 @@ Lisp_Object erase_buffer(Lisp_Object buffer);
 // What precedes every change of [START, END): the read-only check, the lock of the visited file and
 // the hooks. They run Lisp, so the caller looks at its positions again; false when the buffer is
 // dead.
-bool announce_change(buffer* b, int start, int end, bool lock);
+bool announce_change(buffer* b, int* start, int* end, bool lock);
 void run_before_change_hooks(buffer* b, int start, int end);
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end);
 // Until the binding stack is unwound, no error of a hook ends a change: the first one becomes the

@@ -221,7 +221,7 @@ static Lisp_Object marker_insertion_type(Lisp_Object m)
 // (set-marker-insertion-type MARKER TYPE)
 // With TYPE non-nil, let text inserted at MARKER go before it; with nil, behind it.
 // Return TYPE.
-static Lisp_Object set_marker_insertion_type(Lisp_Object m, Lisp_Object type)
+Lisp_Object set_marker_insertion_type(Lisp_Object m, Lisp_Object type)
 {
     set_advancing(marker_argument(m), type != nil);
     return type;

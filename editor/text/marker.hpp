@@ -17,6 +17,7 @@ void marker_set_char_pos(marker* m, int position);
 
 Lisp_Object marker_position(Lisp_Object m);
 Lisp_Object set_marker(Lisp_Object m, Lisp_Object position, Lisp_Object buffer);
+Lisp_Object set_marker_insertion_type(Lisp_Object m, Lisp_Object type);
 Lisp_Object copy_marker(Lisp_Object marker_or_integer, Lisp_Object insertion_type);
 Lisp_Object copy_marker_transient(Lisp_Object marker_or_integer, Lisp_Object insertion_type);
 
