@@ -258,6 +258,7 @@ static void call_command(console* c, const event* e)
     }
 }
 
+// Behind `continue_row_of': the command is the next one in its user's row.
 static void run_command_for_event(command_builder* builder, Lisp_Object event)
 {
     const struct event* e = as_event(event);
@@ -269,7 +270,6 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
     last_command_char = event_to_character(last_command_event, nil, nil, nil);
     int committed = c->kbd_macro_committed;
-    continue_row_of(console_object);
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
@@ -351,16 +351,15 @@ static void reject_key_sequence(command_builder* builder)
 static void dispatch_key(command_builder* builder, Lisp_Object event)
 {
     Lisp_Object found = command_builder_add_event(builder, event, true);
-    if (is<keymap>(found)) {
-        continue_row_of(builder->console); // others may show another part of his text, or end that
-        return;
-    }
     if (found == nil) {
         reject_key_sequence(builder);
         return;
     }
     gc_protect guard(found, event);
-    continue_row_of(builder->console); // the boundary is his
+    // Others may show another part of his text, and the undo boundary is his.
+    continue_row_of(builder->console);
+    if (is<keymap>(found))
+        return;
     this_command = found;
     undo_boundary_before_command(builder, found);
     if (builder->last_event != nil && equal(event, builder->last_event) == nil)
