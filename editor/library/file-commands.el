@@ -347,11 +347,13 @@ well go and tell its user to do so."
           (add-final-newline)
           (unless (run-write-file-hooks)
             (save-buffer-to-file)))
-      (cond ((null (buffer-name buffer)))
-            ((null part) (widen buffer))
-            (t (narrow-to-region (car part) (cdr part) buffer)
-               (set-marker (car part) nil)
-               (set-marker (cdr part) nil)))))
+      (if (buffer-name buffer) (widen buffer))
+      (when part
+        ;; If a hook has replaced the text, as programs that lay it out do, nothing is left of the part.
+        (if (and (marker-buffer (car part)) (< (car part) (cdr part)))
+            (narrow-to-region (car part) (cdr part) buffer))
+        (set-marker (car part) nil)
+        (set-marker (cdr part) nil))))
   (delete-auto-save-file-if-necessary)
   (set-buffer-auto-saved)
   (run-hook-telling-errors 'after-save-hook))

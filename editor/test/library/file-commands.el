@@ -312,6 +312,14 @@
                      (buffer-string))))
                '(1 5)))
 
+(check "a narrowed text can be seen again when a function that saving calls has replaced it" "two"
+       (in-visited-file "one"
+         (let ((write-file-hooks '((lambda () (erase-buffer) (insert "two") nil))))
+           (type "\n")
+           (narrow-to-region 2 3)
+           (save-buffer)
+           (buffer-string))))
+
 (check "a region goes to a file as it was marked, whatever others write before it while the file is named" "two"
        (in-visited-file "one\ntwo"
          (let ((read (symbol-function 'read-file-name)))
