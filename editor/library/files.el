@@ -28,9 +28,11 @@ With APPEND, the text goes behind what the file holds; otherwise it replaces tha
 If VISIT is t, the buffer visits FILENAME from now on and counts as saved; if it is a string, that is the
 file to visit. With any other value but nil, no message tells of the writing.
 LOCKNAME is the name to lock against other editors meanwhile, by default that of the file to visit."
-  (interactive (let ((file (progn (region-beginning) ; it is an error if there is none
-                                  (read-file-name "Write region to file: "))))
-                 (confirm-overwriting file)
+  (interactive (let (file)
+                 (save-excursion        ; the user may look something up in the text
+                   (region-beginning)   ; it is an error if there is none
+                   (setq file (read-file-name "Write region to file: "))
+                   (confirm-overwriting file))
                  (list (region-beginning) (region-end) file))) ; programs and others may have written before it
   (offer-to-drop-missing-functions 'write-region-annotate-functions)
   (write-region-internal start end filename append visit lockname))

@@ -99,7 +99,8 @@ A command that deletes files or calls `make' must not work elsewhere unasked."
   "Run COMMAND with the shell, with the text between START and END as its input. Return its exit status.
 What it writes goes where `shell-command' puts it; OUTPUT is as there. With REPLACE, interactively with a
 prefix argument, it takes the place of the text."
-  (interactive (let ((command (read-string "Shell command on region: " nil 'shell-command-history)))
+  (interactive (let ((command (save-excursion ; the user may look something up in the text
+                                (read-string "Shell command on region: " nil 'shell-command-history))))
                  (list (region-beginning) (region-end) command current-prefix-arg current-prefix-arg)))
   (let* ((default-directory (shell-command-directory))
          (input (and start (not replace) (buffer-substring start end)))

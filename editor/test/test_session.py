@@ -472,7 +472,7 @@ class Session(SessionTest):
         self.type("C-x h C-w c RET C-@ b RET a", "c\nb\na")
         other.type(keys("M-< C-@ z"))
         other.expect("zc\nb\na")
-        self.type("C-u M-| sort RET", "zc\na\nb\n")
+        self.type("C-u M-| C-x o M-< C-x o sort RET", "zc\na\nb\n")  # he looks something up before he answers
         other.close()
 
     def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):

@@ -320,12 +320,12 @@
            (save-buffer)
            (buffer-string))))
 
-(check "a region goes to a file as it was marked, whatever others write before it while the file is named" "two"
+(check "a region goes to a file as it was marked, whatever is written or looked up while the file is named" "two"
        (in-visited-file "one\ntwo"
          (let ((read (symbol-function 'read-file-name)))
            (set-marker (mark-marker t) 5)
            (goto-char (point-max))
-           (fset 'read-file-name (lambda (prompt) (save-excursion (goto-char 1) (insert "new")) "g"))
+           (fset 'read-file-name (lambda (prompt) (goto-char 1) (insert "new") "g"))
            (unwind-protect (call-interactively 'write-region) (fset 'read-file-name read))
            (file-text "g"))))
 
