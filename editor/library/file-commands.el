@@ -337,9 +337,10 @@ well go and tell its user to do so."
 (defun save-visited-file ()
   "Save the current buffer in its file."
   (let* ((buffer (current-buffer))
+         (start (point-min))
          (end (point-max))
          ;; `save-restriction' would count from the end of the text, where a newline may come.
-         (part (if (< (- end (point-min)) (buffer-size))
+         (part (if (< (- end start) (buffer-size))
                    (cons (point-min-marker) (copy-marker end (> end (buffer-size)))))))
     (unwind-protect
         (progn
@@ -350,7 +351,7 @@ well go and tell its user to do so."
       (if (buffer-name buffer) (widen buffer))
       (when part
         ;; If a hook has replaced the text, as programs that lay it out do, nothing is left of the part.
-        (if (and (marker-buffer (car part)) (< (car part) (cdr part)))
+        (if (and (marker-buffer (car part)) (or (= start end) (< (car part) (cdr part))))
             (narrow-to-region (car part) (cdr part) buffer))
         (set-marker (car part) nil)
         (set-marker (cdr part) nil))))

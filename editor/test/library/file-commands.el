@@ -312,13 +312,16 @@
                      (buffer-string))))
                '(1 5)))
 
-(check "a narrowed text can be seen again when a function that saving calls has replaced it" "two"
-       (in-visited-file "one"
-         (let ((write-file-hooks '((lambda () (erase-buffer) (insert "two") nil))))
-           (type "\n")
-           (narrow-to-region 2 3)
-           (save-buffer)
-           (buffer-string))))
+(check "a narrowed text can be seen again when a function that saving calls has replaced it; nothing stays nothing"
+       '("two" "")
+       (mapcar (lambda (end)
+                 (in-visited-file "one"
+                   (let ((write-file-hooks '((lambda () (erase-buffer) (insert "two") nil))))
+                     (type "\n")
+                     (narrow-to-region 2 end)
+                     (save-buffer)
+                     (buffer-string))))
+               '(3 2)))
 
 (check "a region goes to a file as it was marked, whatever is written or looked up while the file is named" "two"
        (in-visited-file "one\ntwo"
