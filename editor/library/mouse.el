@@ -134,6 +134,9 @@ DRAG is (WINDOW ANCHOR CLICKS LAST-EVENT)."
   (let* (;; Programs may write above meanwhile.
          (anchor (cons (copy-marker (car anchor)) (copy-marker (cdr anchor))))
          (drag (list (selected-window) anchor clicks (copy-event current-mouse-event)))
+         ;; Else a window scrolls when point comes to a last line that shows in part. The mouse would be over
+         ;; other text then, which is selected at its next motion.
+         (scroll-on-clipped-lines nil)
          (timer (add-timeout 0.05 'mouse-drag-scroll drag 0.05)))
     (unwind-protect
         (if (mouse-track 'mouse-follow-region drag) (mouse-offer-region))

@@ -536,6 +536,19 @@ class Mouse(Widgets):
         self.screen.click(2)
         self.wait_for("(buffer-substring 20 28)", '"fourfive"')
 
+    def test_nothing_scrolls_while_text_is_selected_in_a_last_line_that_shows_in_part(self):
+        self.start()
+        # What makes the first line taller leaves less room for the last one.
+        self.eval("""(progn
+          (let ((line 0)) (while (< line 99) (insert "one two\n") (setq line (1+ line))))
+          (set-extent-begin-glyph (make-extent 1 2) (make-glyph (vector 'xbm :data (list 8 17 (make-string 17 ?x)))))
+          (goto-char 1)
+          (split-window-vertically))""")
+        self.settle()
+        x, y = self.place(int(self.eval("(window-displayed-height)")), 0)
+        self.screen.drag(1, *[(x + 6 * column, y + 5) for column in range(4)])
+        self.wait_for("(list (window-start) (get-selection))", '(1 "one")')
+
     def test_a_click_behind_a_line_that_goes_on_below_parts_no_letter(self):
         self.start(LC_ALL="C.UTF-8")
         self.eval(r"""(let ((i 0)) (while (< i 100) (insert "\303\251") (setq i (1+ i))))""")
