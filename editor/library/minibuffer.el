@@ -16,7 +16,8 @@
 
 (define-keys minibuffer-local-map
   '("\r" exit-minibuffer  "\n" exit-minibuffer  "\C-g" abort-recursive-edit
-    "\e\e\e" abort-recursive-edit       ; what people try who don't know C-g
+    "\e\e\e" abort-recursive-edit       ; what people try who don't know C-g,
+    "\e\C-g" abort-recursive-edit       ; or remember it behind ESC
     "\M-p" previous-history-element  up previous-history-element
     "\M-n" next-history-element  down next-history-element))
 (define-keys minibuffer-local-completion-map

@@ -81,6 +81,9 @@ class Session(SessionTest):
         self.type("ESC ESC ESC", "Quit")
         self.type("C-x C-c n", "exit anyway?")
         self.type("n C-x C-s", "Command attempted to use minibuffer while in minibuffer")
+        self.terminal.type(b"\x1b")
+        time.sleep(0.3)  # right behind other keys, C-g quits whatever they are
+        self.type("C-g", "Quit")
 
     def test_a_keyboard_macro_answers_before_it_kills_text(self):
         path = self.write("text", "one\n")
