@@ -106,6 +106,15 @@ class Drawing(OnPlainFrame):
         self.eval("(draw)")
         self.assertEqual([RED in self.colors(column) for column in range(4, 8)], [False, True, True, False])
 
+    def test_accents_on_capitals_are_within_their_line(self):
+        self.eval("""(set-face-font 'default "-*-courier-medium-r-*-*-*-120-*-*-*-*-iso8859-*")""")
+        self.insert("a\nÑ\n")
+        for change in ("(progn (goto-char 1) (insert \"b\"))", "(delete-region 4 6)"):
+            self.eval(f"(progn {change} (sit-for 0) (list-fonts \"-\"))")
+            seen = self.screen.pixels(self.window(), 0, 0, 60, 60)
+            self.eval("(draw)")
+            self.assertTrue(seen == self.screen.pixels(self.window(), 0, 0, 60, 60), change)
+
     def test_margins(self):
         self.insert(r"text\n\nmore text")
         self.eval("""(progn (set-face-background 'left-margin "green") (set-face-background 'right-margin "blue")

@@ -196,23 +196,22 @@ static Lisp_Object x_font_list(Lisp_Object pattern, Lisp_Object device)
 
 // ---- Measures
 
-static int own_width(const XFontStruct* font, unsigned code)
+static XCharStruct own_measures(const XFontStruct* font, unsigned code)
 {
     if (!font->per_char)
-        return font->max_bounds.width;
+        return font->max_bounds;
     unsigned row = code / 256, column = code % 256;
     if (row < font->min_byte1 || row > font->max_byte1 || column < font->min_char_or_byte2 ||
         column > font->max_char_or_byte2)
-        return 0;
+        return {};
     unsigned columns = font->max_char_or_byte2 - font->min_char_or_byte2 + 1;
-    return font->per_char[(row - font->min_byte1) * columns + column - font->min_char_or_byte2]
-        .width;
+    return font->per_char[(row - font->min_byte1) * columns + column - font->min_char_or_byte2];
 }
 
 static int typical_width(const XFontStruct* font)
 {
     for (unsigned code : {unsigned('n'), font->default_char})
-        if (int width = own_width(font, code))
+        if (int width = own_measures(font, code).width)
             return width;
     return font->max_bounds.width;
 }
@@ -221,6 +220,20 @@ static bool widths_differ(const XFontStruct* font)
 {
     return font->min_bounds.width != font->max_bounds.width ||
            (x_handle_non_fully_specified_fonts && !font->all_chars_exist);
+}
+
+// Room for all letters. The lines of many fonts are closer: accents on capitals reach into the one above.
+static void measure_height(font_instance* f, const XFontStruct* font)
+{
+    int ascent = font->ascent, descent = font->descent;
+    for (unsigned code = 0; code < 256; ++code) {
+        XCharStruct letter = own_measures(font, code);
+        ascent = std::max<int>(ascent, letter.ascent);
+        descent = std::max<int>(descent, letter.descent);
+    }
+    f->ascent_px = uint16_t(ascent);
+    f->descent_px = uint16_t(descent);
+    f->height_px = uint16_t(ascent + descent);
 }
 
 // ---- Instances
@@ -242,9 +255,7 @@ static bool x_font_init(font_instance* f, Lisp_Object name, Lisp_Object device, 
     auto* data = static_cast<x_font_data*>(checked_malloc(sizeof(x_font_data)));
     *data = {nil, font};
     f->console_data = data;
-    f->ascent_px = uint16_t(font->ascent);
-    f->descent_px = uint16_t(font->descent);
-    f->height_px = uint16_t(font->ascent + font->descent);
+    measure_height(f, font);
     f->width_px = uint16_t(typical_width(font));
     f->is_proportional = widths_differ(font);
     return true;

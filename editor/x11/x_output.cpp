@@ -279,14 +279,23 @@ void line_painter::draw_string(const x_text& text, const face_cache_element& col
     const face_cache_element& look = face(text.face_index);
     const font_instance* font = as<font_instance>(look.font_inst);
     int x = text.x - text.offset, width = text.string.width();
-    if (background && !text.string.paints_background()) {
+    if (background) {
         int from = std::max(start, x), to = std::min(end, x + width);
-        int above = std::max(top, line.baseline_y - font->ascent_px);
-        int below = std::min(bottom, line.baseline_y + font->descent_px);
-        if (from < to && above < below)
-            XFillRectangle(display, target, x_get_gc(d, {.foreground = colors.background()}), from,
-                           above, unsigned(to - from), unsigned(below - above));
-        background = false;
+        auto paint = [&](int above, int below) {
+            above = std::max(top, above);
+            below = std::min(bottom, below);
+            if (from < to && above < below)
+                XFillRectangle(display, target, x_get_gc(d, {.foreground = colors.background()}),
+                               from, above, unsigned(to - from), unsigned(below - above));
+        };
+        int above = line.baseline_y - font->ascent_px, below = line.baseline_y + font->descent_px;
+        background = text.string.paints_background();
+        if (background) { // between the two
+            paint(above, line.baseline_y - x_data(font)->font->ascent);
+            paint(line.baseline_y + x_data(font)->font->descent, below);
+        } else {
+            paint(above, below);
+        }
     }
     GC gc = x_get_gc(d, {look.font_inst, colors.foreground(), colors.background()});
     bool clipped = line.clipped_height > 0 || start > x || end < x + width;
