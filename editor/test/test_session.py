@@ -556,6 +556,20 @@ class Session(SessionTest):
         again.close()
         other.close()
 
+    def test_who_quits_at_once_when_others_have_typed_can_undo_what_he_types_next(self):
+        self.start(self.write("text", "one\n"))
+        other = self.open_terminal()
+        other.type(keys("M-: (progn (fset 'deactivate (symbol-function 'zquill-deactivate-region)) "
+                        "(defun zquill-deactivate-region () "  # called while the editor turns from one to the other
+                        "(fset 'zquill-deactivate-region (symbol-function 'deactivate)) "
+                        "(setq quit-flag t) (deactivate)) 'ready) RET"))
+        other.expect("ready")
+        self.type("C-f", "Quit")
+        self.type("x", "xone")
+        self.type("C-_")
+        self.terminal.wait_for(lambda screen: screen.line(0) == "one")
+        other.close()
+
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
         other = self.open_terminal()
