@@ -202,7 +202,7 @@ Who switches between versions of a program there and back, or formats a text tha
   (not (or (verify-visited-file-modtime (current-buffer)) (visited-file-has-old-text-p))))
 
 (defvar overwriting-is-agreed nil
-  "Non-nil while a text is saved that may replace what others have written to the file.")
+  "Non-nil while the text may replace what others have written to the file.")
 
 (defun ask-user-about-supersession-threat (file)
   "Ask whether to change the text of FILE although others changed the file since it was read.
@@ -216,3 +216,12 @@ If not, that is an error."
                       (yes-or-no-p (format "%s has changed since it was read; really change the text? "
                                            (file-name-nondirectory file)))))))
     (signal 'file-supersession (list "File changed on disk" file))))
+
+(defun agreed-to-first-change-p ()
+  "Ask at once what the first change would ask if others have changed the file. Return t if it need not ask again.
+Commands that change several places call this before they look where these are: while the question is open, others may
+type before them."
+  (let ((file buffer-file-name))
+    (when (and file (null (buffer-modified-p)) (visited-file-changed-p) (file-exists-p file))
+      (ask-user-about-supersession-threat file)
+      (check-visited-file file))))      ; they may also have killed the text

@@ -40,6 +40,11 @@ Nil is one of them if that holds for changes from before there were several user
 After any other command, what was undone is itself a change that can be taken back."
   (interactive "*p")
   (if (eq buffer-undo-list t) (error "No undo information in this buffer"))
+  (let ((overwriting-is-agreed (and buffer-undo-list (agreed-to-first-change-p))))
+    (undo-last-changes (or count 1))))
+
+(defun undo-last-changes (left)
+  "Take back the user's last LEFT changes, or those before what his last command has taken back."
   (undo-continue-own-row)
   (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end (not (undo-row-left-p)))
       (or (undo-tail-p undo-row-end) (setq pending-undo-list nil)) ; it is so much that a part was forgotten
@@ -48,8 +53,7 @@ After any other command, what was undone is itself a change that can be taken ba
     (if (memq console-that-was-alone undo-others) (push nil undo-others)))
   (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
-  (let* ((left (or count 1))
-         (mixed (or undo-user-mark (memq undo-program-mark pending-undo-list) (memq undo-program-mark buffer-undo-list)))
+  (let* ((mixed (or undo-user-mark (memq undo-program-mark pending-undo-list) (memq undo-program-mark buffer-undo-list)))
          (process (get-buffer-process (current-buffer)))
          (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
          undone)

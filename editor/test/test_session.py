@@ -308,12 +308,13 @@ class Session(SessionTest):
         other.close()
 
     def test_a_change_that_a_question_interrupts_stays_in_its_place_when_others_type_before_it(self):
-        path = self.write("text", "one\ntwo\nthree\n")
+        path = self.write("text", "one\ntwo\nthree\nfour five\n")
         self.start(path)
         self.type("C-n C-n")
         other = self.open_terminal()
         other.type(keys("M-<"))
-        for typed, theirs, ours in ("!", "xone", "!three\n"), ("C-k", "xxone", "two\n!\n"):
+        for typed, theirs, ours in (("!", "xone", "!three\n"), ("C-k", "xxone", "two\n!\n"),
+                                    ("M-t", "xxxone", "\nfour\n!\ntwo five"), ("C-_", "xxxxone", "\ntwo\n!\nfour five")):
             self.write("text", typed)  # by another program
             self.type(typed, "really change the text?")
             other.type(b"x")
@@ -322,7 +323,7 @@ class Session(SessionTest):
             other.expect(theirs)
             self.type("yes RET", ours)
             self.type("C-x C-s yes RET", "Wrote")
-        self.assertEqual(self.content(path), "xxone\ntwo\n!\n")
+        self.assertEqual(self.content(path), "xxxxone\ntwo\n!\nfour five\n")
         other.close()
 
     def test_letters_stay_whole_when_others_type_within_them(self):
