@@ -298,21 +298,22 @@ grew, or `stuck'."
 
 ;; ---- Short questions
 
-(defun read-char ()
-  "Return the character of the next key that has one."
+(defun read-char (&optional otherwise)
+  "Return the character of the next key that has one; or OTHERWISE, if it is not nil, for a key without."
   (let ((question (car message-stack)) event character)
     (save-excursion                     ; the user may go to another frame before typing
       (while (null (setq event (next-event-typed-here)
-                         character (event-to-character event nil t)))
+                         character (or (event-to-character event nil t)
+                                       (if (eq (event-type event) 'key-press) otherwise))))
         ;; Who closes a hidden window again does not see what is asked.
         (if (eq (event-type event) 'misc-user) (show-selected-frame))
         (show-message-again question))) ; a click has hidden it
     character))
 
-(defun read-answer ()
-  "Return the character of the next key; on keyboards of other scripts, the Latin letter of its place."
+(defun read-answer (&optional otherwise)
+  "Return what `read-char' does; on keyboards of other scripts, the Latin letter of the key's place."
   (let ((x-latin-letters-wanted (selected-console)))
-    (read-char)))
+    (read-char otherwise)))
 
 (defun read-answer-to (question answers read)
   "Return what the function READ returns, the answer to QUESTION, in small letters.

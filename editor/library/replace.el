@@ -138,20 +138,24 @@ last newline."
 
 (defconst replace-answers
   '((?y . yes) (?\  . yes) (?n . no) (127 . no) (?! . all) (?. . last) (?^ . back) (?q . quit) (?\r . quit) (7 . quit)
-    (?? . help))
+    (?? . help) (?\C-h . help) (?\t . help) (?\n . help))
   "The keys that answer the question about a match, and what they mean.")
 
 (defun replace-ask (start from to)
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let ((question (format "Query replacing %s with %s: " from to)) answer)
+  (let ((question (format "Query replacing %s with %s: " from to)) key answer)
     (unwind-protect
         (save-excursion                 ; the user may go to another frame meanwhile
           (while (null answer)
             (message "%s(? for help) " question)
-            (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers) 'read-answer)
-                                    replace-answers)))
+            (setq key (read-answer-to question (mapcar 'car replace-answers) (lambda () (read-answer 0)))
+                  answer (cdr (assq key replace-answers)))
+            ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
+            (when (and (null answer) (or (< key ?\ ) (memq 'meta (event-modifiers last-input-event))))
+              (push (record-in-kbd-macro-later (copy-event last-input-event)) unread-command-events)
+              (setq answer 'quit))
             (when (memq answer '(nil help))
               (setq answer nil)
               (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")

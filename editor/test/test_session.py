@@ -1108,6 +1108,9 @@ class Session(SessionTest):
         self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the same again
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
+        # Who goes on with a command answers no more, also in a macro that finds no match.
+        self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
+        self.type("C-x h C-w one M-< C-x e", "oney!")
 
     def test_a_list_of_lines_leads_to_them(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
