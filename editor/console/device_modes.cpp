@@ -96,6 +96,14 @@ bool controlling_console_is_live()
 {
     return controlling_terminal_console != nil && as<console>(controlling_terminal_console)->live();
 }
+bool others_go_on_without_it()
+{
+    bool others = false;
+    for_each_device([&](const device* d) {
+        others |= d->ops != &stream_console_type && d->console != controlling_terminal_console;
+    });
+    return others && (is_closed_terminal(STDIN_FILENO) || is_closed_terminal(STDERR_FILENO));
+}
 void controlling_console_enter_editor_modes()
 {
     if (controlling_console_is_live())

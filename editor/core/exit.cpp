@@ -194,6 +194,12 @@ void end_if_signalled()
         async_event_pending = 1;
         return;
     }
+    if (ending_signal == SIGHUP && others_go_on_without_it()) {
+        install_signal_handler(SIGHUP, SIG_IGN); // there is no terminal any more that could hang up
+        remind_after(0);
+        ending_signal = 0;
+        return;
+    }
     // By the signal again, so that it is handled on the stack that is there for that.
     install_signal_handler(ending_signal, fatal_signal_handler);
     raise(ending_signal);

@@ -35,6 +35,8 @@ void remove_every_console();
 void all_consoles_restore_modes();
 // Of the terminal that the editor was started on; its console may be gone.
 bool controlling_console_is_live();
+// Whether that terminal has been closed, and somebody works at another one, or on a display.
+bool others_go_on_without_it();
 void controlling_console_enter_editor_modes();
 void controlling_console_restore_modes();
 void controlling_console_redraw(); // at the next redisplay

@@ -25,6 +25,11 @@ int open_terminal(const char* name)
     return -1;
 }
 
+bool is_closed_terminal(int descriptor)
+{
+    return !isatty(descriptor) && errno == EIO;
+}
+
 bool read_terminal_modes(int descriptor, termios* modes)
 {
     return tcgetattr(descriptor, modes) == 0;

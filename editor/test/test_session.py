@@ -36,6 +36,25 @@ class Session(SessionTest):
                   "#<tty-frame")
         return other
 
+    def test_others_go_on_when_the_first_terminal_is_closed(self):
+        path = self.write("text", "one\n")
+        for last_keys in "x", "C-x C-f", "C-s o", "C-x 5 0":
+            self.start(path)
+            other = self.open_terminal()
+            other.type(keys("M->here"))
+            other.expect("here")
+            self.terminal.type(keys(last_keys))
+            time.sleep(0.2)
+            with open(os.devnull) as nothing:
+                os.dup2(nothing.fileno(), self.terminal.descriptor)  # closes the terminal
+            other.type(b" and there")
+            other.expect("here and there")
+            other.type(keys("C-x C-s"))
+            other.expect("Wrote")
+            other.type(keys("C-x C-c"))
+            self.assertEqual(self.wait_for_end(), 0)
+            other.close()
+
     def test_a_file_is_changed_saved_and_backed_up(self):
         path = self.write("notes.txt", "first line\nsecond line\n")
         with contextlib.suppress(OSError):  # not every file system has them
