@@ -129,7 +129,7 @@ With a prefix argument, search for a regular expression."
           ((eq command 'isearch-backward) (isearch-again state nil regexp ring))
           ((eq command 'keyboard-quit) 'quit)
           ((memq (event-key event) '(delete backspace)) 'back)
-          ((eq (event-key event) 'return) 'done)
+          ((or (eq (event-key event) 'return) (eq character ?\r)) 'done)
           ;; The bytes of these are those that letters of UTF-8 begin with.
           ((and (equal (event-modifiers event) '(meta)) (memq (event-key event) '(?p ?n)))
            (let* ((texts (symbol-value ring))

@@ -85,6 +85,11 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (ISO_Left_Tab . (shift tab)) (backtab . (shift tab)))
   "Keys, and those that they stand for when they have no command of their own.")
 
+;; What reads characters, such as a search, knows those of the keypad, too.
+(dolist (entry key-substitutes)
+  (let ((character (if (symbolp (cdr entry)) (get (cdr entry) 'ascii-character) (cdr entry))))
+    (if (integerp character) (put (car entry) 'ascii-character character))))
+
 (defun define-key-substitutes (keymap)
   "Let keys that have no command of their own do what is expected of them.
 Those of the keypad are what is on them, and others with Control or Meta are the keys alone. KEYMAP is the

@@ -349,6 +349,20 @@ class Input(OnDisplay):
             self.screen.type("n")
             self.expect(answer)
 
+    def test_searching_and_replacing_read_the_keypad(self):
+        self.start()
+        self.eval('(progn (insert "1+2+3+4") (goto-char 1))')
+        self.screen.key("s", "Control_L")
+        self.screen.key("KP_Add")
+        self.screen.key("KP_Enter")
+        self.wait_for("(list (buffer-string) (point))", '("1+2+3+4" 3)')
+        self.screen.key("percent", "Alt_L")
+        self.screen.key("KP_Add")
+        self.screen.type("\r-\r")
+        self.screen.type("y")
+        self.screen.key("KP_Enter")
+        self.wait_for("(list (buffer-string) (point) (car (car message-stack)))", '("1+2-3+4" 7 message)')
+
     def test_the_quit_character_interrupts_what_runs(self):
         self.start()
         self.eval("(define-key global-map 'f5 '(lambda () (interactive) (note 'busy) (while t)))")
