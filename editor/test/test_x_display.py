@@ -359,6 +359,8 @@ class Input(OnDisplay):
         self.screen.key("percent", "Alt_L")
         self.screen.key("KP_Add")
         self.screen.type("\r-\r")
+        self.screen.label_key(250, "lstroke")
+        self.screen.key("lstroke")  # is no answer, and no command either
         self.screen.type("y")
         self.screen.key("KP_Enter")
         self.wait_for("(list (buffer-string) (point) (car (car message-stack)))", '("1+2-3+4" 7 message)')
