@@ -86,10 +86,10 @@ class Display(VirtualDisplay):
         for character in text:
             self.key(CHARACTERS.get(character, character))
 
-    def label_key(self, keycode, name):
-        """Let the key KEYCODE give the keysym called NAME."""
-        keysyms = (c_ulong * 1)(self.XStringToKeysym(name.encode()))
-        self.XChangeKeyboardMapping(self.display, keycode, 1, keysyms, 1)
+    def label_key(self, keycode, *names):
+        """Let the key KEYCODE give the keysym called NAMES[0], and with Shift NAMES[1]."""
+        keysyms = (c_ulong * len(names))(*[self.XStringToKeysym(name.encode()) for name in names])
+        self.XChangeKeyboardMapping(self.display, keycode, len(names), keysyms, 1)
         self.sync()
 
     # ---- The window manager

@@ -288,7 +288,11 @@ class Frames(OnDisplay):
 class Input(OnDisplay):
     def test_keys(self):
         self.start(LC_ALL="C")
-        self.screen.type("aB!")
+        # The space bar stays one where it also changes the keyboard's layout, which is no key of a command.
+        self.screen.label_key(65, "space", "ISO_Next_Group")
+        self.screen.key("u", "Control_L")
+        self.screen.key("ISO_Next_Group")
+        self.screen.type(" aB!")
         self.screen.label_key(250, "eacute")
         self.screen.key("eacute")
         self.screen.key("KP_Add")
@@ -298,7 +302,7 @@ class Input(OnDisplay):
         self.screen.key("t", "Control_L")  # exchanges them
         self.screen.key("Caps_Lock")
         self.screen.key("b", "Alt_L")
-        self.wait_for("(list (buffer-string) (point))", '("aB!\xe9+1A" 6)')
+        self.wait_for("(list (buffer-string) (point))", '("    aB!\xe9+1A" 10)')
 
     def test_letters_in_utf_8(self):
         self.start(LC_ALL="C.UTF-8")

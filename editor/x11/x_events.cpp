@@ -95,7 +95,7 @@ static bool convert_key(device* d, XKeyEvent& key, event* to)
     uint8_t modifiers = modifiers_of(&state, false, x_data(d)->keyboard);
     key.state = state; // without Caps Lock, where that does not count
     bool has_modifier = modifiers & ~modifier_shift;
-    if (x_is_modifier_key(d, KeyCode(key.keycode)) || x_key_begins_letter(d, &key, has_modifier))
+    if (x_is_modifier_key(key) || x_key_begins_letter(d, &key, has_modifier))
         return false;
     std::string text;
     KeySym pressed = x_look_up_key(d, &key, &text);

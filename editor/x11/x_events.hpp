@@ -60,7 +60,7 @@ void x_take_time_from_toolkit(const device* d);
 Lisp_Object x_keysym_to_lisp(KeySym keysym, bool simple);
 // For a key that is part of a command: on keyboards of other scripts, its Latin letter.
 KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym);
-bool x_is_modifier_key(const device* d, KeyCode key);
+bool x_is_modifier_key(XKeyEvent key); // what it is with the modifiers that are held down
 KeySym x_keysym_of_key(const device* d, KeyCode key, int column);
 void x_load_keyboard_mapping(device* d);
 void x_rebuild_modifier_masks(device* d);

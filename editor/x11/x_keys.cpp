@@ -39,11 +39,13 @@ static void for_each_keysym(const device* d, KeyCode key, Function function)
         function(x_keysym_of_key(d, key, column));
 }
 
-bool x_is_modifier_key(const device* d, KeyCode key)
+// With Super, the space bar may be the key for the next keyboard layout; alone it is no modifier.
+bool x_is_modifier_key(XKeyEvent key)
 {
-    bool found = false;
-    for_each_keysym(d, key, [&](KeySym keysym) { found |= IsModifierKey(keysym); });
-    return found;
+    char text[8];
+    KeySym keysym = NoSymbol;
+    XLookupString(&key, text, sizeof text, &keysym, nullptr);
+    return IsModifierKey(keysym);
 }
 
 static Lisp_Object symbol_of_keysym(KeySym keysym)
@@ -403,7 +405,7 @@ void x_sticky_modifier_step(XEvent* event, device* d)
     if (!modifier_keys_are_sticky)
         return;
     bool is_key = event->type == KeyPress || event->type == KeyRelease;
-    if (is_key && x_is_modifier_key(d, KeyCode(event->xkey.keycode)))
+    if (is_key && x_is_modifier_key(event->xkey))
         return tap_modifier(d, event->xkey);
 
     x_sticky_modifiers& sticky = x_data(d)->sticky;
