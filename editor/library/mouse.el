@@ -163,14 +163,15 @@ A minibuffer that asks nothing is no window for the mouse."
 Two clicks in a row select whole words, three whole lines."
   (interactive "e")
   (zquill-deactivate-region)
-  (let ((position (mouse-set-point event)))
+  (let ((position (mouse-set-point event)) (scroll-on-clipped-lines nil))
     (when position
       (let* ((clicks (mouse-count-click event position))
              (anchor (mouse-unit position clicks)))
         (push-mark position t)
         (mouse-select anchor position clicks)
         (mouse-track-region anchor clicks)
-        (if (eq (point) (mark t)) (leave-hidden-text))))))
+        (if (eq (point) (mark t)) (leave-hidden-text))
+        (sit-for (/ multi-click-time 1000.0)))))) ; the next click may belong to this one
 
 (defun mouse-extend-region (event)
   "Let the region reach from the mark, or from point when there is no region, to where the mouse is."
