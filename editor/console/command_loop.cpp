@@ -108,6 +108,24 @@ static void handle_command_error(Lisp_Object condition)
         show_error(condition);
 }
 
+// Who quits again meanwhile must not end a question or recursive edit that somebody else has begun.
+static void handle_command_error_and_go_on(Lisp_Object condition)
+{
+    uint32_t quits_before = quits_by_character;
+    bool failed;
+    Lisp_Object problem = call_with_every_error_caught(
+        [=] {
+            handle_command_error(condition);
+            return nil;
+        },
+        &failed);
+    if (!failed)
+        return;
+    if (car_of(problem) != errors.quit || quits_by_character == quits_before)
+        signal(car_of(problem), cdr_of(problem));
+    read_quit_character_again();
+}
+
 // ---- The loop
 
 // A message over the minibuffer goes away by itself.
@@ -223,7 +241,7 @@ Lisp_Object run_command_loop(bool catch_errors)
         Lisp_Object condition = call_with_every_error_caught(command_loop_entry, &failed);
         lost = failed && tells_of_lost_console(condition);
         if (failed)
-            handle_command_error(condition);
+            handle_command_error_and_go_on(condition);
     }
 }
 

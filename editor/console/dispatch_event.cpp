@@ -48,7 +48,8 @@ static constinit struct {
         current_prefix_arg{"current-prefix-arg"}, mouse_motion_handler{"mouse-motion-handler"},
         make_point_visible{"auto-show-make-point-visible"}, lambda{"lambda"}, exit{"exit"},
         run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"},
-        keep_for_later{"keep-for-later"}, continue_own_row{"continue-own-row"};
+        keep_for_later{"keep-for-later"}, continue_own_row{"continue-own-row"},
+        inhibit_quit{"inhibit-quit"};
 } symbols;
 
 // ---- Events that are no commands
@@ -350,21 +351,26 @@ static void reject_key_sequence(command_builder* builder)
 
 static void dispatch_key(command_builder* builder, Lisp_Object event)
 {
+    int depth = binding_depth();
+    bind_dynamically(symbols.inhibit_quit, t); // else the keys would still wait for more
     Lisp_Object found = command_builder_add_event(builder, event, true);
     if (found == nil) {
+        unwind_to_depth(depth);
         reject_key_sequence(builder);
         return;
     }
     gc_protect guard(found, event);
     // Others may show another part of his text, and the undo boundary is his.
     continue_row_of(builder->console);
-    if (is<keymap>(found))
-        return;
-    this_command = found;
-    undo_boundary_before_command(builder, found);
-    if (builder->last_event != nil && equal(event, builder->last_event) == nil)
-        event = copy_event(builder->last_event);
-    run_command_for_event(builder, event);
+    if (!is<keymap>(found)) {
+        this_command = found;
+        undo_boundary_before_command(builder, found);
+        if (builder->last_event != nil && equal(event, builder->last_event) == nil)
+            event = copy_event(builder->last_event);
+    }
+    unwind_to_depth(depth);
+    if (!is<keymap>(found))
+        run_command_for_event(builder, event);
 }
 
 // ---- Menus

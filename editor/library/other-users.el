@@ -90,16 +90,17 @@ What others type before it is read later."
         (this-command this-command)
         (current-prefix-arg current-prefix-arg)
         (cursor-in-echo-area nil)
-        (inhibit-quit nil)
+        (inhibit-quit t)                ; who quits twice must not end what is asked at CONSOLE
         x-latin-letters-wanted          ; who is asked may type text behind his answer, which is kept
         events-kept)
     (save-match-data
       (select-console (cdfw-console (event-channel event)))
       (set-buffer (window-buffer))
       (condition-case problem
-          (dispatch-event event)
+          (let ((inhibit-quit nil)) (dispatch-event event))
         ((error quit) (command-error problem) (setq last-command t))))
-    (read-kept-events)))
+    (read-kept-events)
+    (setq quit-flag nil)))
 
 (defun consoles-that-wait ()
   "Return where events were typed that are kept. What comes from there later has to wait, too."

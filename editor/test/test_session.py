@@ -590,6 +590,22 @@ class Session(SessionTest):
         self.terminal.wait_for(lambda screen: screen.line(0) == "one")
         other.close()
 
+    def test_who_quits_twice_ends_no_question_of_others(self):
+        self.start(self.write("text", "one\n"))
+        other = self.open_terminal()
+        for question, asked, answer, shown in (("M-: (+ 1", "Eval: (+ 1", " 1) RET", "\n2"),
+                                               ("C-q", "C-q", "C-a", "^Aone")):
+            # The second C-g is there while the editor tells him of the first one.
+            other.type(keys("M-: (progn (fset 'discard (symbol-function 'discard-input-after)) "
+                            "(defun discard-input-after (condition) "
+                            "(fset 'discard-input-after (symbol-function 'discard)) (setq quit-flag t)) 'ready) RET"))
+            other.expect("ready")
+            self.type(question, asked)
+            other.type(keys("C-g"))
+            other.expect("Quit")
+            self.type(answer, shown)
+        other.close()
+
     def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
         self.start(self.write("text", "one\ntwo\nthree\n"))
         other = self.open_terminal()
