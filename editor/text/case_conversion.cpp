@@ -24,7 +24,13 @@ class case_converter {
     {
         if (mode == case_mode::initials && in_word)
             return code;
-        return with_case(b, code, mode != case_mode::down && !in_word);
+        return with_case(b, code, mode == case_mode::up || (mode != case_mode::down && !in_word));
+    }
+
+    bool ends_word(std::string_view rest) const
+    {
+        return rest.empty() ||
+               !continues_word(b->syntax_table, first_character(rest, whole_letters).code, false);
     }
 
 public:
@@ -38,10 +44,15 @@ public:
         for (int i = 0; i < length;) {
             char* first = reinterpret_cast<char*>(text + i);
             auto [bytes, code] = first_character({first, size_t(length - i)}, whole_letters);
-            put_character(converted(code), first);
-            if (mode >= case_mode::capitalize)
-                in_word = continues_word(b->syntax_table, code, in_word);
+            char32_t letter = converted(code);
             i += bytes;
+            // Greek has a small sigma of its own for the ends of words.
+            constexpr char32_t capital_sigma = 0x3a3, small_sigma = 0x3c3, final_sigma = 0x3c2;
+            if (code == capital_sigma && letter == small_sigma && in_word &&
+                ends_word({first + bytes, size_t(length - i)}))
+                letter = final_sigma;
+            put_character(letter, first);
+            in_word = continues_word(b->syntax_table, code, in_word);
         }
     }
 };
@@ -102,9 +113,9 @@ Lisp_Object upcase_initials(Lisp_Object object, Lisp_Object buffer)
 
 static void convert_text(buffer* b, int start, int end, case_mode mode)
 {
-    // No letter may lie on both sides of the gap.
+    // No word may lie on both sides of the gap.
     if (int gap = b->text->gap_start; start < gap && gap < end)
-        move_gap(b, letter_beginning(b, gap, true));
+        move_gap(b, start);
     transform_text(b, start, end, case_converter(b, mode, has_letters()));
 }
 
