@@ -139,17 +139,27 @@ What is hidden behind a line goes with it."
 
 ;; ---- Typing
 
-(defun with-meta-from-escape (event characters)
-  "Return EVENT, but if it is ESC and one of CHARACTERS follows, the event of that character with Meta.
-Terminals send a key with Meta as these two. Code that reads events itself has to put them together."
+(defun with-meta-from-escape (event characters &optional only-at-once)
+  "Return EVENT, but if it is ESC and begins what terminals send for one key, the event of that key.
+That is one of CHARACTERS with Meta, or a character of the keypad. Code that reads events itself has to put them
+together. ONLY-AT-ONCE means not to wait for somebody who types ESC by hand."
   (if (not (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e)))
       event
-    (let* ((next (next-event-typed-here))
-           (character (if (eq (event-type next) 'key-press) (event-to-character next))))
+    (let* ((next (if only-at-once (event-typed-at-once) (next-event-typed-here)))
+           (character (if (and next (eq (event-type next) 'key-press)) (event-to-character next)))
+           (keys (if character (lookup-key function-key-map (vector event next))))
+           key last)
       (if (memq character (append characters nil))
           (character-to-event (list 'meta character))
-        (setq unread-command-events (cons next unread-command-events))
-        event))))
+        (when (keymapp keys)
+          (setq last (next-event-typed-here)
+                key (lookup-key keys (vector last))
+                key (if (vectorp key) (aref key 0))))
+        (if (and key (symbolp key) (get key 'ascii-character))
+            (character-to-event (get key 'ascii-character))
+          (dolist (rest (list last next))
+            (if rest (push (record-in-kbd-macro-later (copy-event rest)) unread-command-events)))
+          event)))))
 
 (defun quoted-insert (count)
   "Insert the next letter that is typed, whatever it means otherwise, COUNT times.

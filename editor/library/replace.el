@@ -154,8 +154,11 @@ last newline."
                   answer (cdr (assq key replace-answers)))
             ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
             (when (and (null answer) (or (< key ?\ ) (memq 'meta (event-modifiers last-input-event))))
-              (push (record-in-kbd-macro-later (copy-event last-input-event)) unread-command-events)
-              (setq answer 'quit))
+              (let ((event (with-meta-from-escape (copy-event last-input-event) "" t)))
+                (setq answer (cdr (assq (event-to-character event) replace-answers)))
+                (unless answer
+                  (push (record-in-kbd-macro-later event) unread-command-events)
+                  (setq answer 'quit))))
             (when (memq answer '(nil help))
               (setq answer nil)
               (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")

@@ -1147,6 +1147,12 @@ class Session(SessionTest):
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         self.type("C-x h C-w one M-< C-x e", "oney!")
 
+    def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
+        self.start(self.write("text", "one two\n"))
+        for typed, text in (b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo"):
+            self.terminal.type(typed)
+            self.expect(text)
+
     def test_a_list_of_lines_leads_to_them(self):
         self.start(self.write("text", "one\ntwo\nthree\n"), rows=20)
         self.expect("one\ntwo\nthree")  # until then, C-q belongs to the terminal
