@@ -238,6 +238,15 @@ Others may set the mark of the same text meanwhile."
           (set-buffer (window-buffer (minibuffer-window))) ; `window-point' tells the point of the current buffer
           (set-marker (make-marker) (window-point window) (window-buffer window))))))
 
+(defun neighbour-at-end-p ()
+  "Say whether a neighbour is at the end of the current buffer, as one who writes there is."
+  (let (found)
+    (dolist (console (consoles-of-neighbours) found)
+      (let ((place (place-at console)))
+        (when place
+          (if (and (eq (marker-buffer place) (current-buffer)) (= place (point-max))) (setq found t))
+          (set-marker place nil))))))
+
 (defvar own-place nil
   "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")
 

@@ -428,6 +428,18 @@ class Session(SessionTest):
         self.type("cd", "oneabcd\nXtwo")
         other.close()
 
+    def test_saving_asks_nothing_about_an_end_where_somebody_else_is_writing(self):
+        path = self.write("text", "one\n")
+        self.start(path)
+        other = self.open_terminal()
+        other.type(keys("M-> two"))
+        other.expect("one\ntwo")
+        self.type("! C-x C-s", "Wrote")
+        other.type(b" three")
+        other.expect("two three")
+        self.assertEqual(self.content(path), "!one\ntwo\n")
+        other.close()
+
     def test_a_match_that_others_change_is_asked_about_anew(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
