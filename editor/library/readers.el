@@ -119,12 +119,13 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
 
 (defun read-number (prompt &optional integers-only)
   "Show PROMPT and return a number, with INTEGERS-ONLY an integer."
-  (let (line number)
+  (let ((question prompt) line number)
     (while (not (if integers-only (integerp number) (numberp number)))
-      (setq line (read-string prompt)
+      (setq line (read-string question)
             number (condition-case nil
                        (car (read-from-string line))
-                     ((invalid-read-syntax end-of-file) nil))))
+                     ((invalid-read-syntax end-of-file) nil))
+            question (concat (if integers-only "Enter a whole number.  " "Enter a number.  ") prompt)))
     number))
 
 (defun read-expression (prompt &optional initial history)

@@ -66,7 +66,7 @@ static bool is_place(Lisp_Object x)
 //   a function            b existing buffer    B buffer            c character
 //   C command             d point              D directory         e mouse event
 //   f existing file       F file               i nil               k, K key sequence
-//   m mark                n number             N prefix or number  p numeric prefix
+//   m mark                n whole number       N prefix or number  p numeric prefix
 //   P raw prefix          r region, two numbers                    s string
 //   S symbol              v variable           x expression        X value of an expression
 // Before the first letter, * refuses a read-only buffer, @ selects the window

@@ -21,3 +21,12 @@
           (unwind-protect
               (list (file-name-nondirectory (read-file-name "File: " nil nil t)) (nreverse questions))
             (fset 'read-from-minibuffer read-from-minibuffer)))))
+
+(check "who enters no whole number where one is needed learns why the question comes again"
+       '(25 ("Minutes: " "Enter a whole number.  Minutes: " "Enter a whole number.  Minutes: "))
+       (let ((read-string (symbol-function 'read-string))
+             (answers (list "2.5" "" "25")) questions)
+         (fset 'read-string (lambda (question) (push question questions) (pop answers)))
+         (unwind-protect
+             (list (call-interactively (lambda (minutes) (interactive "nMinutes: ") minutes)) (nreverse questions))
+           (fset 'read-string read-string))))
