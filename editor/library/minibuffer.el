@@ -320,6 +320,18 @@ grew, or `stuck'."
   (let ((x-latin-letters-wanted (selected-console)))
     (read-char otherwise)))
 
+(defun command-key-p (character)
+  "Say whether CHARACTER, that of the last key, is no text."
+  (or (< character ?\ ) (memq 'meta (event-modifiers last-input-event))))
+
+(defun read-answer-or-drop-keys ()
+  "Return what `read-answer' does. Who types a command has not seen the question: until he pauses, nothing is an answer."
+  (let ((character (read-answer)) event)
+    (if (and (command-key-p character) (null executing-kbd-macro))
+        (while (and (/= character 7) (setq event (event-typed-at-once 0.5)))
+          (if (eq (event-to-character event) 7) (setq character 7))))
+    character))
+
 (defun read-answer-to (question answers read)
   "Return what the function READ returns, the answer to QUESTION, in small letters.
 A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind.
@@ -339,7 +351,7 @@ What answers while one is recorded is left out where there is no question."
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer)))
+                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-or-drop-keys)))
         (if (= answer 7) (signal 'quit nil))
         ;; A timeout or process may have hidden the question, and nobody answers what he does not see.
         (unless (equal (cdr (car message-stack)) shown) (setq answer nil))

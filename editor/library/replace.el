@@ -153,7 +153,7 @@ last newline."
             (setq key (read-answer-to question (mapcar 'car replace-answers) (lambda () (read-answer 0)))
                   answer (cdr (assq key replace-answers)))
             ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
-            (when (and (null answer) (or (< key ?\ ) (memq 'meta (event-modifiers last-input-event))))
+            (when (and (null answer) (command-key-p key))
               (let ((event (with-meta-from-escape (copy-event last-input-event) "" t)))
                 (setq answer (cdr (assq (event-to-character event) replace-answers)))
                 (unless answer

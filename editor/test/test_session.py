@@ -1159,6 +1159,17 @@ class Session(SessionTest):
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         self.type("C-x h C-w one M-< C-x e", "oney!")
 
+    def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
+        path = self.write("text", "one two")
+        self.start(path)
+        self.type("!", "!one")
+        self.terminal.type(keys("C-x C-s"))
+        self.expect("Add one?")
+        self.type("C-x C-f any RET", "Please answer y or n", "Add one?")
+        self.terminal.type(b"y")
+        self.expect("Wrote")
+        self.assertEqual(self.content(path), "!one two\n")
+
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))
         for typed, text in (b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo"):
