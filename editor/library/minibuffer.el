@@ -299,21 +299,24 @@ grew, or `stuck'."
 ;; ---- Short questions
 
 (defun read-char (&optional otherwise)
-  "Return the character of the next key that has one; or OTHERWISE, if it is not nil, for a key that has a command."
+  "Return the character of the next key that has one; or OTHERWISE, if it is not nil, for a key or menu with a command."
   (let ((question (car message-stack)) event character)
     (save-excursion                     ; the user may go to another frame before typing
       (while (null (setq event (next-event-typed-here)
                          character (or (event-to-character event nil t)
-                                       (if (and otherwise (key-with-command-p event)) otherwise))))
+                                       (if (and otherwise (command-event-p event)) otherwise))))
         ;; Who closes a hidden window again does not see what is asked.
         (if (eq (event-type event) 'misc-user) (show-selected-frame))
         (show-message-again question))) ; a click has hidden it
     character))
 
-(defun key-with-command-p (event)
-  "Say whether EVENT is a key with a command, or a prefix. Letters that no character stands for are none."
-  (and (eq (event-type event) 'key-press)
-       (or (key-binding (vector event)) (lookup-key function-key-map (vector event)))))
+(defun command-event-p (event)
+  "Say whether EVENT chooses a command in a menu, or is a key with one, or a prefix.
+Letters that no character stands for are none."
+  (if (eq (event-type event) 'misc-user)
+      (eq (event-function event) 'call-interactively)
+    (and (eq (event-type event) 'key-press)
+         (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))))
 
 (defun read-answer (&optional otherwise)
   "Return what `read-char' does; on keyboards of other scripts, the Latin letter of the key's place."

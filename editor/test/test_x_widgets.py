@@ -120,6 +120,18 @@ class Menus(Widgets):
         self.screen.key("y")
         self.wait_for("(buffer-string)", '"xxxyy"')
 
+    def test_a_command_from_a_menu_ends_replacing_with_questions(self):
+        self.start()
+        self.eval("""(progn (insert "one") (goto-char 1) (setq current-menubar '(("Edit" ["End" end-of-buffer t]))))""")
+        self.screen.focus(self.window())
+        self.screen.key("percent", "Alt_L")
+        self.screen.type("o\rx\r")
+        self.wait_until_idle()
+        self.screen.drag(1, (10, 10), (10, 30))
+        self.wait_for("(point)", "4")
+        self.screen.type("y")
+        self.wait_for("(buffer-string)", '"oney"')
+
     def test_each_display_has_its_own_menu(self):
         self.start()
         other = self.display()
