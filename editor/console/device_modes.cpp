@@ -102,7 +102,7 @@ bool others_go_on_without_it()
     for_each_device([&](const device* d) {
         others |= d->ops != &stream_console_type && d->console != controlling_terminal_console;
     });
-    return others && (is_closed_terminal(STDIN_FILENO) || is_closed_terminal(STDERR_FILENO));
+    return others && hung_up_terminal_is_closed();
 }
 void controlling_console_enter_editor_modes()
 {

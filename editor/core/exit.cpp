@@ -194,9 +194,9 @@ void end_if_signalled()
         async_event_pending = 1;
         return;
     }
+    remind_after(0);
     if (ending_signal == SIGHUP && others_go_on_without_it()) {
         install_signal_handler(SIGHUP, SIG_IGN); // there is no terminal any more that could hang up
-        remind_after(0);
         ending_signal = 0;
         return;
     }

@@ -3,9 +3,11 @@
 #include "core/services.hpp"
 
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <iterator>
+#include <poll.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -25,9 +27,34 @@ int open_terminal(const char* name)
     return -1;
 }
 
-bool is_closed_terminal(int descriptor)
+static bool is_closed_terminal(int descriptor)
 {
     return !isatty(descriptor) && errno == EIO;
+}
+
+static void leave_terminal()
+{
+    int nothing = os_open("/dev/null", O_RDWR | O_CLOEXEC);
+    for (int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (nothing >= 0 && isatty(descriptor))
+            dup2(nothing, descriptor);
+    os_close(nothing);
+}
+
+// A window that runs the editor itself keeps the terminal until the editor has left it. Other windows, and the shells in
+// them, send the signal a moment before the terminal is gone.
+bool hung_up_terminal_is_closed()
+{
+    if (tcgetsid(STDIN_FILENO) == getpid()) {
+        leave_terminal();
+        return true;
+    }
+    pollfd watched[] = {{STDIN_FILENO, 0, 0}, {STDERR_FILENO, 0, 0}};
+    constexpr timespec a_second{1, 0};
+    sigset_t all; // a second signal of theirs would cut this short
+    sigfillset(&all);
+    ppoll(watched, std::size(watched), &a_second, &all);
+    return is_closed_terminal(STDIN_FILENO) || is_closed_terminal(STDERR_FILENO);
 }
 
 bool read_terminal_modes(int descriptor, termios* modes)

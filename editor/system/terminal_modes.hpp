@@ -10,7 +10,7 @@ struct editor_terminal_modes {
 };
 
 int open_terminal(const char* name);                      // -1: there is no terminal of this name
-bool is_closed_terminal(int descriptor);                  // its window is gone, or its line
+bool hung_up_terminal_is_closed();                        // that of the standard streams
 bool read_terminal_modes(int descriptor, termios* modes); // false: it is no terminal any more
 // FOUND are the modes that the user's programs have left.
 void set_editor_terminal_modes(int descriptor, const termios& found,

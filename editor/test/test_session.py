@@ -5,11 +5,12 @@ import itertools
 import os
 import pty
 import resource
+import select
 import signal
 import struct
 import time
 
-from collection import program, wait_until
+from collection import PATIENCE, program, wait_until
 from screen import Screen, Terminal
 from session import SessionTest, keys
 
@@ -36,23 +37,45 @@ class Session(SessionTest):
                   "#<tty-frame")
         return other
 
+    def close_first_terminal(self):
+        with open(os.devnull) as nothing:
+            os.dup2(nothing.fileno(), self.terminal.descriptor)
+
     def test_others_go_on_when_the_first_terminal_is_closed(self):
         path = self.write("text", "one\n")
         for last_keys in "x", "C-x C-f", "C-s o", "C-x 5 0":
             self.start(path)
             other = self.open_terminal()
-            other.type(keys("M->here"))
+            other.type(keys("M-> here"))
             other.expect("here")
             self.terminal.type(keys(last_keys))
             time.sleep(0.2)
-            with open(os.devnull) as nothing:
-                os.dup2(nothing.fileno(), self.terminal.descriptor)  # closes the terminal
+            self.close_first_terminal()
             other.type(b" and there")
             other.expect("here and there")
             other.type(keys("C-x C-s"))
             other.expect("Wrote")
             other.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
+            other.close()
+
+    def test_others_go_on_when_a_window_hangs_up_before_it_closes(self):
+        for command in '"$0"; true', 'exec "$0"':  # the signal is for a shell, or for the editor itself
+            self.terminal = Terminal(["/bin/sh", "-c", command, program("tessel-tty")], environment=self.environment)
+            self.addCleanup(self.terminal.close)
+            self.expect("--")
+            other = self.open_terminal()
+            os.kill(self.terminal.pid, signal.SIGHUP)
+            if command.startswith("exec"):  # the window waits for the end of its program
+                window = select.poll()
+                window.register(self.terminal.descriptor, 0)
+                self.assertTrue(window.poll(1000 * PATIENCE))
+            time.sleep(0.2)
+            self.close_first_terminal()
+            other.type(keys("M-: (* 6 7) RET"))
+            other.expect("42")
+            other.type(keys("C-x C-c"))
+            other.wait_for(lambda screen: 1049 not in screen.modes, "end")
             other.close()
 
     def test_a_file_is_changed_saved_and_backed_up(self):
