@@ -79,9 +79,12 @@ void install_fatal_signal_handlers()
     install_signal_handler(SIGXFSZ, SIG_IGN);
     prepare_ending_signals();
     // With a user, SIGINT gets another handler later. A batch run goes on where `nohup' or the shell
-    // wants it to.
+    // wants it to, and so does who works at a display only.
+    auto may_stay_ignored = [](int signal_number) {
+        return noninteractive || (signal_number == SIGHUP && !isatty(STDIN_FILENO));
+    };
     for (int signal_number : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGXCPU, SIGUSR1, SIGUSR2})
-        if (!noninteractive || !is_ignored(signal_number))
+        if (!may_stay_ignored(signal_number) || !is_ignored(signal_number))
             install_signal_handler(signal_number, ending_signal_handler);
 }
 

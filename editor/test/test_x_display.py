@@ -221,6 +221,12 @@ class Frames(OnDisplay):
         self.screen.ask_to_close(self.window("other"))
         self.wait_for("(list (frame-live-p other) (length (device-frame-list)))", "(nil 1)")
 
+    def test_it_goes_on_behind_nohup_when_its_terminal_is_closed(self):
+        self.addCleanup(signal.signal, signal.SIGHUP, signal.signal(signal.SIGHUP, signal.SIG_IGN))
+        self.start()
+        self.editor.send_signal(signal.SIGHUP)
+        self.assertEqual(self.eval("(progn (sleep-for 1) (note 'here))"), "here")
+
     def test_names_of_several_parts(self):
         self.start("-xrm", "*my-face.attributeBackground: red")
         self.eval('(mapcar (quote make-face) (list (intern "") (quote my.face)))')
