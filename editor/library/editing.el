@@ -142,10 +142,11 @@ What is hidden behind a line goes with it."
 (defun with-meta-from-escape (event characters &optional only-at-once)
   "Return EVENT, but if it is ESC and begins what terminals send for one key, the event of that key.
 That is one of CHARACTERS with Meta, or a character of the keypad. Code that reads events itself has to put them
-together. ONLY-AT-ONCE means not to wait for somebody who types ESC by hand."
+together. ONLY-AT-ONCE means not to wait for somebody who types ESC by hand. A keyboard macro ends there."
   (if (not (and (eq (event-type event) 'key-press) (eq (event-to-character event) ?\e)))
       event
-    (let* ((next (if only-at-once (event-typed-at-once) (next-event-typed-here)))
+    (let* ((ends (and only-at-once executing-kbd-macro))
+           (next (if (and only-at-once (not ends)) (event-typed-at-once) (next-event-typed-here)))
            (character (if (and next (eq (event-type next) 'key-press)) (event-to-character next)))
            (keys (if character (lookup-key function-key-map (vector event next))))
            key last)
@@ -158,7 +159,7 @@ together. ONLY-AT-ONCE means not to wait for somebody who types ESC by hand."
         (if (and key (symbolp key) (get key 'ascii-character))
             (character-to-event (get key 'ascii-character))
           (dolist (rest (list last next))
-            (if rest (push (record-in-kbd-macro-later (copy-event rest)) unread-command-events)))
+            (if (and rest (not ends)) (push (record-in-kbd-macro-later (copy-event rest)) unread-command-events)))
           event)))))
 
 (defun quoted-insert (count)

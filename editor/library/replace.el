@@ -145,20 +145,22 @@ last newline."
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let ((question (format "Query replacing %s with %s: " from to)) key answer)
+  (let ((question (format "Query replacing %s with %s: " from to)) event key answer)
     (unwind-protect
         (save-excursion                 ; the user may go to another frame meanwhile
           (while (null answer)
             (message "%s(? for help) " question)
-            (setq key (read-answer-to question (mapcar 'car replace-answers) (lambda () (read-answer 0)))
+            (setq key (read-answer-to question (mapcar 'car replace-answers)
+                                      (lambda ()
+                                        (setq key (read-answer 0)
+                                              event (if (and (null (assq key replace-answers)) (command-key-p key))
+                                                        (with-meta-from-escape (copy-event last-input-event) "" t)))
+                                        (or (and event (event-to-character event)) key)))
                   answer (cdr (assq key replace-answers)))
             ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
             (when (and (null answer) (command-key-p key))
-              (let ((event (with-meta-from-escape (copy-event last-input-event) "" t)))
-                (setq answer (cdr (assq (event-to-character event) replace-answers)))
-                (unless answer
-                  (push (record-in-kbd-macro-later event) unread-command-events)
-                  (setq answer 'quit))))
+              (push (record-in-kbd-macro-later event) unread-command-events)
+              (setq answer 'quit))
             (when (memq answer '(nil help))
               (setq answer nil)
               (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")

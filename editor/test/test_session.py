@@ -1195,7 +1195,9 @@ class Session(SessionTest):
 
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))
-        for typed, text in (b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo"):
+        for typed, text in ((b"\x13o\x1bOM1", "o1ne two"), (b"\x1b%w\rW\r\x1bOM2", "o1ne tw2o"), (b"\x15\x1bOsx", "2xxxo"),
+                            # The last time, the macro finds nothing that it would ask about.
+                            (b"\x1b<\x18(\x1b%x\rX\r\x1bOM3\x18)" + 3 * b"\x18e", "2x3x3x33o")):
             self.terminal.type(typed)
             self.expect(text)
 
