@@ -1,5 +1,6 @@
 #include "console/device_modes.hpp"
 
+#include "console/event_source.hpp"
 #include "console/stream_console.hpp"
 #include "console/tty_console.hpp"
 #include "display/change_flags.hpp"
@@ -102,7 +103,12 @@ bool others_go_on_without_it()
     for_each_device([&](const device* d) {
         others |= d->ops != &stream_console_type && d->console != controlling_terminal_console;
     });
-    return others && hung_up_terminal_is_closed();
+    if (!others || !hung_up_terminal_is_closed())
+        return false;
+    // Nobody comes back to it after `suspend-console'. Reading from it deletes it.
+    if (controlling_console_is_live())
+        watch_console_input(as<console>(controlling_terminal_console));
+    return true;
 }
 void controlling_console_enter_editor_modes()
 {

@@ -43,7 +43,7 @@ class Session(SessionTest):
 
     def test_others_go_on_when_the_first_terminal_is_closed(self):
         path = self.write("text", "one\n")
-        for last_keys in "x", "C-x C-f", "C-s o", "C-x 5 0":
+        for last_keys in "x", "C-x C-f", "C-s o", "C-x 5 0", "M-x suspend-console RET":
             self.start(path)
             other = self.open_terminal()
             other.type(keys("M-> here"))
