@@ -22,10 +22,16 @@
                                                  auto-save-directory
                                                usual-auto-save-directory))))
 
+(defun auto-saved-target (file)
+  "Return the name of what FILE leads to if it is a symbolic link, else FILE.
+A text that was changed by one of these names may be opened by the other after a crash."
+  (if (file-symlink-p file) (file-truename file) file))
+
 (defun auto-save-names (file elsewhere)
   "Return the names that auto-save files of FILE can have, the usual one first.
 They are beside FILE; with ELSEWHERE, in `auto-save-directory'."
-  (let* ((name (file-name-nondirectory file))
+  (let* ((file (auto-saved-target file))
+         (name (file-name-nondirectory file))
          (start (if elsewhere
                     ;; Files of the same name from several directories meet there.
                     (concat (own-auto-save-directory) "#" (substring name 0 (min (length name) 231))
@@ -40,8 +46,9 @@ They are beside FILE; with ELSEWHERE, in `auto-save-directory'."
 
 (defun auto-saved-beside-p (file)
   "Say whether an auto-save file can be beside FILE."
-  (and (file-writable-p (file-name-directory file))
-       (<= (length (file-name-nondirectory file)) 240))) ; a name has 255 bytes at most
+  (let ((file (auto-saved-target file)))
+    (and (file-writable-p (file-name-directory file))
+         (<= (length (file-name-nondirectory file)) 240)))) ; a name has 255 bytes at most
 
 (defun auto-save-file-name-of (file &optional taken elsewhere)
   "Return the name for a new auto-save file of FILE; a later one than TAKEN, if that is one of them.

@@ -316,7 +316,8 @@ Private files in directories for temporary ones, as programs make them for their
              (unlock-buffer)
              (setq buffer-file-truename truename
                    buffer-backed-up nil
-                   file-of-settled-lock (settle-lock))) ; before the backup
+                   file-of-settled-lock (settle-lock)) ; before the backup
+             (if buffer-auto-save-file-name (rename-auto-save-file)))
            (if gone (set-buffer-modified-p t)) ; the text is in no file, also if it cannot be written now
            (save-visited-file)
            ;; Its disk may be gone, too, and the new file be hidden when that comes back.

@@ -206,6 +206,24 @@
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
+(check "what was auto-saved of a text is offered by each name of its file, whichever it was changed by"
+       '(("#f#" "#f#" nil) ("#f#" "#f#" nil) (nil "#g#" "#g#"))
+       (mapcar (lambda (name)
+                 (after-crash
+                  (delete-file "#f#")
+                  (put-file "g" "")
+                  (make-directory "links")
+                  (make-symbolic-link "../f" "links/link")
+                  (find-file (or name "links/link"))
+                  (insert "new ")
+                  (unless name          ; the link leads elsewhere when the text is saved
+                    (make-symbolic-link "../g" (concat folder "links/link") t)
+                    (save-buffer)
+                    (insert "newer "))
+                  (do-auto-save t)
+                  (mapcar (lambda (name) (short (newer-auto-save-file (concat folder name)))) '("f" "links/link" "g"))))
+               '("f" "links/link" nil)))
+
 (check "a file that is dated ahead, by a wrong clock or an archive, does not hide what was auto-saved later"
        '("#f#" nil)
        (after-crash
