@@ -103,10 +103,13 @@ class Selections(OnDisplay):
         self.other.check("(current-kill 0)", '"cut"')
 
     def test_letters_arrive_as_the_locale_has_them(self):
-        self.touch(600)
-        self.other.eval(r'(kill-new "caf\303\251 \342\202\254")')  # the bytes of a file in UTF-8
-        self.touch(100)
-        self.check("(current-kill 0)", '"caf\xe9 ?"')
+        for text, received in (
+                (r"caf\303\251", "caf\xe9"),
+                (r"caf\303\251 \342\202\254", "caf\xc3\xa9 \xe2\x82\xac")):  # Latin-1 lacks the last letter
+            self.touch(600)
+            self.other.eval(f'(kill-new "{text}")')
+            self.touch(100)
+            self.check("(current-kill 0)", f'"{received}"')
         self.check("(x-get-selection-internal 'CLIPBOARD 'UTF8_STRING)", '"caf\xc3\xa9 \xe2\x82\xac"')
 
     def test_what_was_copied_here_comes_back_as_it_was(self):

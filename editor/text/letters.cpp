@@ -249,6 +249,16 @@ std::string text_in_utf_8(std::string_view text)
     return result;
 }
 
+static bool fits_latin_1(std::string_view text)
+{
+    while (!text.empty()) {
+        char32_t code = take_character(&text);
+        if (code >= latin_1_end && code < damaged)
+            return false;
+    }
+    return true;
+}
+
 // ---- In buffers
 
 bool shows_letters(const buffer* b)
@@ -398,10 +408,12 @@ static Lisp_Object text_in_utf_8(Lisp_Object string)
 
 // (text-from-utf-8 STRING)
 // Return STRING, which is in UTF-8, as buffers of this locale have it.
+// It stays as it is if a letter would be lost.
 static Lisp_Object text_from_utf_8(Lisp_Object string)
 {
     check_string(string);
-    return letters ? string : convert(string, from_utf_8_to_latin_1);
+    return letters || !fits_latin_1(text_of(string)) ? string
+                                                     : convert(string, from_utf_8_to_latin_1);
 }
 
 constinit primitive letter_primitives[] = {
