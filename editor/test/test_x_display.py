@@ -607,6 +607,14 @@ class Input(OnDisplay):
         self.wait_for('''(mapcar '(lambda (name) (save-excursion (set-buffer name) (buffer-string)))
                                  '("*scratch*" "text"))''', '("0123 b b" "0123 a")')
 
+    def test_shift_keys_that_are_caps_lock_together(self):
+        self.start()
+        self.eval("(define-key global-map 'f5 '(lambda () (interactive) (note 'typed)))")
+        subprocess.run(["setxkbmap", "de", "neo", "-display", self.screen.name], check=True)
+        self.screen.key("F5")
+        self.expect("typed")
+        self.check('(get-buffer "*Warnings*")', "nil")
+
     def test_modifiers_that_stick(self):
         self.start()
         self.eval("""(progn (setq modifier-keys-are-sticky t)

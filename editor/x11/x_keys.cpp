@@ -182,12 +182,20 @@ void modifier_search::note_named(named_modifier which, int modifier, KeyCode key
     index[which] = modifier;
 }
 
+// Both Shift keys together may be Caps Lock. Each of them then gives that in its second column.
+static bool has_caps_lock(const device* d, KeyCode key)
+{
+    bool result = false;
+    for_each_keysym(d, key, [&](KeySym keysym) { result |= keysym == XK_Caps_Lock; });
+    return result;
+}
+
 void modifier_search::note_key(int modifier, KeyCode key, KeySym keysym)
 {
     switch (keysym) {
     case XK_Shift_L:
     case XK_Shift_R:
-        if (modifier != ShiftMapIndex)
+        if (modifier != ShiftMapIndex && !(modifier == LockMapIndex && has_caps_lock(d, key)))
             complain_nonsense(modifier, key, keysym);
         return;
     case XK_Control_L:
