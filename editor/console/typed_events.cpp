@@ -60,13 +60,13 @@ static bool auto_save_telling_errors()
     bool failed;
     Lisp_Object condition =
         call_with_every_error_caught([] { return do_auto_save(nil, nil); }, &failed);
-    if (failed)
+    if (failed && car_of(condition) != errors.quit) // C-g has come at that moment
         queue_error_warning("Error in auto-saving", condition);
     return !failed;
 }
 
 // An error would take the key away, and come back with the next one. It is one of `auto-save-hook':
-// without that, the text can be saved all the same.
+// without that, the text can be saved all the same. Who has quit breaks this off a second time if it takes long.
 static void auto_save_when_due()
 {
     if (auto_save_interval <= 0 || keys_since_auto_save <= std::max(auto_save_interval, 20) ||

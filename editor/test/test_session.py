@@ -1426,6 +1426,11 @@ class Session(SessionTest):
         self.type("M-: (add-hook 'auto-save-hook 'no-such-function) RET", "\n(no-such-function")
         self.type("d" * 300, "Error in auto-saving: (void-function no-such-function)", "--C306")
         self.assertEqual(self.content(self.path("#text#"))[:6], "ababcd")  # all the same
+        # C-g just then is nothing to be told.
+        self.type("M-: (setq auto-save-hook '((lambda () (signal 'quit nil)))) RET", "(quote quit)")
+        self.type("e" * 300, "--C606")
+        self.assertIn("e", self.content(self.path("#text#")))
+        self.assertNotIn("(quit)", self.terminal.screen.text())
 
     def test_every_word_of_the_command_line_counts(self):
         for folder in "a", "b":
