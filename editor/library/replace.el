@@ -141,26 +141,33 @@ last newline."
     (?? . help) (?\C-h . help) (?\t . help) (?\n . help))
   "The keys that answer the question about a match, and what they mean.")
 
+(defvar replace-command-event nil
+  "The event that the user has typed in place of an answer, if it has a command.")
+
+(defun replace-read-answer ()
+  "Return the character of the next key. If it is no answer, but a command, set `replace-command-event'."
+  (let ((character (read-answer 0)))
+    (if (or (assq character replace-answers) (not (command-key-p character)))
+        character
+      (setq replace-command-event (with-meta-from-escape (copy-event last-input-event) "" t))
+      (or (event-to-character replace-command-event) character))))
+
 (defun replace-ask (start from to)
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let ((question (format "Query replacing %s with %s: " from to)) event key answer)
+  (let ((question (format "Query replacing %s with %s: " from to)) answer)
     (unwind-protect
         (save-excursion                 ; the user may go to another frame meanwhile
           (while (null answer)
             (message "%s(? for help) " question)
-            (setq key (read-answer-to question (mapcar 'car replace-answers)
-                                      (lambda ()
-                                        (setq key (read-answer 0)
-                                              event (if (and (null (assq key replace-answers)) (command-key-p key))
-                                                        (with-meta-from-escape (copy-event last-input-event) "" t)))
-                                        (or (and event (event-to-character event)) key)))
-                  answer (cdr (assq key replace-answers)))
-            ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
-            (when (and (null answer) (command-key-p key))
-              (push (record-in-kbd-macro-later event) unread-command-events)
-              (setq answer 'quit))
+            (let (replace-command-event)
+              (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers) 'replace-read-answer)
+                                      replace-answers)))
+              ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
+              (when (and (null answer) replace-command-event)
+                (push (record-in-kbd-macro-later replace-command-event) unread-command-events)
+                (setq answer 'quit)))
             (when (memq answer '(nil help))
               (setq answer nil)
               (message "y: replace  n: skip  !: replace all  .: replace, stop  ^: take back  q: stop")
