@@ -119,9 +119,11 @@ static void add_format_string(modeline_writer& m, Lisp_Object string, int maximu
     }
 }
 
-static Lisp_Object value_in_buffer(const modeline_writer& m, Lisp_Object symbol)
+// For whoever sees the window: somebody else may be typing at another console.
+static Lisp_Object value_in_window(const modeline_writer& m, Lisp_Object symbol)
 {
-    return symbol_value_seen_from_buffer(symbol, m.w->shown_buffer);
+    return symbol_value_in_context(symbol, as<buffer>(m.w->shown_buffer), console_of(frame_of(m.w)),
+                                   false, nil, true);
 }
 
 static void add_list(modeline_writer& m, Lisp_Object list, int maximum, int depth)
@@ -155,7 +157,7 @@ static void add_cons(modeline_writer& m, Lisp_Object element, int maximum, int d
 {
     Lisp_Object first = car_of(element), rest = cdr_of(element);
     if (is_symbol(first)) { // (SYMBOL THEN ELSE)
-        Lisp_Object value = value_in_buffer(m, first);
+        Lisp_Object value = value_in_window(m, first);
         if (value == nil || value == unbound_marker)
             rest = is_cons(rest) ? cdr_of(rest) : nil;
         if (is_cons(rest))
@@ -173,7 +175,7 @@ static void add_cons(modeline_writer& m, Lisp_Object element, int maximum, int d
 
 static void add_symbol(modeline_writer& m, Lisp_Object symbol, int maximum, int depth)
 {
-    Lisp_Object value = value_in_buffer(m, symbol);
+    Lisp_Object value = value_in_window(m, symbol);
     if (value == unbound_marker || value == symbol)
         return;
     if (is_string(value))

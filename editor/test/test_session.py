@@ -320,6 +320,15 @@ class Session(SessionTest):
             self.expect("one!\n!one\n?one" if before == "C-s" else "one!\none!\n?one")
         other.close()
 
+    def test_only_who_records_a_keyboard_macro_is_told_so(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        self.type("C-x (", "(Fundamental Def)")
+        other.type(b"one")
+        self.expect("one", "(Fundamental Def)")
+        other.expect("one", "(Fundamental)")
+        other.close()
+
     def test_a_letter_stays_whole_when_somebody_else_has_to_wait_for_it(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
