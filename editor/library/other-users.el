@@ -33,7 +33,7 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
           (setq hidden (hidden-place-p place) ; others have narrowed the text
                 others t
                 cursor-in-echo-area nil) ; it is in their text
-          (show-message-again question))
+          (show-message-again (or (recent-note-for-who-waits) question)))
       (when (and others (eq console (selected-console)))
         (continue-own-row)              ; until now, others have kept the parts that they see
         (if (and hidden (marker-buffer place)) (goto-char place (marker-buffer place))))
@@ -80,9 +80,8 @@ That is 0.3 SECONDS by default. What others type before it is read later."
               (last-input-is-new
                (tell-who-waits event)
                (let ((inhibit-quit t)) ; the quit character is the next key
-                 (sit-for 2)
-                 (setq quit-flag nil))
-               (clear-message 'waiting))))))
+                 (if (sit-for 2) (clear-message 'waiting))
+                 (setq quit-flag nil)))))))
 
 (defun act-for-others (event console)
   "Act on EVENT, which was typed elsewhere, as the command loop does, while a key is awaited at CONSOLE."
@@ -119,11 +118,22 @@ One that was kept before may have been typed early, and for what was typed befor
     (push (list console (or since now) (record-in-kbd-macro-later (copy-event event))) events-kept)
     (and since last-input-is-new (> (abs (- now since)) 2) (eq (event-to-character event) ?\C-g))))
 
+(defconst note-for-who-waits
+  '(waiting . "Waits until somebody else has answered; after some seconds, C-g ends that")
+  "What those read who have to wait, as `message-stack' has it.")
+
+(defvar note-for-who-waits-since 0 "When that was last shown to somebody who had typed something, in seconds.")
+
 (defun tell-who-waits (event)
   "Tell who typed EVENT that it was kept."
   (select-console (cdfw-console (event-channel event)))
   (clear-message 'waiting)
-  (append-message 'waiting "Waits until somebody else has answered; after some seconds, C-g ends that"))
+  (append-message (car note-for-who-waits) (cdr note-for-who-waits))
+  (setq note-for-who-waits-since (nth 1 (current-time))))
+
+(defun recent-note-for-who-waits ()
+  "Return `note-for-who-waits' if he may not have read it yet: each key of others clears the echo area."
+  (if (and events-kept (<= (abs (- (nth 1 (current-time)) note-for-who-waits-since)) 2)) note-for-who-waits))
 
 (defun keep-for-later (event)
   "Keep EVENT, which was typed where a key is awaited, until the command loop that others have begun since has ended."

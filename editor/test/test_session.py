@@ -284,6 +284,22 @@ class Session(SessionTest):
         self.expect("Query replacing one with two")
         other.close()
 
+    def test_who_waits_is_told_so_while_others_type(self):
+        self.start()
+        other, third = self.open_terminal(), self.open_terminal()
+        other.type(keys("C-s"))
+        other.expect("I-search:")
+        self.type("one C-a M-% one RET two RET", "Query replacing one with two")
+        other.type(b"o")
+        third.type(b"x")
+        third.expect("xone")
+        other.expect("xone", "Waits until somebody else has answered")
+        third.type(b"y")
+        other.expect("xyone", "Waits until somebody else has answered")
+        self.expect("Query replacing one with two")
+        other.close()
+        third.close()
+
     def test_who_waits_goes_on_in_the_order_of_his_keys(self):
         self.start()
         other, third = self.open_terminal(), self.open_terminal()
