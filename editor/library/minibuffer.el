@@ -327,12 +327,19 @@ Letters that no character stands for are none."
   "Say whether CHARACTER, that of the last key, is no text."
   (or (< character ?\ ) (memq 'meta (event-modifiers last-input-event))))
 
-(defun read-answer-or-drop-keys ()
-  "Return what `read-answer' does. Who types a command has not seen the question: until he pauses, nothing is an answer."
-  (let ((character (read-answer)) event)
-    (if (and (command-key-p character) (null executing-kbd-macro))
-        (while (and (/= character 7) (setq event (event-typed-at-once 0.5)))
-          (if (eq (event-to-character event) 7) (setq character 7))))
+(defvar typed-on-at nil
+  "When who is asked has last typed a command or what belongs to it, in milliseconds; nil: he has not.")
+
+(defun read-answer-after-pause ()
+  "Return what `read-answer' does, or 0 for a command and what belongs to it.
+Who types that has not seen the question: until he pauses, nothing is an answer. Others go on meanwhile."
+  (let* ((character (read-answer))
+         (time (current-time))
+         (now (+ (* 1000 (nth 1 time)) (/ (nth 2 time) 1000))))
+    (when (and (null executing-kbd-macro) (/= character 7)
+               (or (command-key-p character) (and typed-on-at (< (- now typed-on-at) 500))))
+      (setq typed-on-at now
+            character 0))
     character))
 
 (defun read-answer-to (question answers read)
@@ -350,11 +357,11 @@ What answers while one is recorded is left out where there is no question."
   (if (noninteractive)
       (yes-or-no-p question)
     (show-selected-frame)
-    (let ((prompt question) shown answer)
+    (let ((prompt question) typed-on-at shown answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-or-drop-keys)))
+                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause)))
         (if (= answer 7) (signal 'quit nil))
         ;; A timeout or process may have hidden the question, and nobody answers what he does not see.
         (unless (equal (cdr (car message-stack)) shown) (setq answer nil))

@@ -44,12 +44,12 @@ SINCE is when the first event of CONSOLE was kept, in seconds.")
       (show-message-again question))
     event))
 
-(defun event-typed-at-once (&optional seconds)
+(defun event-typed-at-once ()
   "Return the next event that is typed at the selected terminal or display if it comes within a moment, else nil.
-That is 0.3 SECONDS by default. What others type before it is read later."
+What others type before it is read later."
   (let ((tries 10) event events-of-others) ; they may type on and on
     (unwind-protect                     ; C-g takes nothing of theirs away
-        (while (and (null event) (> (setq tries (1- tries)) 0) (not (sit-for (or seconds 0.3))) (input-pending-p))
+        (while (and (null event) (> (setq tries (1- tries)) 0) (not (sit-for 0.3)) (input-pending-p))
           (setq event (next-command-event))
           (unless (typed-at-p (selected-console) event)
             (push event events-of-others)

@@ -1210,13 +1210,22 @@ class Session(SessionTest):
     def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
         path = self.write("text", "one two")
         self.start(path)
+        other = self.open_terminal()
+        other.type(keys("C-x b mine RET"))
+        other.expect("mine")
         self.type("!", "!one")
         self.terminal.type(keys("C-x C-s"))
         self.expect("Add one?")
-        self.type("C-x C-f any RET", "Please answer y or n", "Add one?")
+        self.terminal.type(keys("C-x C-f"))
+        other.type(b"somebody else writes")
+        time.sleep(0.1)
+        self.type("any RET", "Please answer y or n", "Add one?")
+        other.expect("somebody else writes")
+        time.sleep(0.6)  # he reads the question
         self.terminal.type(b"y")
         self.expect("Wrote")
         self.assertEqual(self.content(path), "!one two\n")
+        other.close()
 
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))
