@@ -27,12 +27,13 @@
 
 using event_type_code::button_press;
 using event_type_code::key_press;
+using event_type_code::misc_user;
 
 event_queue current_command_keys;
 int next_event_count;
 
 static int auto_save_interval, keys_since_auto_save;
-static bool letter_was_ended; // by the last key
+static bool auto_save_waits; // until the text has what came last
 
 constexpr int recent_event_count = 100;
 static Lisp_Object recent_events_ring; // each slot keeps its record
@@ -82,9 +83,10 @@ static void auto_save_when_due()
 }
 
 // The last byte of a letter comes into the text only behind its event: until then, half of the letter is there.
+// So does a pasted text.
 void auto_save_behind_letter()
 {
-    if (std::exchange(letter_was_ended, false))
+    if (std::exchange(auto_save_waits, false))
         auto_save_when_due();
 }
 
@@ -208,10 +210,14 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     bool is_recorded = std::exchange(e->recorded_later, false) || is_fresh;
     if (e->type_code == key_press) {
         ++keys_since_auto_save;
-        letter_was_ended = key_continues_letter(event);
-        if (!letter_was_ended)
+        auto_save_waits = key_continues_letter(event);
+        if (!auto_save_waits)
             auto_save_when_due();
         ++next_event_count;
+    } else if (e->type_code == misc_user && is_string(e->misc_user.object)) {
+        keys_since_auto_save +=
+            as_string(e->misc_user.object).size; // pasted: as if it had been typed
+        auto_save_waits = true;
     }
     if (is_fresh && (e->type_code == key_press || e->type_code == button_press))
         echo_key(builder, e);

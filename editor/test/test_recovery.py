@@ -79,6 +79,11 @@ class Recovery(SessionTest):
         self.type("λ", "λold")  # after so many keys, the text is auto-saved
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
 
+    def test_a_pasted_text_counts_as_if_it_had_been_typed(self):
+        self.start(self.text)
+        self.type(b"\x1b[200~" + b"x" * 301 + b"\x1b[201~", "--C302", "Auto-saving...done")
+        self.assertEqual(self.content(self.path("work/#text#")), "x" * 301 + "old\n")
+
     def test_pages_that_belong_to_no_file_are_kept(self):
         # Who takes the first lesson may write on there.
         for begin, name, length, count in (("", "scratch", 200, 0), ("", "scratch", 301, 1),
