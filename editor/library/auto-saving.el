@@ -25,7 +25,12 @@
 (defun auto-saved-target (file)
   "Return the name of what FILE leads to if it is a symbolic link, else FILE.
 A text that was changed by one of these names may be opened by the other after a crash."
-  (if (file-symlink-p file) (file-truename file) file))
+  (let ((target (file-symlink-p file)))
+    (if target
+        (condition-case nil
+            (file-truename file)
+          (file-error (expand-file-name target (file-name-directory file)))) ; its disk may not answer any more
+      file)))
 
 (defun auto-save-names (file elsewhere)
   "Return the names that auto-save files of FILE can have, the usual one first.

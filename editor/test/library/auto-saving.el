@@ -224,6 +224,22 @@
                   (mapcar (lambda (name) (short (newer-auto-save-file (concat folder name)))) '("f" "links/link" "g"))))
                '("f" "links/link" nil)))
 
+(check "a text that was opened through a symbolic link is kept when the folder of its file can't be reached any more"
+       '("new saved\n" t)
+       (after-crash
+        (make-directory "disk")
+        (put-file "disk/f" "saved\n")
+        (make-symbolic-link "disk/f" "link")
+        (find-file "link")
+        (insert "new ")
+        (rename-file "disk" "away")
+        (make-symbolic-link "disk" "disk") ; leads nowhere
+        (do-auto-save t)
+        (let ((saved buffer-auto-save-file-name))
+          (delete-file "disk")
+          (rename-file "away" "disk")
+          (list (file-text saved) (equal (newer-auto-save-file (concat folder "link")) saved)))))
+
 (check "a file that is dated ahead, by a wrong clock or an archive, does not hide what was auto-saved later"
        '("#f#" nil)
        (after-crash
