@@ -33,7 +33,7 @@ event_queue current_command_keys;
 int next_event_count;
 
 static int auto_save_interval, keys_since_auto_save;
-static bool auto_save_waits; // until the text has what came last
+static bool letter_was_ended; // by the last key
 
 constexpr int recent_event_count = 100;
 static Lisp_Object recent_events_ring; // each slot keeps its record
@@ -83,11 +83,20 @@ static void auto_save_when_due()
 }
 
 // The last byte of a letter comes into the text only behind its event: until then, half of the letter is there.
-// So does a pasted text.
 void auto_save_behind_letter()
 {
-    if (std::exchange(auto_save_waits, false))
+    if (std::exchange(letter_was_ended, false))
         auto_save_when_due();
+}
+
+// They count as if they had been typed. But a text that has shrunk a lot since an auto-save has no more of them, so
+// that waits for some keys: one of them may undo what was pasted by mistake.
+static void count_pasted_letters(int64_t count)
+{
+    constexpr int keys_to_undo = 10;
+    int64_t most = std::max(auto_save_interval, 20) - keys_to_undo;
+    keys_since_auto_save =
+        std::max(keys_since_auto_save, int(std::min(keys_since_auto_save + count, most)));
 }
 
 // ---- The last events
@@ -210,14 +219,12 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     bool is_recorded = std::exchange(e->recorded_later, false) || is_fresh;
     if (e->type_code == key_press) {
         ++keys_since_auto_save;
-        auto_save_waits = key_continues_letter(event);
-        if (!auto_save_waits)
+        letter_was_ended = key_continues_letter(event);
+        if (!letter_was_ended)
             auto_save_when_due();
         ++next_event_count;
     } else if (e->type_code == misc_user && is_string(e->misc_user.object)) {
-        keys_since_auto_save +=
-            as_string(e->misc_user.object).size; // pasted: as if it had been typed
-        auto_save_waits = true;
+        count_pasted_letters(as_string(e->misc_user.object).size);
     }
     if (is_fresh && (e->type_code == key_press || e->type_code == button_press))
         echo_key(builder, e);

@@ -81,8 +81,13 @@ class Recovery(SessionTest):
 
     def test_a_pasted_text_counts_as_if_it_had_been_typed(self):
         self.start(self.text)
-        self.type(b"\x1b[200~" + b"x" * 301 + b"\x1b[201~", "--C302", "Auto-saving...done")
-        self.assertEqual(self.content(self.path("work/#text#")), "x" * 301 + "old\n")
+        pasted = b"\x1b[200~" + b"x" * 6000 + b"\x1b[201~"
+        # Who undoes it at once goes on in a text that is still auto-saved.
+        for undo, saved in (b"\x1f", False), (b"", True):
+            self.type(pasted + undo, "xold" if saved else "Undo!")
+            for count in range(1, 13):
+                self.type("y", "y" * count + "old")
+            self.assertEqual("x" * 6000 in self.content(self.path("work/#text#")), saved)
 
     def test_pages_that_belong_to_no_file_are_kept(self):
         # Who takes the first lesson may write on there.
