@@ -266,6 +266,7 @@ static void reset_cursor_after_scrollbar_scroll(window* w, int old_point)
         move_to_window_line(box_int(-1), to_lisp(w));
         set_point(w, scan_to_newline_quiet(b, unbox_int(window_point(to_lisp(w))), -1));
     }
+    note_scrolled_point(w, old_point);
 }
 
 static Lisp_Object scroll(Lisp_Object x, Lisp_Object count, int direction)

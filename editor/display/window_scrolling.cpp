@@ -1,6 +1,8 @@
 // Where a window starts and ends and where its point is, and moving it over its buffer.
 
+#include "core/allocate.hpp"
 #include "core/errors.hpp"
+#include "core/lists.hpp"
 #include "core/shared_symbols.hpp"
 #include "display/frame.hpp"
 #include "display/redisplay.hpp"
@@ -17,7 +19,7 @@
 int next_screen_context_lines;
 bool scroll_on_clipped_lines;
 Lisp_Object minibuffer_scroll_window;
-static Lisp_Object other_window_scroll_buffer;
+static Lisp_Object other_window_scroll_buffer, point_before_scrolling;
 
 static constinit struct {
     symbol_global display_buffer{"display-buffer"}, visible{"visible"};
@@ -58,6 +60,18 @@ static void move_point_to_line(window* w, int start)
     const buffer* b = buffer_of(w);
     start = std::clamp(start, b->begv_char, b->zv_char);
     move_point(w, letter_beginning(b, start) == start ? start : letter_end(b, start));
+}
+
+void note_scrolled_point(window* w, int old_point)
+{
+    int point = point_of(w);
+    if (point == old_point)
+        return;
+    Lisp_Object last = point_before_scrolling;
+    bool goes_on = last != nil && car(last) == to_lisp(w) && car(cdr(last)) == box_int(old_point);
+    Lisp_Object place =
+        goes_on ? cdr(cdr(last)) : set_marker(make_marker(), box_int(old_point), w->shown_buffer);
+    point_before_scrolling = cons(to_lisp(w), cons(box_int(point), place));
 }
 
 // Redisplay keeps the start even when point is not visible then.
@@ -236,6 +250,7 @@ void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, e
     move_point_to_line(w, lines > 0 || (lines < 0 && w->is_minibuffer())
                               ? new_start
                               : vertical_motion_by_lines(w, new_start));
+    note_scrolled_point(w, old_point);
 }
 
 static errb_mode at_buffer_boundary()
@@ -421,6 +436,8 @@ constinit forwarded_variable scrolling_variables[] = {
     {"minibuffer-scroll-window", minibuffer_scroll_window},
     // The buffer whose window `scroll-other-window' scrolls, or nil.
     {"other-window-scroll-buffer", other_window_scroll_buffer},
+    // (WINDOW POINT . MARKER) when scrolling has taken point along in WINDOW, from MARKER to POINT; or nil.
+    {"point-before-scrolling", point_before_scrolling},
 };
 
 void define_scrolling_primitives()
@@ -434,6 +451,6 @@ void define_scrolling_variables()
 {
     next_screen_context_lines = 2;
     scroll_on_clipped_lines = true;
-    minibuffer_scroll_window = other_window_scroll_buffer = nil;
+    minibuffer_scroll_window = other_window_scroll_buffer = point_before_scrolling = nil;
     define_forwarded_variables(scrolling_variables);
 }

@@ -156,6 +156,7 @@ A minibuffer that asks nothing is no window for the mouse."
   (let ((window (event-window event)) (position (event-closest-point event)))
     (when window
       (select-window window)
+      (setq point-before-scrolling nil)
       (if (and position (event-over-text-area-p event)) (goto-char position)))))
 
 (defun mouse-drag-region (event)
@@ -173,11 +174,19 @@ Two clicks in a row select whole words, three whole lines."
         (if (eq (point) (mark t)) (leave-hidden-text))
         (sit-for (/ multi-click-time 1000.0)))))) ; the next click may belong to this one
 
+(defun point-before-scrolling ()
+  "Return where the user has left point in the selected window. Scrolling may have taken it along since."
+  (let ((place (cdr (cdr point-before-scrolling))))
+    (if (and place (eq (marker-buffer place) (current-buffer))
+             (eq (car point-before-scrolling) (selected-window)) (eq (nth 1 point-before-scrolling) (point)))
+        (marker-position place)
+      (point))))
+
 (defun mouse-extend-region (event)
   "Let the region reach from the mark, or from point when there is no region, to where the mouse is."
   (interactive "e")
   (if (eq (event-window event) (selected-window))
-      (let* ((start (or (mark) (point))) (anchor (cons start start)))
+      (let* ((start (or (mark) (point-before-scrolling))) (anchor (cons start start)))
         (mouse-select anchor (or (event-closest-point event) (point)) 1)
         (mouse-track-region anchor 1))))
 

@@ -689,6 +689,22 @@ class Mouse(Widgets):
             self.screen.click(1)
         self.expect("(nil 3)", "(nil 4)")
 
+    def test_a_selection_begins_where_the_user_has_clicked_before_he_scrolled(self):
+        self.start()
+        self.eval(r"""(let ((line 0)) (while (< line 99) (insert "ab\n") (setq line (1+ line))) (goto-char 1))""")
+        for notches, clicked, region in (8, 1, "(2 80)"), (0, 0, "(73 80)"):  # point is at the top, before the second click, too
+            self.settle()
+            self.screen.point(*self.place(0, clicked))
+            self.screen.click(1)
+            self.settle()
+            for _ in range(notches):
+                self.screen.click(5)
+            self.screen.point(*self.place(2, 1))
+            self.screen.hold("Shift_L", 1)
+            self.screen.click(1)
+            self.screen.hold("Shift_L", 0)
+            self.wait_for("(list (mark) (point))", region)
+
     def test_wheel(self):
         self.start()
         self.eval(r'(progn (insert (make-string 100 ?\n)) (goto-char 1))')
