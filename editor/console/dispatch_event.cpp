@@ -271,10 +271,13 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
     last_command_char = event_to_character(last_command_event, nil, nil, nil);
     int committed = c->kbd_macro_committed;
+    bool is_typed = e->type_code == key_press;
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
     call_command(c, e);
+    if (is_typed)
+        forget_scrolled_point(); // its user goes on from where the cursor is
     after_command();
     if (!c->live())
         return;

@@ -178,6 +178,7 @@ int window_displayed_lines(window* w);
 
 // COUNT is a raw prefix argument; DIRECTION is 1 towards the end of the buffer, or -1.
 void note_scrolled_point(window* w, int old_point); // for who selects text from there
+void forget_scrolled_point();
 void scroll_window_lines(Lisp_Object window, Lisp_Object count, int direction, errb_mode errb);
 Lisp_Object window_start(Lisp_Object window);
 Lisp_Object set_window_start(Lisp_Object window, Lisp_Object position, Lisp_Object noforce);

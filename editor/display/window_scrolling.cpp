@@ -74,6 +74,11 @@ void note_scrolled_point(window* w, int old_point)
     point_before_scrolling = cons(to_lisp(w), cons(box_int(point), place));
 }
 
+void forget_scrolled_point()
+{
+    point_before_scrolling = nil;
+}
+
 // Redisplay keeps the start even when point is not visible then.
 static void start_window_at(window* w, int position)
 {
@@ -436,7 +441,7 @@ constinit forwarded_variable scrolling_variables[] = {
     {"minibuffer-scroll-window", minibuffer_scroll_window},
     // The buffer whose window `scroll-other-window' scrolls, or nil.
     {"other-window-scroll-buffer", other_window_scroll_buffer},
-    // (WINDOW POINT . MARKER) when scrolling has taken point along in WINDOW, from MARKER to POINT; or nil.
+    // (WINDOW POINT . MARKER) when the mouse has scrolled WINDOW, and so moved point from MARKER to POINT; or nil.
     {"point-before-scrolling", point_before_scrolling},
 };
 

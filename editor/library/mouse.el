@@ -175,7 +175,7 @@ Two clicks in a row select whole words, three whole lines."
         (sit-for (/ multi-click-time 1000.0)))))) ; the next click may belong to this one
 
 (defun point-before-scrolling ()
-  "Return where the user has left point in the selected window. Scrolling may have taken it along since."
+  "Return where the user has left point in the selected window. Scrolling with the mouse may have taken it along since."
   (let ((place (cdr (cdr point-before-scrolling))))
     (if (and place (eq (marker-buffer place) (current-buffer))
              (eq (car point-before-scrolling) (selected-window)) (eq (nth 1 point-before-scrolling) (point)))

@@ -173,7 +173,7 @@ One that was kept before may have been typed early, and for what was typed befor
 
 (defvar variables-of-rows
   '(undo-user-mark last-command undo-buffer last-undo-buffer temporary-goal-column yank-beginning kill-line-emptied
-    copies-begun letter-overwritten own-place own-parts)
+    copies-begun letter-overwritten own-place own-parts point-before-scrolling)
   "What commands tell the next one of the same user.")
 
 (defvar rows-of-others nil

@@ -692,13 +692,21 @@ class Mouse(Widgets):
     def test_a_selection_begins_where_the_user_has_clicked_before_he_scrolled(self):
         self.start()
         self.eval(r"""(let ((line 0)) (while (< line 99) (insert "ab\n") (setq line (1+ line))) (goto-char 1))""")
-        for notches, clicked, region in (8, 1, "(2 80)"), (0, 0, "(73 80)"):  # point is at the top, before the second click, too
+        self.screen.focus(self.window())
+        for notches, clicked, key, region in (
+            (8, 1, None, "(2 80)"),
+            (0, 0, None, "(73 80)"),  # point is at the top, before the second click, too
+            (0, 1, "Next", "(142 149)"),  # who types goes on from where the cursor is
+        ):
             self.settle()
             self.screen.point(*self.place(0, clicked))
             self.screen.click(1)
             self.settle()
             for _ in range(notches):
                 self.screen.click(5)
+            if key:
+                self.screen.key(key)
+                self.settle()
             self.screen.point(*self.place(2, 1))
             self.screen.hold("Shift_L", 1)
             self.screen.click(1)
