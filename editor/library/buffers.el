@@ -12,8 +12,10 @@ With NO-RECORD, do not count it as used."
     (if (window-dedicated-p (selected-window))
         (pop-to-buffer buffer)
       (or no-record (record-buffer buffer))
+      (note-place-left)
       (set-window-buffer (window-for-text) buffer)
-      (set-buffer buffer))))
+      (set-buffer buffer)
+      (return-to-place-left))))
 
 (defun window-for-text ()
   "Return the selected window or, when that is a minibuffer's, another one, if need be of another frame."

@@ -381,7 +381,7 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                             (search-forward "\0" nil t)))
                      (or (not (eq require-final-newline 'ask))
                          (eobp)         ; the user is still writing: an answer would be the text's next letter
-                         (neighbour-at-end-p) ; so is somebody else
+                         (neighbour-at-p (point-max)) ; so is somebody else
                          ;; So it would be elsewhere if he types on before he can see the question.
                          (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
                               (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))))))

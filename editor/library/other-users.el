@@ -248,14 +248,41 @@ Others may set the mark of the same text meanwhile."
           (set-buffer (window-buffer (minibuffer-window))) ; `window-point' tells the point of the current buffer
           (set-marker (make-marker) (window-point window) (window-buffer window))))))
 
-(defun neighbour-at-end-p ()
-  "Say whether a neighbour is at the end of the current buffer, as one who writes there is."
+(defun neighbour-at-p (position)
+  "Say whether a neighbour is at POSITION of the current buffer."
   (let (found)
     (dolist (console (consoles-of-neighbours) found)
       (let ((place (place-at console)))
         (when place
-          (if (and (eq (marker-buffer place) (current-buffer)) (= place (point-max))) (setq found t))
+          (if (and (eq (marker-buffer place) (current-buffer)) (= place position)) (setq found t))
           (set-marker place nil))))))
+
+(defvar places-left nil
+  "Where users have left texts that they may come back to: ((CONSOLE . MARKER) ...).")
+
+(defun take-place-left (buffer)
+  "Return the marker where the user of the selected console has left BUFFER, and forget it; nil: he has not."
+  (let (places found)
+    (dolist (place places-left)
+      (cond ((not (and (console-live-p (car place)) (marker-buffer (cdr place)))))
+            ((and (eq (car place) (selected-console)) (eq (marker-buffer (cdr place)) buffer)) (setq found (cdr place)))
+            (t (push place places))))
+    (setq places-left places)
+    found))
+
+(defun note-place-left ()
+  "Remember where the user is in the text of the selected window, which he leaves."
+  (let ((buffer (window-buffer)))
+    (when (eq buffer (current-buffer))
+      (take-place-left buffer)
+      (push (cons (selected-console) (point-marker)) places-left))))
+
+(defun return-to-place-left ()
+  "Go to where the user has left the current buffer if its point is a neighbour's by now."
+  (let ((place (take-place-left (current-buffer))))
+    (when place
+      (if (neighbour-at-p (point)) (goto-char place))
+      (set-marker place nil))))
 
 (defvar own-place nil
   "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")

@@ -336,6 +336,17 @@ class Session(SessionTest):
             self.expect("one!\n!one\n?one" if before == "C-s" else "one!\none!\n?one")
         other.close()
 
+    def test_who_comes_back_to_a_common_text_is_where_he_has_left_it(self):
+        self.start(self.write("text", "one\ntwo\nthree"))
+        other = self.open_terminal()
+        self.type("C-n C-x b else RET", "else")
+        other.type(keys("M-> !"))
+        other.expect("three!")
+        self.type("C-x b RET x", "xtwo\nthree!")
+        other.type(b"!")
+        other.expect("three!!")
+        other.close()
+
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
