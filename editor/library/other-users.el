@@ -248,10 +248,10 @@ Others may set the mark of the same text meanwhile."
           (set-buffer (window-buffer (minibuffer-window))) ; `window-point' tells the point of the current buffer
           (set-marker (make-marker) (window-point window) (window-buffer window))))))
 
-(defun neighbour-at-p (position)
-  "Say whether a neighbour is at POSITION of the current buffer."
+(defun neighbour-at-p (position &optional consoles)
+  "Say whether a neighbour, or who uses one of CONSOLES, is at POSITION of the current buffer."
   (let (found)
-    (dolist (console (consoles-of-neighbours) found)
+    (dolist (console (or consoles (consoles-of-neighbours)) found)
       (let ((place (place-at console)))
         (when place
           (if (and (eq (marker-buffer place) (current-buffer)) (= place position)) (setq found t))
@@ -271,18 +271,30 @@ Others may set the mark of the same text meanwhile."
     found))
 
 (defun note-place-left ()
-  "Remember where the user is in the text of the selected window, which he leaves."
-  (let ((buffer (window-buffer)))
-    (when (eq buffer (current-buffer))
-      (take-place-left buffer)
-      (push (cons (selected-console) (point-marker)) places-left))))
+  "Remember where the user is in the current buffer, which he leaves."
+  (take-place-left (current-buffer))
+  (push (cons (selected-console) (point-marker)) places-left))
+
+(defun others-place-p (position)
+  "Say whether somebody else is at POSITION of the current buffer, or has left it there, however long ago."
+  (let ((found (neighbour-at-p position (mapcar 'car rows-of-others))))
+    (dolist (place places-left found)
+      (if (and (eq (marker-buffer (cdr place)) (current-buffer)) (= (cdr place) position)) (setq found t)))))
 
 (defun return-to-place-left ()
-  "Go to where the user has left the current buffer if its point is a neighbour's by now."
+  "Go to where the user has left the current buffer if its point is somebody else's by now."
   (let ((place (take-place-left (current-buffer))))
     (when place
-      (if (neighbour-at-p (point)) (goto-char place))
+      (if (others-place-p (point)) (goto-char place))
       (set-marker place nil))))
+
+(defun return-from-killed-text ()
+  "Let who kills the current buffer come back to where he has left the text that his window shows next."
+  (let ((killed (current-buffer)))
+    (when (eq (window-buffer) killed)
+      (save-excursion
+        (set-buffer (other-buffer killed))
+        (return-to-place-left)))))
 
 (defvar own-place nil
   "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")

@@ -345,6 +345,14 @@ class Session(SessionTest):
         self.type("C-x b RET x", "xtwo\nthree!")
         other.type(b"!")
         other.expect("three!!")
+        # A program has gone elsewhere for him.
+        self.type("C-x b else RET", "else")
+        self.type("""M-: (progn (set-buffer "text") (goto-char (point-max)) (switch-to-buffer "text")) RET ?""", "three!!?")
+        # He kills what he has looked up, and the neighbour has left the text, too.
+        self.type("C-p C-x b else RET", "else")
+        other.type(keys("! C-x b more RET"))
+        other.expect("more")
+        self.type("C-x k RET y", "xtwoy\nthree!!!?")
         other.close()
 
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
