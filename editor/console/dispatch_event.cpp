@@ -232,10 +232,12 @@ static void take_prefix_arg(console* c, Lisp_Object function)
     c->prefix_arg = nil;
 }
 
-// An unwind handler. A command that has waited meanwhile began elsewhere.
-static Lisp_Object forget_command_start(Lisp_Object)
+// An unwind handler, also for commands that fail or are quit. A command that has waited meanwhile began elsewhere.
+static Lisp_Object forget_command_start(Lisp_Object is_typed)
 {
     command_start_buffer = nil;
+    if (is_typed != nil)
+        forget_scrolled_point(); // its user goes on from where the cursor is
     return nil;
 }
 
@@ -244,7 +246,7 @@ static void call_command(console* c, const event* e)
     Lisp_Object hook_error = cons(nil, nil);
     gc_protect guard(hook_error);
     int depth = binding_depth();
-    push_unwind_handler(forget_command_start, nil);
+    push_unwind_handler(forget_command_start, e->type_code == key_press ? t : nil);
     keep_after_change_errors(hook_error);
     if (e->type_code == misc_user) {
         take_prefix_arg(c, e->misc_user.function);
@@ -271,13 +273,10 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
     keep_event(&last_command_event, event, "Someone deallocated the last-command-event!");
     last_command_char = event_to_character(last_command_event, nil, nil, nil);
     int committed = c->kbd_macro_committed;
-    bool is_typed = e->type_code == key_press;
     zquill_region_stays = false;
     forget_forced_window_start();
     before_command();
     call_command(c, e);
-    if (is_typed)
-        forget_scrolled_point(); // its user goes on from where the cursor is
     after_command();
     if (!c->live())
         return;

@@ -697,6 +697,7 @@ class Mouse(Widgets):
             (8, 1, None, "(2 80)"),
             (0, 0, None, "(73 80)"),  # point is at the top, before the second click, too
             (0, 1, "Next", "(142 149)"),  # who types goes on from where the cursor is
+            (20, 1, "Next", "(295 298)"),  # also when that fails, as at the end
         ):
             self.settle()
             self.screen.point(*self.place(0, clicked))
@@ -706,7 +707,7 @@ class Mouse(Widgets):
                 self.screen.click(5)
             if key:
                 self.screen.key(key)
-                self.settle()
+            self.wait_until_idle()  # a click counts where the window showed its place
             self.screen.point(*self.place(2, 1))
             self.screen.hold("Shift_L", 1)
             self.screen.click(1)
