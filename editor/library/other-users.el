@@ -230,15 +230,21 @@ Others may set the mark of the same text meanwhile."
          (frame (if device (selected-frame device))))
     (if frame (frame-selected-window frame))))
 
-(defun marks-of-texts-at (console)
-  "Return markers where the marks are of the texts that the selected frame of CONSOLE shows."
-  (let* ((first (selected-window-at console)) (window first) marks)
+(defun windows-at (console)
+  "Return the windows of the selected frame of CONSOLE."
+  (let* ((first (selected-window-at console)) (window first) windows)
     (while window
-      (let ((mark (mark-marker t (window-buffer window))))
-        (if (marker-buffer mark) (push (copy-marker mark) marks)))
+      (push window windows)
       (setq window (next-window window t (window-frame first)))
       (if (eq window first) (setq window nil)))
-    marks))
+    windows))
+
+(defun marks-of-texts-at (console)
+  "Return markers where the marks are of the texts that the selected frame of CONSOLE shows."
+  (let (marks)
+    (dolist (window (windows-at console) marks)
+      (let ((mark (mark-marker t (window-buffer window))))
+        (if (marker-buffer mark) (push (copy-marker mark) marks))))))
 
 (defun place-at (console)
   "Return a marker where the user of CONSOLE is in his text; nil if there is none."
@@ -248,24 +254,25 @@ Others may set the mark of the same text meanwhile."
           (set-buffer (window-buffer (minibuffer-window))) ; `window-point' tells the point of the current buffer
           (set-marker (make-marker) (window-point window) (window-buffer window))))))
 
-(defun neighbour-at-p (position &optional consoles)
-  "Say whether a neighbour, or who uses one of CONSOLES, is at POSITION of the current buffer."
+(defun neighbour-at-p (position)
+  "Say whether a neighbour is at POSITION of the current buffer."
   (let (found)
-    (dolist (console (or consoles (consoles-of-neighbours)) found)
+    (dolist (console (consoles-of-neighbours) found)
       (let ((place (place-at console)))
         (when place
           (if (and (eq (marker-buffer place) (current-buffer)) (= place position)) (setq found t))
           (set-marker place nil))))))
 
 (defvar places-left nil
-  "Where users have left texts that they may come back to: ((CONSOLE . MARKER) ...).")
+  "Where users have left texts that they may come back to: ((CONSOLE MARKER . CONSOLES) ...).
+CONSOLES are those that there were then.")
 
 (defun take-place-left (buffer)
-  "Return the marker where the user of the selected console has left BUFFER, and forget it; nil: he has not."
+  "Return (MARKER . CONSOLES), how the user of the selected console has left BUFFER, and forget it; nil: he has not."
   (let (places found)
     (dolist (place places-left)
-      (cond ((not (and (console-live-p (car place)) (marker-buffer (cdr place)))))
-            ((and (eq (car place) (selected-console)) (eq (marker-buffer (cdr place)) buffer)) (setq found (cdr place)))
+      (cond ((not (and (console-live-p (car place)) (marker-buffer (nth 1 place)))))
+            ((and (eq (car place) (selected-console)) (eq (marker-buffer (nth 1 place)) buffer)) (setq found (cdr place)))
             (t (push place places))))
     (setq places-left places)
     found))
@@ -273,19 +280,26 @@ Others may set the mark of the same text meanwhile."
 (defun note-place-left ()
   "Remember where the user is in the current buffer, which he leaves."
   (take-place-left (current-buffer))
-  (push (cons (selected-console) (point-marker)) places-left))
+  (push (cons (selected-console) (cons (point-marker) (console-list))) places-left))
 
-(defun others-place-p (position)
-  "Say whether somebody else is at POSITION of the current buffer, or has left it there, however long ago."
-  (let ((found (neighbour-at-p position (mapcar 'car rows-of-others))))
-    (dolist (place places-left found)
-      (if (and (eq (marker-buffer (cdr place)) (current-buffer)) (= (cdr place) position)) (setq found t)))))
+(defun others-place-p (position buffer)
+  "Say whether somebody else is at POSITION of BUFFER in one of his windows, or has left it there, however long ago."
+  (let (found)
+    (dolist (place places-left)
+      (if (and (eq (marker-buffer (nth 1 place)) buffer) (= (nth 1 place) position)) (setq found t)))
+    (save-excursion
+      (set-buffer (window-buffer (minibuffer-window))) ; as in `place-at'
+      (dolist (console (delq (selected-console) (console-list)) found)
+        (dolist (window (windows-at console))
+          (if (and (eq (window-buffer window) buffer) (= (window-point window) position)) (setq found t)))))))
 
 (defun return-to-place-left ()
   "Go to where the user has left the current buffer if its point is somebody else's by now."
-  (let ((place (take-place-left (current-buffer))))
-    (when place
-      (if (others-place-p (point)) (goto-char place))
+  (let* ((left (take-place-left (current-buffer))) (place (car left)))
+    (when left
+      (if (or (others-place-p (point) (current-buffer))
+              (memq nil (mapcar 'console-live-p (cdr left)))) ; who has gone home may have been there
+          (goto-char place))
       (set-marker place nil))))
 
 (defun return-from-killed-text ()

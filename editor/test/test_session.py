@@ -353,6 +353,12 @@ class Session(SessionTest):
         other.type(keys("! C-x b more RET"))
         other.expect("more")
         self.type("C-x k RET y", "xtwoy\nthree!!!?")
+        for neighbour, text in (("C-x b text RET C-x 2 C-x o C-x b more RET C-x o ! C-x o", "xtwoyy"),  # reads elsewhere
+                                ("C-x 5 0", "xtwoyyy")):  # has gone home
+            self.type("C-x b else RET", "else")
+            other.type(keys(neighbour))
+            time.sleep(0.2)
+            self.type("C-x b text RET y", f"{text}\nthree!!!")
         other.close()
 
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
