@@ -62,9 +62,11 @@ A window of FRAME is taken when that is not the selected frame."
 
 (defun pop-to-buffer (buffer &optional not-this-window)
   "Show BUFFER in some window, as `display-buffer' does, and select that."
-  (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
+  (let* ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))) (shown (get-buffer-window buffer)))
+    (note-place-left) ; he may delete the window that shows it
     (select-window (display-buffer buffer not-this-window))
-    (set-buffer buffer)))
+    (set-buffer buffer)
+    (or shown (return-to-place-left))))
 
 (defun toggle-read-only ()
   "Allow changes of the current buffer, or forbid them when they are allowed."

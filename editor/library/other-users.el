@@ -290,7 +290,7 @@ CONSOLES are those that there were then.")
     (save-excursion
       (set-buffer (window-buffer (minibuffer-window))) ; as in `place-at'
       (dolist (console (delq (selected-console) (console-list)) found)
-        (dolist (window (windows-at console))
+        (dolist (window (if (not (eq (console-type console) 'stream)) (windows-at console))) ; nobody sees that
           (if (and (eq (window-buffer window) buffer) (= (window-point window) position)) (setq found t)))))))
 
 (defun return-to-place-left ()

@@ -361,6 +361,19 @@ class Session(SessionTest):
             self.type("C-x b text RET y", f"{text}\nthree!!!")
         other.close()
 
+    def test_who_uses_other_windows_comes_back_to_a_common_text_where_he_has_left_it(self):
+        self.start(self.write("text", "one\ntwo\nthree"), rows=24)
+        # Who is alone finds it where his other window has it.
+        self.type("C-x k *scratch* RET C-n C-x 2 C-x b else RET C-x o M-< C-x o C-x b text RET x C-x 1", "xone\ntwo\nthree")
+        other = self.open_terminal()
+        for there, back, text in (("C-x 4 b else RET C-x 1", "C-x b text RET", "xyone\ntwo\nthree!"),
+                                  ("C-x b else RET", "C-x 4 b text RET", "xyyone\ntwo\nthree!!")):
+            self.type(there, "else")
+            other.type(keys("M-> !"))
+            other.expect("!" * text.count("!"))
+            self.type(f"{back} y", text)
+        other.close()
+
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
