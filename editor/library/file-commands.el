@@ -384,7 +384,8 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                          (neighbour-at-p (point-max)) ; so is somebody else
                          ;; So it would be elsewhere if he types on before he can see the question.
                          (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
-                              (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))))))
+                              (let ((other-keys-mean-no t)) ; he may write on later, too
+                                (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))))))
     (widen)                             ; others may have narrowed the text since the question
     (if wanted
         (save-excursion

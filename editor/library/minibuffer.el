@@ -352,16 +352,23 @@ What answers while one is recorded is left out where there is no question."
     (if (and executing-kbd-macro (not (member answer answers))) (error "Macro ended at `%s'" question))
     answer))
 
+(defvar other-keys-mean-no nil
+  "Non-nil if any other key is a no for the next `y-or-n-p', and is read again: the user has gone on.")
+
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
   (if (noninteractive)
       (yes-or-no-p question)
     (show-selected-frame)
-    (let ((prompt question) typed-on-at shown answer)
+    (let ((prompt question) (goes-on other-keys-mean-no) other-keys-mean-no typed-on-at shown answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause)))
+                       (read-answer-to question '(?y ?\  ?n 127 7)
+                                       (if goes-on (lambda () (read-answer 0)) 'read-answer-after-pause))))
+        (when (and goes-on (not (memq answer '(?y ?\  ?n 127 7))))
+          (push (record-in-kbd-macro-later (copy-event last-input-event)) unread-command-events)
+          (setq answer ?n))
         (if (= answer 7) (signal 'quit nil))
         ;; A timeout or process may have hidden the question, and nobody answers what he does not see.
         (unless (equal (cdr (car message-stack)) shown) (setq answer nil))

@@ -1246,24 +1246,29 @@ class Session(SessionTest):
         self.type("C-x h C-w one M-< C-x e", "oney!")
 
     def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
-        path = self.write("text", "one two")
-        self.start(path)
+        self.start(self.write("text", "one two"))
         other = self.open_terminal()
         other.type(keys("C-x b mine RET"))
         other.expect("mine")
-        self.type("!", "!one")
-        self.terminal.type(keys("C-x C-s"))
-        self.expect("Add one?")
+        self.type("""M-: (if (y-or-n-p "Really? ") (insert "!")) RET""", "Really?")
         self.terminal.type(keys("C-x C-f"))
         other.type(b"somebody else writes")
         time.sleep(0.1)
-        self.type("any RET", "Please answer y or n", "Add one?")
+        self.type("any RET", "Please answer y or n", "Really?")
         other.expect("somebody else writes")
         time.sleep(0.6)  # he reads the question
-        self.terminal.type(b"y")
-        self.expect("Wrote")
-        self.assertEqual(self.content(path), "!one two\n")
+        self.type("y", "!one two")
         other.close()
+
+    def test_who_types_on_wants_no_newline_at_the_end(self):
+        path = self.write("text", "one two")
+        self.start(path)
+        for typed, text in ("11", "!11one two"), ("C-e ?", "!11!one two?"):
+            self.type("!")
+            self.terminal.type(keys("C-x C-s"))
+            self.expect("Add one?")
+            self.type(typed, text)
+        self.assertEqual(self.content(path), "!11!one two")
 
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))
