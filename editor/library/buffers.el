@@ -15,7 +15,8 @@ With NO-RECORD, do not count it as used."
       (note-place-left)
       (set-window-buffer (window-for-text) buffer)
       (set-buffer buffer)
-      (return-to-place-left))))
+      (return-to-place-left))
+    buffer))
 
 (defun window-for-text ()
   "Return the selected window or, when that is a minibuffer's, another one, if need be of another frame."
@@ -66,7 +67,8 @@ A window of FRAME is taken when that is not the selected frame."
     (note-place-left) ; he may delete the window that shows it
     (select-window (display-buffer buffer not-this-window))
     (set-buffer buffer)
-    (or shown (return-to-place-left))))
+    (or shown (return-to-place-left))
+    buffer))
 
 (defun toggle-read-only ()
   "Allow changes of the current buffer, or forbid them when they are allowed."

@@ -264,15 +264,14 @@ Others may set the mark of the same text meanwhile."
           (set-marker place nil))))))
 
 (defvar places-left nil
-  "Where users have left texts that they may come back to: ((CONSOLE MARKER . CONSOLES) ...).
-CONSOLES are those that there were then.")
+  "Where users have left texts that they may come back to: ((CONSOLE . MARKER) ...).")
 
 (defun take-place-left (buffer)
-  "Return (MARKER . CONSOLES), how the user of the selected console has left BUFFER, and forget it; nil: he has not."
+  "Return the marker where the user of the selected console has left BUFFER, and forget it; nil: he has not."
   (let (places found)
     (dolist (place places-left)
-      (cond ((not (and (console-live-p (car place)) (marker-buffer (nth 1 place)))))
-            ((and (eq (car place) (selected-console)) (eq (marker-buffer (nth 1 place)) buffer)) (setq found (cdr place)))
+      (cond ((not (and (console-live-p (car place)) (marker-buffer (cdr place)))))
+            ((and (eq (car place) (selected-console)) (eq (marker-buffer (cdr place)) buffer)) (setq found (cdr place)))
             (t (push place places))))
     (setq places-left places)
     found))
@@ -280,13 +279,13 @@ CONSOLES are those that there were then.")
 (defun note-place-left ()
   "Remember where the user is in the current buffer, which he leaves."
   (take-place-left (current-buffer))
-  (push (cons (selected-console) (cons (point-marker) (console-list))) places-left))
+  (push (cons (selected-console) (point-marker)) places-left))
 
 (defun others-place-p (position buffer)
   "Say whether somebody else is at POSITION of BUFFER in one of his windows, or has left it there, however long ago."
   (let (found)
     (dolist (place places-left)
-      (if (and (eq (marker-buffer (nth 1 place)) buffer) (= (nth 1 place) position)) (setq found t)))
+      (if (and (eq (marker-buffer (cdr place)) buffer) (= (cdr place) position)) (setq found t)))
     (save-excursion
       (set-buffer (window-buffer (minibuffer-window))) ; as in `place-at'
       (dolist (console (delq (selected-console) (console-list)) found)
@@ -295,11 +294,9 @@ CONSOLES are those that there were then.")
 
 (defun return-to-place-left ()
   "Go to where the user has left the current buffer if its point is somebody else's by now."
-  (let* ((left (take-place-left (current-buffer))) (place (car left)))
-    (when left
-      (if (or (others-place-p (point) (current-buffer))
-              (memq nil (mapcar 'console-live-p (cdr left)))) ; who has gone home may have been there
-          (goto-char place))
+  (let ((place (take-place-left (current-buffer))))
+    (when place
+      (if (others-place-p (point) (current-buffer)) (goto-char place))
       (set-marker place nil))))
 
 (defun return-from-killed-text ()

@@ -353,12 +353,12 @@ class Session(SessionTest):
         other.type(keys("! C-x b more RET"))
         other.expect("more")
         self.type("C-x k RET y", "xtwoy\nthree!!!?")
-        for neighbour, text in (("C-x b text RET C-x 2 C-x o C-x b more RET C-x o ! C-x o", "xtwoyy"),  # reads elsewhere
-                                ("C-x 5 0", "xtwoyyy")):  # has gone home
-            self.type("C-x b else RET", "else")
-            other.type(keys(neighbour))
-            time.sleep(0.2)
-            self.type("C-x b text RET y", f"{text}\nthree!!!")
+        # The neighbour looks at another window.
+        self.type("C-x b else RET", "else")
+        other.type(keys("C-x b text RET C-x 2 C-x o C-x b more RET C-x o ! C-x o"))
+        time.sleep(0.2)
+        self.type("C-x b text RET y", "xtwoyy\nthree!!!")
+        self.type("""M-: (bufferp (progn (pop-to-buffer "else") (switch-to-buffer "text"))) RET""", "\nt")
         other.close()
 
     def test_who_uses_other_windows_comes_back_to_a_common_text_where_he_has_left_it(self):
