@@ -281,6 +281,17 @@ Others may set the mark of the same text meanwhile."
   (take-place-left (current-buffer))
   (push (cons (selected-console) (point-marker)) places-left))
 
+(defun note-places-at (console)
+  "Remember where the user of CONSOLE is in the texts that he sees. He may close their windows before he comes back."
+  (save-excursion
+    (set-buffer (window-buffer (minibuffer-window))) ; as in `place-at'
+    (dolist (window (windows-at console)) ; the selected one is the last
+      (let ((places places-left) (buffer (window-buffer window)))
+        (while (and places (not (and (eq (car (car places)) console) (eq (marker-buffer (cdr (car places))) buffer))))
+          (pop places))
+        (or places (setq places (push (cons console (make-marker)) places-left)))
+        (set-marker (cdr (car places)) (window-point window) buffer)))))
+
 (defun others-place-p (position buffer)
   "Say whether somebody else is at POSITION of BUFFER in one of his windows, or has left it there, however long ago."
   (let (found)
@@ -342,6 +353,7 @@ Others may set the mark of the same text meanwhile."
   (unless (eq (selected-console) console-of-last-command)
     (let ((inhibit-quit t))             ; broken off halfway, it would take him for one of the others
       (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
+      (if console-of-last-command (note-places-at console-of-last-command))
       (setq own-place (place-at console-of-last-command)
             own-parts (if console-of-last-command (narrowed-parts))) ; what the start has narrowed stays so
       (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)

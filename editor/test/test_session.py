@@ -367,7 +367,8 @@ class Session(SessionTest):
         self.type("C-x k *scratch* RET C-n C-x 2 C-x b else RET C-x o M-< C-x o C-x b text RET x C-x 1", "xone\ntwo\nthree")
         other = self.open_terminal()
         for there, back, text in (("C-x 4 b else RET C-x 1", "C-x b text RET", "xyone\ntwo\nthree!"),
-                                  ("C-x b else RET", "C-x 4 b text RET", "xyyone\ntwo\nthree!!")):
+                                  ("C-x b else RET", "C-x 4 b text RET", "xyyone\ntwo\nthree!!"),
+                                  ("C-x 1 C-x 4 b else RET C-x o z C-x o", "C-x 1 C-x b text RET", "xyyzyone\ntwo\nthree!!!")):
             self.type(there, "else")
             other.type(keys("M-> !"))
             other.expect("!" * text.count("!"))
