@@ -72,7 +72,7 @@ static Lisp_Object record_in_kbd_macro_later(Lisp_Object event)
     event = ensure_live_event(event);
     as_event(event)->recorded_later = true;
     console* c = as<console>(event_console_or_default(event));
-    if (c->defining_kbd_macro != nil && c->kbd_macro_fill > 0) {
+    if (c->defining_kbd_macro != nil && executing_kbd_macro == nil && c->kbd_macro_fill > 0) {
         --c->kbd_macro_fill;
         c->kbd_macro_committed = std::min(c->kbd_macro_committed, c->kbd_macro_fill);
     }

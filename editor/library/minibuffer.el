@@ -345,11 +345,12 @@ Who types that has not seen the question: until he pauses, nothing is an answer.
 (defun read-answer-to (question answers read)
   "Return what the function READ returns, the answer to QUESTION, in small letters.
 A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind.
+With no ANSWERS, it goes on, and what is returned is t if it has recorded none.
 What answers while one is recorded is left out where there is no question."
   (let* ((recorded (kbd-macro-answers))
          (answer (let ((reading-answer t)) (catch 'execute-kbd-macro (downcase (funcall read))))))
     (if recorded (kbd-macro-answers recorded))
-    (if (and executing-kbd-macro (not (member answer answers))) (error "Macro ended at `%s'" question))
+    (if (and executing-kbd-macro answers (not (member answer answers))) (error "Macro ended at `%s'" question))
     answer))
 
 (defvar other-keys-mean-no nil
@@ -364,10 +365,12 @@ What answers while one is recorded is left out where there is no question."
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (read-answer-to question '(?y ?\  ?n 127 7)
-                                       (if goes-on (lambda () (read-answer 0)) 'read-answer-after-pause))))
+                       (if goes-on
+                           (read-answer-to question nil (lambda () (read-answer 0)))
+                         (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause))))
         (when (and goes-on (not (memq answer '(?y ?\  ?n 127 7))))
-          (push (record-in-kbd-macro-later (copy-event last-input-event)) unread-command-events)
+          (if (integerp answer)         ; not where a keyboard macro has none
+              (push (record-in-kbd-macro-later (copy-event last-input-event)) unread-command-events))
           (setq answer ?n))
         (if (= answer 7) (signal 'quit nil))
         ;; A timeout or process may have hidden the question, and nobody answers what he does not see.

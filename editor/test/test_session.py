@@ -140,11 +140,19 @@ class Session(SessionTest):
 
     def test_a_keyboard_macro_ends_at_a_question_that_it_does_not_answer(self):
         self.start(self.write("text", "one"))
-        for asking, question in (("\\C-x\\C-s", "Add one?"), ("\\M-xrevert-buffer\\r", "Revert buffer"),
+        for asking, question in (("\\M-xrevert-buffer\\r", "Revert buffer"),
                                  ("\\M-%n\\ra\\r", "Query replacing n with a")):
             for keys_after in ("x\\r", ""):
                 self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
-        self.type("!", "zzzzzzo!ne")  # who goes on replacing is asked about the same place
+        self.type("!", "zzzzo!ne")  # who goes on replacing is asked about the same place
+
+    def test_a_keyboard_macro_that_saves_goes_on_where_no_newline_ends_the_text(self):
+        path = self.write("text", "one\ntwo")
+        self.start(path)
+        self.type(r"""M-: (global-set-key "\C-cs" "!\C-x\C-s.") RET""", "^X^S")
+        self.type("C-x ( C-c s C-x C-s", "!.one", "Add one?")
+        self.type("x C-x ) C-u 2 C-x e", "!.x!.x!.xone")
+        self.assertEqual(self.content(path), "!.x!.x!.one\ntwo")
 
     def test_a_keyboard_macro_leaves_out_answers_where_no_question_comes_up(self):
         path = self.write("text", "cat cat\ncat\nfox\n")
