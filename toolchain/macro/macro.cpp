@@ -266,18 +266,27 @@ void add_quoted(std::string_view text, sb& out)
     sb_add_char(out, '"');
 }
 
+// The end of what the quote at INDEX keeps together. In the normal syntax 'a b' is a text, but 'a
+// alone a character: then the next quote opens another one, or stands in a number like H'1f.
+static int end_of_quoted(const sb& in, int index)
+{
+    size_t second = in.text().find(in.ptr[index], index + 1);
+    int closed = second == std::string_view::npos ? in.len : int(second) + 1;
+    bool closes = second != std::string_view::npos &&
+                  (closed == in.len || is_one_of(in.ptr[closed], separators));
+    if (closes || in.ptr[index] == '"' || macro_alternate || macro_mri)
+        return closed;
+    int end = index + (at(in, index + 1) == '\\' ? 3 : 2);
+    return std::min(end + (at(in, end) == '\''), in.len);
+}
+
 int copy_until(std::string_view separators, int index, const sb& in, sb& out)
 {
     while (index < in.len && !is_one_of(in.ptr[index], separators)) {
-        char c = in.ptr[index++];
-        sb_add_char(out, c);
-        if (c != '"' && c != '\'')
-            continue;
-        while (index < in.len) {
-            sb_add_char(out, in.ptr[index]);
-            if (in.ptr[index++] == c)
-                break;
-        }
+        char c = in.ptr[index];
+        int end = c == '"' || c == '\'' ? end_of_quoted(in, index) : index + 1;
+        sb_add_buffer(out, in.ptr + index, end - index);
+        index = end;
     }
     return index;
 }
