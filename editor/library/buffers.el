@@ -8,15 +8,18 @@
   "Show BUFFER in the selected window; make it when it is the name of none. Nil means another buffer.
 With NO-RECORD, do not count it as used."
   (interactive "BSwitch to buffer: ")
-  (let ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))))
+  (let* ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))) (place (place-chosen-in buffer)))
     (if (window-dedicated-p (selected-window))
         (pop-to-buffer buffer)
       (or no-record (record-buffer buffer))
-      (note-place-left)
       (set-window-buffer (window-for-text) buffer)
       (set-buffer buffer)
-      (return-to-place-left))
+      (if place (goto-char place)))
     buffer))
+
+(defun place-chosen-in (buffer)
+  "Return point if BUFFER is current, as it is when a program has gone there for the user; else nil."
+  (if (eq buffer (current-buffer)) (point)))
 
 (defun window-for-text ()
   "Return the selected window or, when that is a minibuffer's, another one, if need be of another frame."
@@ -63,11 +66,11 @@ A window of FRAME is taken when that is not the selected frame."
 
 (defun pop-to-buffer (buffer &optional not-this-window)
   "Show BUFFER in some window, as `display-buffer' does, and select that."
-  (let* ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer)))) (shown (get-buffer-window buffer)))
-    (note-place-left) ; he may delete the window that shows it
+  (let* ((buffer (if buffer (buffer-for-user buffer) (other-buffer (current-buffer))))
+         (place (if (not (get-buffer-window buffer)) (place-chosen-in buffer))))
     (select-window (display-buffer buffer not-this-window))
     (set-buffer buffer)
-    (or shown (return-to-place-left))
+    (if place (goto-char place))
     buffer))
 
 (defun toggle-read-only ()

@@ -263,61 +263,6 @@ Others may set the mark of the same text meanwhile."
           (if (and (eq (marker-buffer place) (current-buffer)) (= place position)) (setq found t))
           (set-marker place nil))))))
 
-(defvar places-left nil
-  "Where users have left texts that they may come back to: ((CONSOLE . MARKER) ...).")
-
-(defun take-place-left (buffer)
-  "Return the marker where the user of the selected console has left BUFFER, and forget it; nil: he has not."
-  (let (places found)
-    (dolist (place places-left)
-      (cond ((not (and (console-live-p (car place)) (marker-buffer (cdr place)))))
-            ((and (eq (car place) (selected-console)) (eq (marker-buffer (cdr place)) buffer)) (setq found (cdr place)))
-            (t (push place places))))
-    (setq places-left places)
-    found))
-
-(defun note-place-left ()
-  "Remember where the user is in the current buffer, which he leaves."
-  (take-place-left (current-buffer))
-  (push (cons (selected-console) (point-marker)) places-left))
-
-(defun note-places-at (console)
-  "Remember where the user of CONSOLE is in the texts that he sees. He may close their windows before he comes back."
-  (save-excursion
-    (set-buffer (window-buffer (minibuffer-window))) ; as in `place-at'
-    (dolist (window (windows-at console)) ; the selected one is the last
-      (let ((places places-left) (buffer (window-buffer window)))
-        (while (and places (not (and (eq (car (car places)) console) (eq (marker-buffer (cdr (car places))) buffer))))
-          (pop places))
-        (or places (setq places (push (cons console (make-marker)) places-left)))
-        (set-marker (cdr (car places)) (window-point window) buffer)))))
-
-(defun others-place-p (position buffer)
-  "Say whether somebody else is at POSITION of BUFFER in one of his windows, or has left it there, however long ago."
-  (let (found)
-    (dolist (place places-left)
-      (if (and (eq (marker-buffer (cdr place)) buffer) (= (cdr place) position)) (setq found t)))
-    (save-excursion
-      (set-buffer (window-buffer (minibuffer-window))) ; as in `place-at'
-      (dolist (console (delq (selected-console) (console-list)) found)
-        (dolist (window (if (not (eq (console-type console) 'stream)) (windows-at console))) ; nobody sees that
-          (if (and (eq (window-buffer window) buffer) (= (window-point window) position)) (setq found t)))))))
-
-(defun return-to-place-left ()
-  "Go to where the user has left the current buffer if its point is somebody else's by now."
-  (let ((place (take-place-left (current-buffer))))
-    (when place
-      (if (others-place-p (point) (current-buffer)) (goto-char place))
-      (set-marker place nil))))
-
-(defun return-from-killed-text ()
-  "Let who kills the current buffer come back to where he has left the text that his window shows next."
-  (let ((killed (current-buffer)))
-    (when (eq (window-buffer) killed)
-      (save-excursion
-        (set-buffer (other-buffer killed))
-        (return-to-place-left)))))
-
 (defvar own-place nil
   "Where the user of `console-of-last-command' was when somebody else typed a command: a marker, or nil.")
 
@@ -353,7 +298,6 @@ Others may set the mark of the same text meanwhile."
   (unless (eq (selected-console) console-of-last-command)
     (let ((inhibit-quit t))             ; broken off halfway, it would take him for one of the others
       (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
-      (if console-of-last-command (note-places-at console-of-last-command))
       (setq own-place (place-at console-of-last-command)
             own-parts (if console-of-last-command (narrowed-parts))) ; what the start has narrowed stays so
       (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)

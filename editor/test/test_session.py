@@ -376,12 +376,16 @@ class Session(SessionTest):
         other = self.open_terminal()
         for there, back, text in (("C-x 4 b else RET C-x 1", "C-x b text RET", "xyone\ntwo\nthree!"),
                                   ("C-x b else RET", "C-x 4 b text RET", "xyyone\ntwo\nthree!!"),
-                                  ("C-x 1 C-x 4 b else RET C-x o z C-x o", "C-x 1 C-x b text RET", "xyyzyone\ntwo\nthree!!!")):
+                                  ("C-x 1 C-x 4 b else RET C-x o z C-x o", "C-x 1 C-x b text RET", "xyyzyone\ntwo\nthree!!!"),
+                                  ("C-x 4 b else RET C-x o z C-x o C-x 1", "C-x b text RET", "xyyzyzyone\ntwo\nthree!!!!"),
+                                  ("C-x 4 b else RET C-x o z C-x 0", "C-x C-f text RET", "xyyzyzyzyone\ntwo\nthree!!!!!")):
             self.type(there, "else")
             other.type(keys("M-> !"))
             other.expect("!" * text.count("!"))
             self.type(f"{back} y", text)
-        other.close()
+        self.type("C-x b else RET", "else")
+        other.type(keys("! C-x 5 0"))  # and is gone
+        self.type("C-x b text RET y", "xyyzyzyzyyone\ntwo\nthree!!!!!!")
 
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
         self.start(self.write("text", ""))

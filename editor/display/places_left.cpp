@@ -1,0 +1,44 @@
+// Several people may edit one text. Who comes back to it goes on where he has left it, not where a
+// neighbour has been since.
+//
+// A buffer has one point of its own: where the window was that gave it up last. So its `places_left'
+// tell where the user of each console was when he did so, the last one first.
+
+#include "core/lists.hpp"
+#include "display/frame.hpp"
+#include "text/buffer.hpp"
+#include "text/marker.hpp"
+
+#include <algorithm>
+
+static Lisp_Object console_of(const window* w)
+{
+    return to_lisp(console_of(frame_of(w)));
+}
+
+void note_place_left(buffer* b, const window* w)
+{
+    if (w->is_minibuffer())
+        return;
+    Lisp_Object place = assq_unchecked(console_of(w), b->places_left);
+    if (place == nil)
+        place = cons(console_of(w), make_marker());
+    if (b->places_left == nil || car_of(b->places_left) != place) {
+        Lisp_Object places = nil;
+        for (Lisp_Object rest = b->places_left; rest != nil; rest = cdr_of(rest))
+            if (car_of(rest) != place && as<console>(car_of(car_of(rest)))->live())
+                places = cons(car_of(rest), places);
+        b->places_left = cons(place, places);
+    }
+    set_marker(cdr_of(place), box_int(b->point_char), to_lisp(b));
+}
+
+int place_to_return_to(buffer* b, const window* w)
+{
+    Lisp_Object own = assq_unchecked(console_of(w), b->places_left);
+    // If point is elsewhere than anybody has left it, a program has moved it, and for this user.
+    if (own == nil || car_of(b->places_left) == own ||
+        marker_char_pos(as<marker>(cdr_of(car_of(b->places_left)))) != b->point_char)
+        return b->point_char;
+    return std::clamp(marker_char_pos(as<marker>(cdr_of(own))), b->begv_char, b->zv_char);
+}
