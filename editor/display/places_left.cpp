@@ -33,12 +33,21 @@ void note_place_left(buffer* b, const window* w)
     set_marker(cdr_of(place), box_int(b->point_char), to_lisp(b));
 }
 
+// Whose user is at point of B; nil: a program has moved it, for who is going to see it.
+static Lisp_Object console_at_point(const buffer* b)
+{
+    Lisp_Object selected = selected_window_or_nil();
+    if (selected != nil && as<window>(selected)->shown_buffer == to_lisp(b))
+        return console_of(as<window>(selected));
+    Lisp_Object last = car(b->places_left);
+    return last != nil && marker_char_pos(as<marker>(cdr_of(last))) == b->point_char ? car_of(last)
+                                                                                     : nil;
+}
+
 int place_to_return_to(buffer* b, const window* w)
 {
-    Lisp_Object own = assq_unchecked(console_of(w), b->places_left);
-    // If point is elsewhere than anybody has left it, a program has moved it, and for this user.
-    if (own == nil || car_of(b->places_left) == own ||
-        marker_char_pos(as<marker>(cdr_of(car_of(b->places_left)))) != b->point_char)
+    Lisp_Object own = assq_unchecked(console_of(w), b->places_left), there = console_at_point(b);
+    if (own == nil || there == nil || there == console_of(w))
         return b->point_char;
     return std::clamp(marker_char_pos(as<marker>(cdr_of(own))), b->begv_char, b->zv_char);
 }

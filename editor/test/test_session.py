@@ -383,9 +383,10 @@ class Session(SessionTest):
             other.type(keys("M-> !"))
             other.expect("!" * text.count("!"))
             self.type(f"{back} y", text)
-        self.type("C-x b else RET", "else")
+        self.type("M-> C-x 2 C-x o ?", "three!!!!!?")  # where his neighbour is
+        self.type("C-x 1 M-< C-x b else RET", "else")
         other.type(keys("! C-x 5 0"))  # and is gone
-        self.type("C-x b text RET y", "xyyzyzyzyyone\ntwo\nthree!!!!!!")
+        self.type("C-x b text RET y", "yxyyzyzyzyone\ntwo\nthree!!!!!!?")
 
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
         self.start(self.write("text", ""))
