@@ -272,12 +272,14 @@ static int end_of_quoted(const sb& in, int index)
 {
     size_t second = in.text().find(in.ptr[index], index + 1);
     int closed = second == std::string_view::npos ? in.len : int(second) + 1;
-    bool closes = second != std::string_view::npos &&
-                  (closed == in.len || is_one_of(in.ptr[closed], separators));
-    if (closes || in.ptr[index] == '"' || macro_alternate || macro_mri)
+    if (in.ptr[index] == '"' || macro_alternate || macro_mri)
         return closed;
     int end = index + (at(in, index + 1) == '\\' ? 3 : 2);
-    return std::min(end + (at(in, end) == '\''), in.len);
+    if (at(in, end) == '\'')
+        return end + 1;
+    bool closes = second != std::string_view::npos && !is_white(in.ptr[second - 1]) &&
+                  (closed == in.len || is_one_of(in.ptr[closed], " \t,;)>"));
+    return closes ? closed : std::min(end, in.len);
 }
 
 int copy_until(std::string_view separators, int index, const sb& in, sb& out)
