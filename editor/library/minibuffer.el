@@ -311,10 +311,10 @@ grew, or `stuck'."
     character))
 
 (defun command-event-p (event)
-  "Say whether EVENT chooses a command in a menu, or is a key with one, or a prefix.
+  "Say whether EVENT chooses a command in a menu, is a pasted text, or a key with a command, or a prefix.
 Letters that no character stands for are none."
   (if (eq (event-type event) 'misc-user)
-      (eq (event-function event) 'call-interactively)
+      (or (eq (event-function event) 'call-interactively) (pasted-text event))
     (and (eq (event-type event) 'key-press)
          (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))))
 

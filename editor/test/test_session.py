@@ -1277,12 +1277,12 @@ class Session(SessionTest):
     def test_who_types_on_wants_no_newline_at_the_end(self):
         path = self.write("text", "one two")
         self.start(path)
-        for typed, text in ("11", "!11one two"), ("C-e ?", "!11!one two?"):
+        for typed, text in ("11", "!11one two"), (b"\x1b[200~22\x1b[201~", "!11!22one two"), ("C-e ?", "!11!22!one two?"):
             self.type("!")
             self.terminal.type(keys("C-x C-s"))
             self.expect("Add one?")
             self.type(typed, text)
-        self.assertEqual(self.content(path), "!11!one two")
+        self.assertEqual(self.content(path), "!11!22!one two")
 
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))
