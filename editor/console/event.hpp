@@ -45,7 +45,7 @@ struct event {
             Lisp_Object keysym; // a character, or the symbol of a function key
             uint8_t modifiers;
             // What the key is behind a prefix key, if its place on the keyboard counts there and not
-            // its letter; 0: the same, nil: nothing, as the next byte of the letter has it.
+            // its letter; 0: the same, (KEY): nothing, as the letter's last byte has it, which is KEY.
             Lisp_Object in_sequence;
         } key;
         struct {

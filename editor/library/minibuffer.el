@@ -323,6 +323,11 @@ Letters that no character stands for are none."
   (let ((x-latin-letters-wanted (selected-console)))
     (read-char otherwise)))
 
+(defun read-answer-or-text ()
+  "Return the character of the next key, or 0 for a command. Only y and n may come from keyboards of other scripts."
+  (let ((x-latin-letters-wanted (list (selected-console) ?y ?n)))
+    (read-char 0)))
+
 (defun command-key-p (character)
   "Say whether CHARACTER, that of the last key, is no text."
   (or (< character ?\ ) (memq 'meta (event-modifiers last-input-event))))
@@ -366,7 +371,7 @@ What answers while one is recorded is left out where there is no question."
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
                        (if goes-on
-                           (read-answer-to question nil (lambda () (read-answer 0)))
+                           (read-answer-to question nil 'read-answer-or-text)
                          (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause))))
         (when (and goes-on (not (memq answer '(?y ?\  ?n 127 7))))
           (if (integerp answer)         ; not where a keyboard macro has none
