@@ -60,7 +60,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
          (count 0)
-         (match (replace-next-match search pattern (point)))
+         (match (replace-next-match search pattern (or (replace-left-at search pattern) (point))))
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
     (push-mark)
     (unwind-protect
@@ -82,6 +82,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
               ;; What is replaced may be the beginning of a line or word, which the text behind it is not.
               (unless (memq answer '(quit last))
                 (setq next (replace-next-match search pattern end t)))
+              (if (eq answer 'quit) (setq replace-left (cons (marker-position start) (replace-state search pattern))))
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
                 (store-match-data match)
@@ -94,6 +95,20 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
+
+(defvar replace-left nil
+  "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")
+
+(defun replace-state (search pattern)
+  "Return a list that is the same again while SEARCH and PATTERN are, and neither point nor the text has changed."
+  (list search pattern (current-buffer) (point) (buffer-modified-tick)))
+
+(defun replace-left-at (search pattern)
+  "Return where the match begins that the user has left without an answer right before, or nil.
+He is asked about it again. Keyboard macros go from match to match by leaving each, and edit there."
+  (if (and (null executing-kbd-macro) (null defining-kbd-macro)
+           (equal (cdr replace-left) (replace-state search pattern)))
+      (car replace-left)))
 
 (defun replace-next-match (search pattern start &optional behind-match)
   "Call SEARCH for PATTERN from START on, and return its match data, or nil. It goes along when the text changes.

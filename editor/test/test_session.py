@@ -1258,6 +1258,9 @@ class Session(SessionTest):
         # Who goes on with a command answers no more, also in a macro that finds no match.
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         self.type("C-x h C-w one M-< C-x e", "oney!")
+        # A macro goes from match to match by leaving each; who goes on replacing misses none.
+        self.type("C-x h C-w one one one M-< C-x ( M-% one RET 1 RET q C-x ) C-x e C-x e ?", "one one one?")
+        self.type("M-< M-% RET q M-% RET !", "1 1 1?")
 
     def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
         self.start(self.write("text", "one two"))
