@@ -267,17 +267,23 @@ void add_quoted(std::string_view text, sb& out)
 }
 
 // The end of what the quote at INDEX keeps together. In the normal syntax 'a b' is a text, but 'a
-// alone a character: then the next quote opens another one, or stands in a number like H'1f.
+// alone a character, and H'1f a number: then the next quote opens something else.
 static int end_of_quoted(const sb& in, int index)
 {
     size_t second = in.text().find(in.ptr[index], index + 1);
     int closed = second == std::string_view::npos ? in.len : int(second) + 1;
     if (in.ptr[index] == '"' || macro_alternate || macro_mri)
         return closed;
-    int end = index + (at(in, index + 1) == '\\' ? 3 : 2);
+    char before = index > 0 ? in.ptr[index - 1] : 0;
+    if (is_part_of_name(before) && before != '$')
+        return index + 1;
+    bool escaped = at(in, index + 1) == '\\';
+    int end = index + (escaped ? 3 : 2);
     if (at(in, end) == '\'')
         return end + 1;
-    bool closes = second != std::string_view::npos && !is_white(in.ptr[second - 1]) &&
+    bool is_word = !escaped && is_part_of_name(at(in, end));
+    bool closes = second != std::string_view::npos &&
+                  (is_word || !is_one_of(in.ptr[second - 1], " \t,($+-*/")) &&
                   (closed == in.len || is_one_of(in.ptr[closed], " \t,;)>"));
     return closes ? closed : std::min(end, in.len);
 }
