@@ -64,15 +64,21 @@ static Lisp_Object kbd_macro_answers(Lisp_Object from)
     return box_int(c->kbd_macro_fill);
 }
 
-// (record-in-kbd-macro-later EVENT)
+// (record-in-kbd-macro-later EVENT &optional ANSWER)
 // Return EVENT, which was read last at its console, to be recorded when it is read again, not now.
 // What was typed before it may begin or end a keyboard macro, and waits, too.
-static Lisp_Object record_in_kbd_macro_later(Lisp_Object event)
+// With ANSWER, an event, the macro gives that answer to the question in place of which EVENT was typed.
+static Lisp_Object record_in_kbd_macro_later(Lisp_Object event, Lisp_Object answer)
 {
     event = ensure_live_event(event);
     as_event(event)->recorded_later = true;
     console* c = as<console>(event_console_or_default(event));
-    if (c->defining_kbd_macro != nil && executing_kbd_macro == nil && c->kbd_macro_fill > 0) {
+    if (c->defining_kbd_macro == nil || executing_kbd_macro != nil || c->kbd_macro_fill == 0)
+        return event;
+    if (answer != nil) {
+        as_event(ensure_live_event(answer))->is_answer = true;
+        as_vector(c->kbd_macro_events).contents[c->kbd_macro_fill - 1] = answer;
+    } else {
         --c->kbd_macro_fill;
         c->kbd_macro_committed = std::min(c->kbd_macro_committed, c->kbd_macro_fill);
     }
@@ -264,7 +270,7 @@ constinit primitive kbd_macro_primitives[] = {
     {"start-kbd-macro", start_kbd_macro, interactive("P")},
     {"end-kbd-macro", end_kbd_macro, required(0), interactive("P")},
     {"cancel-kbd-macro-events", cancel_kbd_macro_events},
-    {"record-in-kbd-macro-later", record_in_kbd_macro_later},
+    {"record-in-kbd-macro-later", record_in_kbd_macro_later, required(1)},
     {"kbd-macro-answers", kbd_macro_answers, required(0)},
     {"call-last-kbd-macro", call_last_kbd_macro, required(0), interactive("p")},
     {"execute-kbd-macro", execute_kbd_macro, required(1)},

@@ -181,7 +181,7 @@ last newline."
                                       replace-answers)))
               ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
               (when (and (null answer) replace-command-event)
-                (push (record-in-kbd-macro-later replace-command-event) unread-command-events)
+                (push (record-in-kbd-macro-later replace-command-event (character-to-event ?q)) unread-command-events)
                 (setq answer 'quit)))
             (when (memq answer '(nil help))
               (setq answer nil)

@@ -1255,9 +1255,10 @@ class Session(SessionTest):
         self.type("M-< M-% RET !", "Replaced 1 occurrence")  # the same again
         self.type("C-x h C-w coconut,co M-< M-% co RET RET yy", "nut,co\n")
         self.type("^^n!", "conut,\n", "Replaced 2 occurrences")
-        # Who goes on with a command answers no more, also in a macro that finds no match.
+        # Who goes on with a command answers no more, also in a macro, whether it finds a match or not.
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
-        self.type("C-x h C-w one M-< C-x e", "oney!")
+        for text in "one", "conut":
+            self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")
         # A macro goes from match to match by leaving each; who goes on replacing misses none.
         self.type("C-x h C-w one one one M-< C-x ( M-% one RET 1 RET q C-x ) C-x e C-x e ?", "one one one?")
         self.type("M-< M-% RET q M-% RET !", "1 1 1?")
