@@ -77,7 +77,7 @@ See also `process-kill-without-query'."
 If COMMAND ends in `&', it runs while you go on, and its process is returned.
 What it writes goes to the buffer \"*Shell Command Output*\", or to OUTPUT if that is a buffer or the name of
 one; in both it replaces what was there. With another OUTPUT that is not nil, interactively with a prefix
-argument, it is inserted at point."
+argument, it is inserted at point, unless COMMAND ends in `&'."
   (interactive (list (read-string "Shell command: " nil 'shell-command-history) current-prefix-arg))
   (if (string-match "[ \t\n]*&[ \t\n]*\\'" command)
       (start-shell-command (substring command 0 (match-beginning 0)) output)
