@@ -613,7 +613,8 @@ private:
 
 static bool is_keyword_argument(int index, const sb& in)
 {
-    while (index < in.len && in.ptr[index] != '=' && !is_one_of(in.ptr[index], separators))
+    while (index < in.len && in.ptr[index] != '=' && !is_one_of(in.ptr[index], separators) &&
+           in.ptr[index] != '\'') // '= is a character
         ++index;
     return at(in, index) == '=';
 }

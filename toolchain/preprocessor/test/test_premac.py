@@ -69,9 +69,9 @@ class Premac(FolderTest):
                 |outer 3
                 |inner 1
              """, "lab:\n|o 1\n|i  3 l00002\n|i 1 2 l00003"),
-            ("|.MACRO m a, b\n|.byte \\a\n|.byte \\b\n|.ENDM\n|m 'x, 'y\n|m '\\n, ')\n|m $Q'17, $' '\n"
+            ("|.MACRO m a, b\n|.byte \\a\n|.byte \\b\n|.ENDM\n|m 'x, '=\n|m '\\n, ')\n|m $Q'17, $' '\n"
              "|m H'1f, 'to '",
-             "|.byte 'x\n|.byte 'y\n|.byte '\\n\n|.byte ')\n|.byte $15\n|.byte $' '\n|.byte 31\n|.byte 'to '"),
+             "|.byte 'x\n|.byte '=\n|.byte '\\n\n|.byte ')\n|.byte $15\n|.byte $' '\n|.byte 31\n|.byte 'to '"),
         ])
 
     def test_exits_leave_no_conditional_open(self):
