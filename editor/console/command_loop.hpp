@@ -67,6 +67,11 @@ void auto_save_behind_letter();
 // it back.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
 
+// ---- Who types where (typists.cpp)
+
+bool no_terminal_has_keys(); // what comes next is typed now
+void note_typist(const event* e);
+
 // ---- Keyboard macros (keyboard_macro.cpp)
 
 extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
@@ -84,6 +89,7 @@ void define_key_sequence_primitives();
 void define_key_sequence_variables();
 void define_typed_event_primitives();
 void define_typed_event_variables();
+void define_typist_variables();
 void define_focus_symbols();
 void define_dispatch_primitives();
 void define_dispatch_variables();

@@ -190,8 +190,11 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
         return;
     }
     event* e = as_event(target);
+    bool is_typed_now = no_terminal_has_keys();
     backend_next_event(e);
     note_arrival(e);
+    if (is_typed_now)
+        note_typist(e);
     if (e->type_code == timeout)
         e->timeout.timeout_id =
             take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);
@@ -466,6 +469,7 @@ void register_variables_event_stream()
     register_static_root(&deferred_event_queue.head);
     register_static_root(&quitting_console);
     define_typed_event_variables();
+    define_typist_variables();
     async_event_pending = 0;
     create_timeout_lists();
     define_key_sequence_variables();

@@ -42,6 +42,48 @@
       (unless stay (setq kill-ring-yank-pointer tail))
       (car tail))))
 
+;; ---- Several people
+
+;; Who works at two terminals kills at one and yanks at the other. But two people who copy something side by side must not
+;; get each other's text. So once `consoles-apart' tells them apart, `kill-ring' has for each what nobody else has killed.
+
+(defvar kills-of-all nil
+  "What was killed until somebody typed at another terminal or display, the newest first: ((TEXT . CONSOLE) ...).")
+
+(defvar next-yanks nil
+  "At which texts `kill-ring-yank-pointer' was left, the last one first: ((TEXT . CONSOLE) ...).")
+
+(defun used-by-others-p (console own)
+  "Say whether CONSOLE is known to be that of somebody else than who uses OWN."
+  (member (cons own console) consoles-apart))
+
+(defun kills-for (console kills)
+  "Return those of KILLS, as `kills-of-all' has them, that the user of CONSOLE may want."
+  (let (wanted)
+    (dolist (kill kills (nreverse wanted))
+      (or (used-by-others-p (cdr kill) console) (push kill wanted)))))
+
+(defun note-kills (console)
+  "Remember what was killed at CONSOLE, and what is yanked next there."
+  (let (new)
+    (dolist (text kill-ring) (or (assq text kills-of-all) (push (cons text console) new)))
+    (dolist (kill (kills-for console kills-of-all))
+      (or (memq (car kill) kill-ring) (setq kills-of-all (delq kill kills-of-all))))
+    (setq kills-of-all (nconc (nreverse new) kills-of-all)))
+  (let ((text (car-safe kill-ring-yank-pointer)))
+    (or (eq text (car (car (kills-for console next-yanks))))
+        (setq next-yanks (cons (cons text console) (delq (rassq console next-yanks) next-yanks))))))
+
+(defun continue-own-kills (console last-console)
+  "Let who uses CONSOLE yank what he has killed, not what others have. The last command was typed at LAST-CONSOLE."
+  (unless (listp kill-ring) (setq kill-ring nil kill-ring-yank-pointer nil))
+  (note-kills last-console)
+  (when consoles-apart
+    (setq kill-ring (mapcar 'car (kills-for console kills-of-all))
+          kill-ring-yank-pointer (or (memq (car (car (kills-for console next-yanks))) kill-ring) kill-ring))))
+
+;; ---- Killing
+
 (defun copy-region-as-kill (start end)
   "Remember the text between START and END as killed, but leave it in the buffer.
 Killing several times in a row makes one text; no text does not count."
@@ -127,6 +169,8 @@ When all of a line goes, what is hidden behind it goes with it."
   "Let the next command, if it kills, add to the newest killed text."
   (interactive "_")
   (setq this-command 'kill-region))
+
+;; ---- Yanking
 
 (defvar yank-beginning nil
   "A marker where the text just yanked begins. Unlike the mark, it stays there when a program writes before the text.")

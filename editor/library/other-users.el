@@ -304,6 +304,7 @@ Others may set the mark of the same text meanwhile."
                           zquill-region-active-p (car-safe kill-ring))
                     (mapcar 'symbol-value variables-of-rows))
             rows-of-others)
+      (continue-own-kills (selected-console) console-of-last-command)
       (setq console-of-last-command (selected-console))
       (let* ((row (assq console-of-last-command rows-of-others))
              (mark (nth 2 row))

@@ -581,12 +581,6 @@ class Session(SessionTest):
         other.type(keys("C-x q"))  # a mistake of others is theirs
         other.expect("C-x q is undefined")
         self.type("C-w two", "two\n")
-        # Who carries lines over to another terminal gets each one once.
-        self.type("C-x h C-w one RET two RET M-< C-k", "L1--C1")
-        other.type(keys("C-y"))
-        other.expect(typed + "one")
-        self.type("C-k C-y !", "!two")
-        self.assertEqual(self.terminal.screen.line(0), "")
         # What a program has written in between is no more his own when others undo elsewhere.
         self.type("C-x h C-w one C-a two")
         self.type("""M-: (add-timeout 0.01 '(lambda (x) (goto-char 1) (insert "program\\n")) nil) RET""", "program\ntwoone")
@@ -608,6 +602,40 @@ class Session(SessionTest):
         other.type(keys("M-< C-@ z"))
         other.expect("zc\nb\na")
         self.type("C-u M-| C-x o M-< C-x o sort RET", "zc\na\nb\n")  # he looks something up before he answers
+        other.close()
+
+    def test_each_of_two_people_yanks_what_he_has_killed(self):
+        self.start(self.write("text", "one\ntwo\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b theirs RET"))
+        other.expect("- theirs ")
+        # One person takes his time to go to another terminal. Who carries lines over gets each one once.
+        time.sleep(0.5)
+        self.type("C-k", "L1--C1")
+        other.type(keys("C-y"))
+        other.expect("one\n")
+        time.sleep(0.5)
+        self.type("C-k C-y !", "!two")
+        self.assertEqual(self.terminal.screen.line(0), "")
+        other.type(keys("C-a C-k C-y C-y"))
+        other.expect("oneone\n")
+        # Two people type at the same time. What was killed before is theirs, too.
+        self.type("C-x h C-w 1", "1\n")
+        for _ in range(8):
+            for terminal in other, self.terminal:
+                terminal.type(b"x")
+                time.sleep(0.03)
+        self.expect("1xxxxxxxx\n")
+        self.type("C-a C-k", "L1--C1")
+        other.type(keys("C-y"))
+        other.expect("oneonexxxxxxxxone\n")
+        self.type("C-y C-y", "1xxxxxxxx1xxxxxxxx\n")
+        other.type(keys("C-a C-k"))
+        other.wait_for(lambda screen: "one" not in screen.text())
+        self.type("M-y", "1xxxxxxxx\n!two")
+        other.type(keys("C-y"))
+        other.expect("oneonexxxxxxxxone\n")
+        self.type("C-y", "1xxxxxxxx\n!two\n\n!two")
         other.close()
 
     def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):
