@@ -384,8 +384,9 @@ class Session(SessionTest):
             other.expect("!" * text.count("!"))
             self.type(f"{back} y", text)
         self.type("M-> C-x 2 C-x o ?", "three!!!!!?")  # where his neighbour is
-        self.type("C-x 1 M-< C-x b else RET", "else")
-        other.type(keys("! C-x 5 0"))  # and is gone
+        self.type("C-x 1 C-x b else RET C-x C-f C-x o C-x b text RET M-< C-]", "else", "Quit")  # while he is asked
+        other.type(keys("! C-x 5 0"))
+        other.wait_for(lambda screen: 1049 not in screen.modes, "end")
         self.type("C-x b text RET y", "yxyyzyzyzyone\ntwo\nthree!!!!!!?")
 
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
