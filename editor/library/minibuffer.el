@@ -311,12 +311,12 @@ grew, or `stuck'."
     character))
 
 (defun command-event-p (event)
-  "Say whether EVENT chooses a command in a menu, is a pasted text, or a key with a command, or a prefix.
-Letters that no character stands for are none."
-  (if (eq (event-type event) 'misc-user)
-      (or (eq (event-function event) 'call-interactively) (pasted-text event))
-    (and (eq (event-type event) 'key-press)
-         (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))))
+  "Say whether EVENT chooses a command in a menu, is a pasted text, a click into a text, or a key with a command or prefix.
+Letters that no character stands for are none. The wheel shows more of what is asked about."
+  (let ((type (event-type event)))
+    (cond ((eq type 'misc-user) (or (eq (event-function event) 'call-interactively) (pasted-text event)))
+          ((eq type 'key-press) (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))
+          ((eq type 'button-press) (and (event-over-text-area-p event) (memq (event-button event) '(1 2 3)))))))
 
 (defun read-answer (&optional otherwise)
   "Return what `read-char' does; on keyboards of other scripts, the Latin letter of the key's place."

@@ -714,6 +714,19 @@ class Mouse(Widgets):
             self.screen.hold("Shift_L", 0)
             self.wait_for("(list (mark) (point))", region)
 
+    def test_who_clicks_while_query_replace_asks_goes_on_there(self):
+        self.start()
+        self.eval(r'(progn (insert "one two\nthree\none one\n") (goto-char 1))')
+        self.screen.focus(self.window())
+        self.screen.key("percent", "Alt_L")
+        self.screen.type("one\r1\ry")
+        self.wait_until_idle()
+        self.screen.point(*self.place(1, 5))
+        self.screen.click(5)  # to read on
+        self.screen.click(1)
+        self.screen.type(" y")
+        self.wait_for(r'(equal (buffer-string) "1 two\nthree y\none one\n")', "t")
+
     def test_wheel(self):
         self.start()
         self.eval(r'(progn (insert (make-string 100 ?\n)) (goto-char 1))')
