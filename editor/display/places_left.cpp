@@ -6,6 +6,7 @@
 
 #include "core/lists.hpp"
 #include "display/frame.hpp"
+#include "display/start_up_steps.hpp"
 #include "text/buffer.hpp"
 #include "text/marker.hpp"
 
@@ -50,4 +51,31 @@ int place_to_return_to(buffer* b, const window* w)
     if (own == nil || there == nil || there == console_of(w))
         return b->point_char;
     return std::clamp(marker_char_pos(as<marker>(cdr_of(own))), b->begv_char, b->zv_char);
+}
+
+// (places-in-text BUFFER)
+// Return the markers that tell where BUFFER was left, and where the windows are that show it.
+// That of the selected window is not up to date.
+static Lisp_Object places_in_text(Lisp_Object buffer)
+{
+    const ::buffer* b = buffer_from_arg(buffer, true);
+    Lisp_Object places = nil;
+    for (Lisp_Object rest = b->places_left; rest != nil; rest = cdr_of(rest))
+        places = cons(cdr_of(car_of(rest)), places);
+    for_every_frame([&](frame* f) {
+        for_each_window(f, [&](window* w) {
+            if (w->shown_buffer == to_lisp(b))
+                places = cons(w->point_marks[CURRENT_LINES], places);
+        });
+    });
+    return places;
+}
+
+constinit primitive place_primitives[] = {
+    {"places-in-text", places_in_text},
+};
+
+void define_place_primitives()
+{
+    define_primitives(place_primitives);
 }

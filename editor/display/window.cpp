@@ -468,6 +468,7 @@ void register_symbols_window()
     define_window_edge_primitives();
     define_scrolling_primitives();
     define_window_configuration_primitives();
+    define_place_primitives();
     define_window_walk_primitives();
 }
 

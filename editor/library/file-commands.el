@@ -243,8 +243,7 @@ afterwards, but would leave a backup."
 Offer the auto-save file instead when it is newer, unless IGNORE-AUTO-SAVE. Ask first, unless NO-QUESTION.
 Point stays at its text or, if that is another one now, in its line and column."
   (interactive)
-  (let* ((place (point))
-         (saved (and (not ignore-auto-save) buffer-auto-save-file-name (recent-auto-save-p)
+  (let* ((saved (and (not ignore-auto-save) buffer-auto-save-file-name (recent-auto-save-p)
                      (auto-saved-by-owner-p buffer-auto-save-file-name buffer-file-name)
                      (agreed-for-visited-file-p
                       "Buffer has been auto-saved recently.  Revert from auto-save file? ")))
@@ -253,17 +252,36 @@ Point stays at its text or, if that is another one now, in its line and column."
           ((not (file-readable-p file)) (error "File %s cannot be read" file)))
     (when (or no-question (agreed-for-visited-file-p (format "Revert buffer from file %s? " file)))
       (widen)
-      (let ((buffer-read-only nil) (recovering-text saved)
-            (behind (- (buffer-size) place))
-            (line (1+ (count-lines 1 (point-at-bol))))
-            (column (current-column)))
+      (let* ((buffer-read-only nil) (recovering-text saved)
+             (point (point-marker))
+             (places (lines-of-places (cons point (places-in-text (current-buffer))))))
         (replace-text-by-file file (not saved))
         (or saved (delete-auto-save-file-if-necessary))
-        ;; As a formatter may have changed that often while the user types.
-        (unless (or (= (point) place) (= (- (buffer-size) (point)) behind))
-          (goto-line line)
-          (move-to-column column)))
+        (return-to-lines places)
+        (goto-char point)
+        (set-marker point nil))
       t)))
+
+(defun lines-of-places (places)
+  "Return where PLACES, markers in the current buffer, are: ((MARKER POSITION BEHIND LINE COLUMN) ...)."
+  (save-excursion
+    (mapcar (lambda (place)
+              (goto-char place)
+              (list place (point) (- (buffer-size) (point)) (1+ (count-lines 1 (point-at-bol))) (current-column)))
+            places)))
+
+(defun return-to-lines (places)
+  "Put markers whose text is another one now in their old line and column. PLACES is what `lines-of-places' returned."
+  (save-excursion
+    (dolist (old places)
+      (let ((place (car old)))
+        ;; As a formatter may have changed that often while the user types.
+        (unless (or (not (eq (marker-buffer place) (current-buffer)))
+                    (= place (nth 1 old))
+                    (= (- (buffer-size) place) (nth 2 old)))
+          (goto-line (nth 3 old))
+          (move-to-column (nth 4 old))
+          (set-marker place (point)))))))
 
 ;; ---- Saving
 

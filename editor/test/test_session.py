@@ -389,6 +389,18 @@ class Session(SessionTest):
         other.wait_for(lambda screen: 1049 not in screen.modes, "end")
         self.type("C-x b text RET y", "yxyyzyzyzyone\ntwo\nthree!!!!!!?")
 
+    def test_who_reads_a_file_again_moves_no_neighbour(self):
+        self.start(self.write("text", "one\ntwo\nthree\nfour"))
+        other = self.open_terminal()
+        self.type("C-n C-n", "L3")
+        for there, first, last in ("text", "1", "4"), ("else", "I", "IV"):
+            self.type(f"C-x b {there} RET", f"- {there}")
+            self.write("text", f"{first}\ntwo\nthree\n{last}")
+            other.type(keys("M-x revert-buffer RET yes RET"))
+            other.expect(f"{first}\ntwo\nthree\n{last}")
+            self.type("C-x b text RET C-a x", f"{first}\ntwo\nxthree\n{last}")
+        other.close()
+
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
