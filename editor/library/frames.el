@@ -75,3 +75,17 @@
     (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
         (zquill-deactivate-region))))
 (add-hook 'select-frame-hook 'forget-other-frame)
+
+(defvar focus-came nil
+  "Which frame has got a display's focus last, when, and whether it had it last before: (FRAME MILLISECONDS BACK).")
+
+(defun note-focus ()
+  "Remember for `brings-frame-back-p' that the selected frame has got the focus."
+  (setq focus-came (list (selected-frame) (milliseconds-now) (eq (selected-frame) (car focus-came)))))
+(add-hook 'select-frame-hook 'note-focus)
+
+(defun brings-frame-back-p (click)
+  "Say whether the event CLICK has brought the user back from another program. Window managers pass it on then."
+  (and (nth 2 focus-came)
+       (eq (event-channel click) (car focus-came))
+       (< (abs (- (milliseconds-now) (nth 1 focus-came))) 100)))

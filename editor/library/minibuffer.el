@@ -316,7 +316,9 @@ Letters that no character stands for are none. The wheel shows more of what is a
   (let ((type (event-type event)))
     (cond ((eq type 'misc-user) (or (eq (event-function event) 'call-interactively) (pasted-text event)))
           ((eq type 'key-press) (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))
-          ((eq type 'button-press) (and (event-over-text-area-p event) (memq (event-button event) '(1 2 3)))))))
+          ((eq type 'button-press) (and (event-over-text-area-p event) (memq (event-button event) '(1 2 3))
+                                        (event-window event) ; not where the question is
+                                        (not (brings-frame-back-p event)))))))
 
 (defun read-answer (&optional otherwise)
   "Return what `read-char' does; on keyboards of other scripts, the Latin letter of the key's place."
@@ -332,15 +334,18 @@ Letters that no character stands for are none. The wheel shows more of what is a
   "Say whether CHARACTER, that of the last key, is no text."
   (or (< character ?\ ) (memq 'meta (event-modifiers last-input-event))))
 
+(defun milliseconds-now ()
+  "Return the time in milliseconds, to be compared with what this returned a moment ago."
+  (let ((time (current-time)))
+    (+ (* 1000 (nth 1 time)) (/ (nth 2 time) 1000))))
+
 (defvar typed-on-at nil
   "When who is asked has last typed a command or what belongs to it, in milliseconds; nil: he has not.")
 
 (defun read-answer-after-pause ()
   "Return what `read-answer' does, or 0 for a command and what belongs to it.
 Who types that has not seen the question: until he pauses, nothing is an answer. Others go on meanwhile."
-  (let* ((character (read-answer))
-         (time (current-time))
-         (now (+ (* 1000 (nth 1 time)) (/ (nth 2 time) 1000))))
+  (let ((character (read-answer)) (now (milliseconds-now)))
     (when (and (null executing-kbd-macro) (/= character 7)
                (or (command-key-p character) (and typed-on-at (< (- now typed-on-at) 500))))
       (setq typed-on-at now

@@ -723,9 +723,21 @@ class Mouse(Widgets):
         self.wait_until_idle()
         self.screen.point(*self.place(1, 5))
         self.screen.click(5)  # to read on
+        # Who clicks into the question, or comes back from another program by a click, is about to answer.
+        self.screen.point(*self.place(27, 5))
+        self.screen.click(1)
+        self.screen.point(*self.place(1, 5))
+        self.screen.XSetInputFocus(self.screen.display, self.screen.root, 1, 0)
+        self.wait_until_idle()
+        self.screen.XSetInputFocus(self.screen.display, self.screen.top_level(self.window()), 1, 0)
+        self.screen.click(1)
+        self.wait_until_idle()
+        self.screen.type("y")
+        self.wait_until_idle()
+        time.sleep(0.1)  # a click of its own
         self.screen.click(1)
         self.screen.type(" y")
-        self.wait_for(r'(equal (buffer-string) "1 two\nthree y\none one\n")', "t")
+        self.wait_for(r'(equal (buffer-string) "1 two\nthree y\n1 one\n")', "t")
 
     def test_wheel(self):
         self.start()
