@@ -316,7 +316,8 @@ Letters that no character stands for are none. The wheel shows more of what is a
   (let ((type (event-type event)))
     (cond ((eq type 'misc-user) (or (eq (event-function event) 'call-interactively) (pasted-text event)))
           ((eq type 'key-press) (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))
-          ((eq type 'button-press) (and (event-over-text-area-p event) (memq (event-button event) '(1 2 3))
+          ((eq type 'button-press) (and (null executing-kbd-macro) ; a command is none of the answers there
+                                        (event-over-text-area-p event) (memq (event-button event) '(1 2 3))
                                         (event-window event) ; not where the question is
                                         (not (brings-frame-back-p event)))))))
 

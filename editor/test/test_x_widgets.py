@@ -718,11 +718,11 @@ class Mouse(Widgets):
         self.start()
         self.eval(r'(progn (insert "one two\nthree\none one\n") (goto-char 1))')
         self.screen.focus(self.window())
+        self.screen.key("x", "Control_L")
+        self.screen.type("(")
         self.screen.key("percent", "Alt_L")
         self.screen.type("one\r1\ry")
         self.wait_until_idle()
-        self.screen.point(*self.place(1, 5))
-        self.screen.click(5)  # to read on
         # Who clicks into the question, or comes back from another program by a click, is about to answer.
         self.screen.point(*self.place(27, 5))
         self.screen.click(1)
@@ -733,8 +733,18 @@ class Mouse(Widgets):
         self.screen.click(1)
         self.wait_until_idle()
         self.screen.type("y")
+        self.screen.key("x", "Control_L")
+        self.screen.type(")")
+        self.wait_for(r'(equal (buffer-string) "1 two\nthree\n1 one\n")', "t")
+        # So it is in a keyboard macro.
+        self.eval(r'(progn (erase-buffer) (insert "one two\nthree\none one\n") (goto-char 1))')
+        self.screen.key("x", "Control_L")
+        self.screen.type("e")
+        self.wait_for(r'(equal (buffer-string) "1 two\nthree\n1 one\n")', "t")
+        self.screen.key("percent", "Alt_L")
+        self.screen.type("\r")
         self.wait_until_idle()
-        time.sleep(0.1)  # a click of its own
+        self.screen.click(5)  # to read on
         self.screen.click(1)
         self.screen.type(" y")
         self.wait_for(r'(equal (buffer-string) "1 two\nthree y\n1 one\n")', "t")
