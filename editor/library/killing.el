@@ -65,9 +65,9 @@
 
 (defun note-kills (console)
   "Remember what was killed at CONSOLE, and what is yanked next there."
-  (let (new)
-    (dolist (text kill-ring) (or (assq text kills-of-all) (push (cons text console) new)))
-    (dolist (kill (kills-for console kills-of-all))
+  (let ((known (kills-for console kills-of-all)) new) ; programs may give others the same text
+    (dolist (text kill-ring) (or (assq text known) (push (cons text console) new)))
+    (dolist (kill known)
       (or (memq (car kill) kill-ring) (setq kills-of-all (delq kill kills-of-all))))
     (setq kills-of-all (nconc (nreverse new) kills-of-all)))
   (let ((text (car-safe kill-ring-yank-pointer)))

@@ -649,6 +649,13 @@ class Session(SessionTest):
         other.type(keys("C-y"))
         other.expect("oneonexxxxxxxxone\n")
         self.type("C-y", "1xxxxxxxx\n!two\n\n!two")
+        # A command of both may always kill the same text.
+        self.type("""M-: (defun greet () (interactive) (kill-new "Hello")) RET M-x greet RET a""", "two\na")
+        other.type(keys("M-x greet RET b"))
+        other.expect("xoneb")
+        self.type("a", "two\naa")
+        other.type(keys("C-y"))
+        other.expect("xonebHello")
         other.close()
 
     def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):
