@@ -1,5 +1,6 @@
-// Which terminals and displays are used by different people. One person needs a moment to go from one to another and
-// back again; two who type side by side come back at once, all the time.
+// Which terminals and displays are used by different people. One person needs a moment to go from one to another, and
+// another one back again; two who type side by side come back at once, all the time, and often with no moment between
+// their keys.
 
 #include "console/command_loop.hpp"
 #include "console/event_source.hpp"
@@ -13,6 +14,7 @@
 using std::chrono::milliseconds, std::chrono::steady_clock;
 
 constexpr milliseconds shortest_way_there_and_back{500};
+constexpr milliseconds shortest_way_there{100}; // to another window on the same screen
 
 struct typed_key {
     Lisp_Object console;
@@ -22,6 +24,7 @@ struct typed_key {
 
 static constinit typed_key last_key{}, last_key_elsewhere{};
 static bool last_typist_came_back; // at once, when he began to type there
+static int changes_without_hurry;  // since one took less than the shortest way there
 static Lisp_Object consoles_apart;
 
 bool no_terminal_has_keys()
@@ -47,6 +50,7 @@ static void note_consoles_apart(Lisp_Object one, Lisp_Object other)
 }
 
 // Both have to come back: a connection that hangs may deliver what one person has typed within seconds at one moment.
+// Who carries lines from window to window comes back as fast, but none of the three changes can be in a hurry.
 void note_typist(const event* e)
 {
     if (e->type_code != event_type_code::key_press)
@@ -54,7 +58,10 @@ void note_typist(const event* e)
     typed_key key{event_console_or_default(to_lisp(e)), steady_clock::now(), e->timestamp};
     if (key.console != last_key.console) {
         bool comes_back = comes_back_at_once(key);
-        if (std::exchange(last_typist_came_back, comes_back) && comes_back)
+        changes_without_hurry =
+            key.came - last_key.came < shortest_way_there ? 0 : changes_without_hurry + 1;
+        if (std::exchange(last_typist_came_back, comes_back) && comes_back &&
+            changes_without_hurry < 3)
             note_consoles_apart(key.console, last_key.console);
         last_key_elsewhere = last_key;
     }

@@ -624,6 +624,10 @@ class Session(SessionTest):
         other.expect("- theirs ")
         # One person takes his time to go to another terminal. Who carries lines over gets each one once.
         time.sleep(0.5)
+        for terminal in (other, self.terminal) * 2:
+            terminal.type(keys("C-a"))
+            time.sleep(0.2)
+        time.sleep(0.5)
         self.type("C-k", "L1--C1")
         other.type(keys("C-y"))
         other.expect("one\n")
