@@ -311,7 +311,10 @@ Private files in directories for temporary ones, as programs make them for their
   "Save the current buffer in its file if it is modified, or if there is no such file."
   (interactive)
   (cond ((and (null (buffer-modified-p))
-              (if buffer-file-name (file-exists-p buffer-file-name) (= (buffer-size) 0)))
+              (if buffer-file-name
+                  (file-exists-p buffer-file-name)
+                ;; Who is asked something means the text behind the question, which may have changes.
+                (and (= (buffer-size) 0) (not (eq (current-buffer) (window-buffer (minibuffer-window)))))))
          (message (if (and buffer-file-name (visited-file-changed-p))
                       "(No changes need to be saved, but others have changed the file)"
                     "(No changes need to be saved)")))

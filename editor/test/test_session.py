@@ -109,6 +109,9 @@ class Session(SessionTest):
         path, other = self.write("text", "one\ntwo\nthree\n"), self.write("other", "other text\n")
         self.start(path)
         self.expect("three")
+        # A question is asked, and its answer is still empty: that says nothing about the text.
+        self.type("M-x C-x C-s", "Command attempted to use minibuffer while in minibuffer")
+        self.type("ESC ESC ESC", "Quit")
         # Saved while only a part of it can be seen.
         self.type("C-n C-@ C-n M-x narrow-to-region RET >", "two\n>\n")
         self.type("C-x C-s", "Wrote")
