@@ -222,10 +222,10 @@ afterwards, but would leave a backup."
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
   (let ((saved (newer-auto-save-file buffer-file-name)))
-    (if saved
-        (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))
-  (normal-mode)
-  (run-hook-telling-errors 'find-file-hooks))
+    (normal-mode)
+    (run-hook-telling-errors 'find-file-hooks)
+    (if saved                           ; told last, where no message of a hook hides it
+        (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved)))))
 
 (defun run-hook-telling-errors (hook)
   "Call the functions of HOOK, a symbol. An error in one is told, and no reason to give up what was done before."

@@ -152,6 +152,15 @@
                   (file-text "#f#")))
                '(file-locked-p editor-runs-p)))
 
+(check "no mistake in a hook hides that a newer auto-save file is there"
+       "Auto save file %s is newer; consider M-x recover-file"
+       (after-crash
+        (let ((old (symbol-function 'message)) (find-file-hooks '(misspelt)) last)
+          (fset 'message (lambda (format &rest arguments) (setq last format)))
+          (unwind-protect (find-file "f")
+            (fset 'message old))
+          last)))
+
 (check "a session is recovered by the lists that it left, also where a buffer had no file"
        '((("f" "auto-saved\n") ("#f<2>#" "later\n") ("#%notes#" "typed\n")) 3 ("(No auto-saved files to recover)"))
        (after-crash
