@@ -61,6 +61,7 @@ void run_pre_idle_hook_when_idle();
 
 // A key, button or choice that was read. FRESH: for the first time.
 void note_user_event(Lisp_Object event, bool fresh);
+extern bool last_input_is_new; // not one that was read before
 // Auto-save now if that was due when a letter was ended.
 void auto_save_behind_letter();
 // VARIABLE keeps one event record, which is overwritten; COMPLAINT is the error when somebody gave

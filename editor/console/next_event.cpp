@@ -386,6 +386,23 @@ Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
     }
 }
 
+// What the user has typed behind a command while that waited for others was read then and put back. If no such
+// command has failed, the last key is a new one; a key may be put back then that came too early for an answer.
+static void forget_keys_kept()
+{
+    if (last_input_is_new)
+        return;
+    Lisp_Object* place = &unread_command_events;
+    for (int left = unbox_int(safe_length(*place)); left > 0; --left) {
+        Lisp_Object e = car_of(*place);
+        if (is_live_command_event(e) && as_event(e)->recorded_later &&
+            event_console_or_default(e) == selected_console_value)
+            *place = cdr_of(*place);
+        else
+            place = &cdr_of(*place);
+    }
+}
+
 // (discard-input)
 // Forget what the user typed and what was not read yet, and stop defining a keyboard macro.
 // What was typed at other consoles stays.
@@ -409,6 +426,7 @@ Lisp_Object discard_input()
             kept.append(copy_event(event));
     }
     tty_forget_pasted_text(c);
+    forget_keys_kept();
     deallocate_event(event);
     // Whoever looks for input may find that a display is lost, and queue its end.
     kept.append_chain(deferred_event_queue.head);

@@ -43,7 +43,7 @@ static Lisp_Object dribble_stream;
 
 Lisp_Object help_char, help_form;
 static Lisp_Object last_input_event, last_input_char, last_input_time;
-static bool last_input_is_new;
+bool last_input_is_new;
 
 static constinit struct {
     symbol_global auto_save_hook{"auto-save-hook"};

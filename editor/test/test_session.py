@@ -329,6 +329,18 @@ class Session(SessionTest):
         other.close()
         third.close()
 
+    def test_what_one_types_while_he_waits_is_forgotten_when_his_command_fails(self):
+        self.start(self.write("text", "one\n"))
+        other = self.open_terminal()
+        self.type('M-: (error "Fails")', "Eval: (error")
+        other.type(keys("C-s o"))
+        other.expect("I-search: o")
+        self.type("RET two C-k", "Waits until somebody else has answered")
+        other.type(keys("RET"))
+        self.expect("one\n", "\nFails")
+        self.type("+", "+one\n")
+        other.close()
+
     def test_a_keyboard_macro_has_what_is_typed_while_one_waits(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
