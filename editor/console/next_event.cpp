@@ -302,6 +302,9 @@ static bool read_next_event(Lisp_Object event)
     if (executing_kbd_macro != nil) {
         run_redisplay();
         kbd_macro_next_event(event);
+        // What a macro has changed is not shown before it ends, but a click counts where the text is.
+        if (as_event(event)->type_code == event_type_code::button_press)
+            redisplay_frame(nil, t);
         return true;
     }
     auto_save_behind_letter();

@@ -749,6 +749,26 @@ class Mouse(Widgets):
         self.screen.type(" y")
         self.wait_for(r'(equal (buffer-string) "1 two\nthree y\n1 one\n")', "t")
 
+    def test_a_click_in_a_keyboard_macro_counts_where_the_text_is_by_then(self):
+        self.start()
+        self.eval(r'(progn (insert "abc\ndef\n") (goto-char 1))')
+        self.screen.focus(self.window())
+        self.screen.key("x", "Control_L")
+        self.screen.type("(")
+        self.screen.key("d", "Control_L")
+        self.wait_until_idle()
+        self.screen.point(*self.place(1, 2))
+        self.screen.click(1)
+        self.wait_until_idle()
+        self.screen.type("xy")
+        self.screen.key("x", "Control_L")
+        self.screen.type(")")
+        self.wait_for(r'(equal (buffer-string) "bc\ndexyf\n")', "t")
+        self.eval("(goto-char 1)")
+        self.screen.key("x", "Control_L")
+        self.screen.type("e")
+        self.wait_for(r'(equal (buffer-string) "c\ndexyxyf\n")', "t")
+
     def test_wheel(self):
         self.start()
         self.eval(r'(progn (insert (make-string 100 ?\n)) (goto-char 1))')
