@@ -283,7 +283,7 @@ static int end_of_quoted(const sb& in, int index)
         return end + 1;
     bool is_word = !escaped && is_part_of_name(at(in, end));
     bool closes = second != std::string_view::npos &&
-                  (is_word || !is_one_of(in.ptr[second - 1], " \t,($+-*/")) &&
+                  (is_word || !is_one_of(in.ptr[second - 1], " \t($+-*/")) &&
                   (closed == in.len || is_one_of(in.ptr[closed], " \t,;)>"));
     return closes ? closed : std::min(end, in.len);
 }
