@@ -53,9 +53,12 @@
 (defvar next-yanks nil
   "At which texts `kill-ring-yank-pointer' was left, the last one first: ((TEXT . CONSOLE) ...).")
 
+(defvar consoles-known-apart nil
+  "What `consoles-apart' was when somebody last got his `kill-ring'. With others, he still had one in common.")
+
 (defun used-by-others-p (console own)
   "Say whether CONSOLE is known to be that of somebody else than who uses OWN."
-  (member (cons own console) consoles-apart))
+  (member (cons own console) consoles-known-apart))
 
 (defun kills-for (console kills)
   "Return those of KILLS, as `kills-of-all' has them, that the user of CONSOLE may want."
@@ -78,7 +81,7 @@
   "Let who uses CONSOLE yank what he has killed, not what others have. The last command was typed at LAST-CONSOLE."
   (unless (listp kill-ring) (setq kill-ring nil kill-ring-yank-pointer nil))
   (note-kills last-console)
-  (when consoles-apart
+  (when (setq consoles-known-apart consoles-apart)
     (setq kill-ring (mapcar 'car (kills-for console kills-of-all))
           kill-ring-yank-pointer (or (memq (car (car (kills-for console next-yanks))) kill-ring) kill-ring))))
 

@@ -651,8 +651,9 @@ class Session(SessionTest):
         self.assertEqual(self.terminal.screen.line(0), "")
         other.type(keys("C-a C-k C-y C-y"))
         other.expect("oneone\n")
-        # Two people type at the same time. What was killed before is theirs, too.
+        # Two people type at the same time, after a pause. What was killed before is theirs, too.
         self.type("C-x h C-w 1", "1\n")
+        time.sleep(0.5)
         for _ in range(8):
             for terminal in other, self.terminal:
                 terminal.type(b"x")
