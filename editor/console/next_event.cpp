@@ -303,8 +303,10 @@ static bool read_next_event(Lisp_Object event)
         run_redisplay();
         kbd_macro_next_event(event);
         // What a macro has changed is not shown before it ends, but a click counts where the text is.
-        if (as_event(event)->type_code == event_type_code::button_press)
-            redisplay_frame(nil, t);
+        Lisp_Object clicked = as_event(event)->channel;
+        if (as_event(event)->type_code == event_type_code::button_press && is<frame>(clicked) &&
+            as<frame>(clicked)->live())
+            redisplay_frame(clicked, t);
         return true;
     }
     auto_save_behind_letter();

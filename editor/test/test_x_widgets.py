@@ -768,6 +768,22 @@ class Mouse(Widgets):
         self.screen.key("x", "Control_L")
         self.screen.type("e")
         self.wait_for(r'(equal (buffer-string) "c\ndexyxyf\n")', "t")
+        # The same text is in another frame, too, and the click there.
+        self.eval("(progn (setq first (selected-frame) other (make-frame '(left 0 top 500 height 5))) (goto-char 1))")
+        self.wait_for("(frame-visible-p other)", "t")
+        self.wait_until_idle()
+        self.screen.key("x", "Control_L")
+        self.screen.type("(")
+        self.screen.key("d", "Control_L")
+        self.wait_until_idle()
+        x, y = self.place(1, 2)
+        self.screen.point(x, 500 + y)
+        self.screen.click(1)
+        self.wait_for("(eq (selected-frame) other)", "t")
+        self.screen.key("x", "Control_L")
+        self.screen.type(")")
+        self.check(r"""(progn (select-frame first) (erase-buffer) (insert "abc\ndef\n") (goto-char 1) (sit-for 0)
+                              (call-last-kbd-macro) (list (eq (selected-frame) other) (point)))""", "(t 6)")
 
     def test_wheel(self):
         self.start()
