@@ -44,12 +44,13 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
                      Lisp_Object object, bool async);
 void cancel_timeout(int id, bool async);
 bool timeout_pending_p(int id, bool async);
-// The timer with this low-level id is due: gives its function and object, arms it again when it
+// The timer with this low-level id is due: gives what run_timeout wants, arms it again when it
 // repeats, and returns its id.
-int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
+int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object,
+                     Lisp_Object* console);
 // Calls the function of a timeout that has fired. An error in it is not one of whoever waits for the
-// user or for something else: it becomes a warning.
-void run_timeout(int id, Lisp_Object function, Lisp_Object object);
+// user or for something else: it becomes a warning. CONSOLE was selected when the timeout was added.
+void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object console);
 // SECONDS as milliseconds; an error for what no timeout can be.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 

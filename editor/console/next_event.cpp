@@ -196,8 +196,8 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
     if (is_typed_now)
         note_typist(e);
     if (e->type_code == timeout)
-        e->timeout.timeout_id =
-            take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);
+        e->timeout.timeout_id = take_due_timeout(e->timeout.timer_id, false, &e->timeout.function,
+                                                 &e->timeout.object, &e->timeout.console);
     else if (is_quit_character(e)) {
         quit_flag = t;
         quitting_console = e->channel;

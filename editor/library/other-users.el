@@ -193,6 +193,17 @@ One that was kept before may have been typed early, and for what was typed befor
       (if (and (row-of-neighbour-p row) (not (memq (selected-console) (cdr row)))) (push (car row) consoles)))
     consoles))
 
+(defun call-for-neighbour (neighbour-called-for function-for-neighbour argument-for-neighbour)
+  "Call a function with an argument for the user of a console: where he is, if he is a neighbour."
+  (if (not (memq neighbour-called-for (consoles-of-neighbours)))
+      (funcall function-for-neighbour argument-for-neighbour)
+    (let ((console-before-neighbour (selected-console)))
+      (unwind-protect
+          (progn (select-console neighbour-called-for)
+                 (set-buffer (window-buffer))
+                 (funcall function-for-neighbour argument-for-neighbour))
+        (if (console-live-p console-before-neighbour) (select-console console-before-neighbour))))))
+
 (defun note-of-killed-text (directory)
   "Return the buffer that tells neighbours that theirs was killed. DIRECTORY is where they will look for its file."
   (save-excursion

@@ -223,6 +223,21 @@ class Session(SessionTest):
         self.type('M-: (add-timeout 1 (lambda (ignored) (insert (read-string "Name: "))) nil) RET C-x', "Name:")
         self.type("Eve RET C-a <", "<Eve")
 
+    def test_who_learns_lisp_leaves_his_neighbour_alone(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b theirs RET"))
+        other.expect("- theirs ")
+        for form, shown, rest in ("(insert ?5)", "5", ""), ('(insert (read-string "Name: "))', "\nName:", "Eve RET"):
+            other.type(keys(f"M-: (add-timeout 0.5 '(lambda (x) {form}) nil) RET"))
+            other.wait_for(lambda screen: "Eval:" not in screen.text())
+            self.type("a")
+            other.expect(shown)
+            self.type("b")
+            other.type(keys(rest))
+        other.expect("5Eve")
+        other.close()
+
     def test_programs_that_ask_can_be_refused(self):
         self.start()
         for call in '(add-timeout 0.1 f nil)', '(set-process-filter (start-process "echo" nil "echo" "1") f)':

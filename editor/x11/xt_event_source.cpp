@@ -213,7 +213,7 @@ static void take_completed_timer(event* e)
     x_timer_node* node = completed_timers;
     completed_timers = node->next;
     e->type_code = event_type_code::timeout;
-    e->timeout = {node->id, 0, nil, nil};
+    e->timeout = {node->id, 0, nil, nil, nil};
     checked_free(node);
 }
 
