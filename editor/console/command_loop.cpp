@@ -20,6 +20,7 @@
 #include "lisp/calls.hpp"
 #include "lisp/catch.hpp"
 #include "lisp/debugger.hpp"
+#include "lisp/eval.hpp"
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
@@ -187,6 +188,7 @@ static Lisp_Object command_loop_1()
     if (!is_single_key_macro(executing_kbd_macro))
         last_command = t;
     for (;;) {
+        debug_on_next_call = false; // who steps through a command has come to its end
         make_selected_buffer_current();
         quit_check();
         end_loop_of_lost_console();

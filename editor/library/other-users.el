@@ -176,6 +176,12 @@ One that was kept before may have been typed early, and for what was typed befor
     copies-begun letter-overwritten own-place own-parts point-before-scrolling)
   "What commands tell the next one of the same user.")
 
+(defvar variables-for-debugging
+  '(debug-on-error debug-on-signal debug-on-quit stack-trace-on-error stack-trace-on-signal)
+  "What counts only for the errors of who has set it.")
+
+(defvar debugging-of-newcomers nil "The values of `variables-for-debugging' before the first command.")
+
 (defvar rows-of-others nil
   "Where others were when somebody else typed a command: ((CONSOLE MARKS MARK REGION-ACTIVE NEWEST-KILL . VALUES) ...).")
 
@@ -309,11 +315,13 @@ Others may set the mark of the same text meanwhile."
   (unless (eq (selected-console) console-of-last-command)
     (let ((inhibit-quit t))             ; broken off halfway, it would take him for one of the others
       (if (null undo-user-mark) (setq console-that-was-alone console-of-last-command))
+      (or console-of-last-command (setq debugging-of-newcomers (mapcar 'symbol-value variables-for-debugging)))
       (setq own-place (place-at console-of-last-command)
             own-parts (if console-of-last-command (narrowed-parts))) ; what the start has narrowed stays so
       (push (append (list console-of-last-command (marks-of-texts-at console-of-last-command) (mark-of-last-command)
                           zquill-region-active-p (car-safe kill-ring))
-                    (mapcar 'symbol-value variables-of-rows))
+                    (mapcar 'symbol-value variables-of-rows)
+                    (mapcar 'symbol-value variables-for-debugging))
             rows-of-others)
       (continue-own-kills (selected-console) console-of-last-command)
       (setq console-of-last-command (selected-console))
@@ -345,6 +353,8 @@ Others may set the mark of the same text meanwhile."
                   (zquill-activate-region)))))
         (if mark (set-marker mark nil))
         (dolist (variable variables-of-rows) (set variable (pop values)))
+        (or row (setq values debugging-of-newcomers))
+        (dolist (variable variables-for-debugging) (set variable (pop values)))
         (continue-in-own-parts parts)
         (if own-place (set-marker own-place nil))
         (if (and rows-of-others (null undo-user-mark))

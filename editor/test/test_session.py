@@ -226,8 +226,8 @@ class Session(SessionTest):
     def test_who_learns_lisp_leaves_his_neighbour_alone(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
-        other.type(keys("C-x b theirs RET"))
-        other.expect("- theirs ")
+        other.type(keys("C-x b theirs RET M-: (setq debug-on-error t) RET"))
+        other.expect("- theirs ", "\nt")
         for form, shown, rest in ("(insert ?5)", "5", ""), ('(insert (read-string "Name: "))', "\nName:", "Eve RET"):
             other.type(keys(f"M-: (add-timeout 0.5 '(lambda (x) {form}) nil) RET"))
             other.wait_for(lambda screen: "Eval:" not in screen.text())
@@ -236,6 +236,16 @@ class Session(SessionTest):
             self.type("b")
             other.type(keys(rest))
         other.expect("5Eve")
+        self.type("C-n c", "ababc\n")  # there is no next line
+        self.assertNotIn("Backtrace", self.terminal.screen.text())
+        other.type(keys("C-n"))
+        other.expect("Signaling: (end-of-buffer)")
+        other.type(keys("q M-: (setq debug-on-next-call t) RET"))
+        other.expect("Entering:")
+        while "Debugger" in other.screen.text():
+            other.type(b"d")
+            other.wait_for(lambda screen: True)
+        self.type("d", "ababcd\n")
         other.close()
 
     def test_programs_that_ask_can_be_refused(self):
