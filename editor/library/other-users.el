@@ -135,6 +135,10 @@ One that was kept before may have been typed early, and for what was typed befor
   "Return `note-for-who-waits' if he may not have read it yet: each key of others clears the echo area."
   (if (and events-kept (<= (abs (- (nth 1 (current-time)) note-for-who-waits-since)) 2)) note-for-who-waits))
 
+(defun who-waits-types-p ()
+  "Say whether somebody who had to wait has typed something a moment ago: `note-for-who-waits' would still be shown."
+  (< (abs (- (nth 1 (current-time)) note-for-who-waits-since)) 2))
+
 (defun keep-for-later (event)
   "Keep EVENT, which was typed where a key is awaited, until the command loop that others have begun since has ended."
   (if (keep-event event) (throw 'exit t))

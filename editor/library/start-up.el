@@ -158,10 +158,13 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defun discard-input-after (condition)
   "Forget what was typed behind the command that ended with the error CONDITION: it was meant to go on from there.
 At an end of the text, or when a text can't be saved, the user is where he was, and what he types on is kept.
-So is what he types behind C-g, if that was read as a key, not found while something else ran."
+So is what he types behind C-g, if that was read as a key, not found while something else ran.
+Who had to wait for others and still types is in the middle of something, whose rest would go into his text."
   (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
                (eq this-command 'save-buffer)
-               (and (eq (car condition) 'quit) (eq last-input-char ?\C-g))))
+               (if (eq (car condition) 'quit)
+                   (eq last-input-char ?\C-g)
+                 (and (not last-input-is-new) (who-waits-types-p)))))
       (discard-input)
     (setq defining-kbd-macro nil)
     (redraw-modeline)))

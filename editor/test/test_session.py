@@ -361,9 +361,27 @@ class Session(SessionTest):
         other.type(keys("C-s o"))
         other.expect("I-search: o")
         self.type("RET two C-k", "Waits until somebody else has answered")
+        self.terminal.wait_for(lambda screen: "Waits" not in screen.text())  # he has stopped typing
         other.type(keys("RET"))
         self.expect("one\n", "\nFails")
         self.type("+", "+one\n")
+        other.close()
+
+    def test_who_has_waited_and_types_on_misses_no_key_behind_an_error(self):
+        self.start()
+        other = self.open_terminal()
+        # It fails when a key has come that did not have to wait, a moment after the others, however slow the editor is.
+        other.type(keys(f"""M-: (progn (message "Runs") (while (not (file-exists-p "{self.folder}/typed"))) """
+                        """(setq note-for-who-waits-since (nth 1 (current-time))) (error "Fails"))"""))
+        other.expect('(error "Fails"))')
+        self.type("C-s", "I-search:")
+        other.type(keys("RET 2 C-x"))
+        other.expect("Waits until somebody else has answered")
+        self.type("C-g", "Runs")
+        other.type(b"h")
+        self.write("typed", "")
+        other.type(keys("C-w 3"))  # C-x h has selected the 2
+        other.wait_for(lambda screen: screen.line(0) == "3")
         other.close()
 
     def test_a_keyboard_macro_has_what_is_typed_while_one_waits(self):
