@@ -129,6 +129,9 @@ If those are asked elsewhere, the key is kept until they have answered."
   "Give up what the minibuffer or the recursive edit was for."
   (interactive)
   (cond ((not (minibuffer-innermost-p)) nil)
+        ((and (innermost-question)
+              (not (memq (cdfw-console (active-minibuffer-window)) (list nil (selected-console)))))
+         (error "Somebody else is asked in the minibuffer"))
         ((or (> (minibuffer-depth) 0) (> command-loop-level 0)) (throw 'exit t))
         (t (error "No recursive edit is in progress"))))
 

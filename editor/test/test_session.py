@@ -1033,6 +1033,12 @@ class Session(SessionTest):
             two.expect("Quit")
             one.type(b"h\x17")  # C-x h selects everything
             two.wait_for(lambda screen: "text" not in screen.text())
+            one.type(keys("M-: (+ 1"))
+            one.expect("Eval: (+ 1")
+            two.type(keys("C-]"))
+            two.expect("Somebody else is asked in the minibuffer")
+            one.type(keys(" 1) RET"))
+            one.expect("\n2")
         other.close()
 
     def test_a_quit_ends_no_command_that_another_has_just_begun(self):
