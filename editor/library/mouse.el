@@ -4,18 +4,19 @@
   "Clicks belong together when no more than so many milliseconds lie between them.")
 
 (defvar mouse-last-click '(0 nil 0)
-  "The last click of the first button: (TIME POSITION COUNT).")
+  "The last click of the first button: (TIME (WINDOW . POSITION) COUNT).")
 
 (defun mouse-count-click (event position)
   "Return how many clicks in a row, EVENT the last, there were at POSITION; after the third it begins anew."
   (let* ((time (event-timestamp event))
          (passed (- time (car mouse-last-click)))
-         (again (and (equal position (cadr mouse-last-click))
+         (place (cons (event-window event) position))
+         (again (and (equal place (cadr mouse-last-click))
                      (<= (abs passed) multi-click-time)
                      ;; A keyboard macro has the times of when it was recorded.
                      (or (null executing-kbd-macro) (> passed 0))))
          (count (if again (1+ (% (nth 2 mouse-last-click) 3)) 1)))
-    (setq mouse-last-click (list time position count))
+    (setq mouse-last-click (list time place count))
     count))
 
 (defun mouse-unit (position clicks)

@@ -547,6 +547,14 @@ class Mouse(Widgets):
         self.screen.point(*self.place(2, 0))
         self.screen.click(2)
         self.wait_for("(buffer-substring 20 28)", '"fourfive"')
+        # Clicks in two windows are none in a row, also at the same place of a text.
+        self.eval("(progn (goto-char 1) (split-window-vertically) (sit-for 0))")
+        below = int(self.eval("(nth 1 (window-pixel-edges (next-window)))"))
+        x, y = self.place(0, 1)
+        for top in 0, below:
+            self.screen.point(x, y + top)
+            self.screen.click(1)
+        self.wait_for("(list (nth 1 (window-pixel-edges)) (point) (mark))", f"({below} 2 nil)")
 
     def test_nothing_scrolls_while_text_is_selected_in_a_last_line_that_shows_in_part(self):
         self.start()
