@@ -44,6 +44,7 @@
         minibuffer-completion-table minibuffer-completion-predicate))
 (defvar consoles-asked-before nil
   "What `consoles-asked' was when the last question in the minibuffer began.")
+(defvar console-of-debugger nil "Where the innermost debugger was entered; nil while there is none.")
 (defvar enable-recursive-minibuffers nil
   "*Non-nil means that commands in the minibuffer may read there too.")
 
@@ -103,19 +104,36 @@ The other one may be the name of the file that it is about."
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
 
+(defun wait-for-others ()
+  "Keep the key that was typed last until a question or the debugger of somebody else has ended, which began later."
+  (setq consoles-asked (cons (selected-console) consoles-asked)
+        consoles-asked-before consoles-asked)
+  (keep-for-later last-command-event)
+  nil)
+
+(defun asked-elsewhere-p ()
+  "Say whether somebody else has to answer the innermost question."
+  (and (innermost-question)
+       (null executing-kbd-macro)
+       (not (eq (selected-console) (cdfw-console (active-minibuffer-window))))))
+
+(defun nobody-asked-since-p ()
+  "Say whether a recursive edit may end. If somebody else was asked since, the key is kept until he has answered."
+  (cond ((not (eq consoles-asked consoles-asked-before)) (throw 'too-early t))
+        ((asked-elsewhere-p) (wait-for-others))
+        (t t)))
+
 (defun minibuffer-innermost-p ()
   "Say whether the question of the selected window may end. One that began before others cannot end before them.
 If those are asked elsewhere, the key is kept until they have answered."
   (or (not (window-minibuffer-p (selected-window)))
       (cond ((not (eq consoles-asked consoles-asked-before)) (throw 'too-early t))
             ((eq (window-buffer) (innermost-question)))
-            ((and (innermost-question)
-                  (null executing-kbd-macro)
-                  (not (eq (selected-console) (cdfw-console (active-minibuffer-window)))))
-             (setq consoles-asked (cons (selected-console) consoles-asked)
-                   consoles-asked-before consoles-asked)
-             (keep-for-later last-command-event)
-             nil)
+            ((or (asked-elsewhere-p)
+                 (and console-of-debugger
+                      (null (innermost-question))
+                      (not (eq (selected-console) console-of-debugger))))
+             (wait-for-others))
             (t (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
                    (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
                (error "Another question was asked since; answer that first")))))

@@ -248,6 +248,29 @@ class Session(SessionTest):
         self.type("d", "ababcd\n")
         other.close()
 
+    def test_the_debugger_ends_no_question_of_a_neighbour(self):
+        self.start(self.write("text", ""))
+        other = self.open_terminal()
+        other.type(keys("C-x b theirs RET M-: (setq debug-on-error t) RET"))
+        other.expect("- theirs ", "\nt")
+        for name, leave, asked_first in (("a", "c", True), ("b", "c", False), ("d", "q", True), ("e", "q", False),
+                                         ("f", "C-]", True)):
+            if asked_first:
+                self.type(f"C-x b {name}", f") {name}")
+            other.type(keys("M-: (car 5) RET"))
+            other.expect("Signaling")
+            if asked_first:
+                self.type("RET one", "Waits until")
+                other.type(keys(leave))
+            else:
+                self.type(f"C-x b {name}", f") {name}")
+                other.type(keys(leave))
+                other.expect("Waits until")
+                self.type("RET one")
+            self.expect("one\n", f"- {name} ")
+            other.wait_for(lambda screen: "Signaling" not in screen.text())
+        other.close()
+
     def test_programs_that_ask_can_be_refused(self):
         self.start()
         for call in '(add-timeout 0.1 f nil)', '(set-process-filter (start-process "echo" nil "echo" "1") f)':
