@@ -744,6 +744,16 @@ class Session(SessionTest):
         other.expect("xonebHello")
         other.close()
 
+    def test_two_people_overwrite_neighbouring_columns(self):
+        self.start(self.write("table", "aaabbb\n"))
+        other = self.open_terminal()
+        other.type(keys("C-f C-f C-f"))
+        other.wait_for(lambda screen: screen.column == 3)
+        self.type("M-x overwrite-mode RET xyz", "xyzbbb")
+        other.type(b"123")
+        other.expect("xyz123\n")
+        other.close()
+
     def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):
         self.start(self.write("text", "one"))
         other = self.open_terminal()

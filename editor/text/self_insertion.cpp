@@ -71,18 +71,19 @@ static int size_of_overwritten(buffer* b, unsigned char c)
 // one that gave way comes back.
 static Lisp_Object letter_overwritten;
 
-static void overwrite(buffer* b, unsigned char c)
+// Returns the size of the letter behind point that gives way to C.
+static int remember_overwritten(buffer* b, unsigned char c)
 {
     int size = size_of_overwritten(b, c);
     if (size == 0) {
         if (!continues_letter(c))
             letter_overwritten = nil;
-        return;
+        return 0;
     }
     char text[longest_letter];
     copy_text(b, b->point_char, b->point_char + size, text);
     letter_overwritten = string_from_bytes(text, size);
-    delete_text_range(b, b->point_char, b->point_char + size, 0);
+    return size;
 }
 
 static void give_back_behind_mark(buffer* b, unsigned char c)
@@ -137,15 +138,23 @@ static void self_insert_char(unsigned char c, bool more_follow)
     buffer* b = current_buffer_record;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
-    overwrite(b, c);
-    if (b->live() && b->read_only == nil && !syntax_of(b->syntax_table, c).is_word())
+    bool fills = (c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil;
+    if (b->read_only == nil && !syntax_of(b->syntax_table, c).is_word())
         expand_typed_abbrev();
     if (!b->live())
         return;
-    if ((c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil)
-        insert_and_fill(b, c);
-    else
+    int overwritten = remember_overwritten(b, c);
+    if (fills) {
+        if (overwritten > 0)
+            delete_text_range(b, b->point_char, b->point_char + overwritten, 0);
+        if (b->live())
+            insert_and_fill(b, c);
+    } else {
+        // Who is right behind the letter that gives way, as in the next column of a table, stays there.
         insert_byte_char_at(b, -1, c, 0);
+        if (b->live() && overwritten > 0)
+            delete_text_range(b, b->point_char, b->point_char + overwritten, 0);
+    }
     if (b->live() && b->overwrite_mode != nil)
         give_back_behind_mark(b, c);
     if (!b->live())
