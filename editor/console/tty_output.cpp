@@ -195,6 +195,22 @@ void tty_emit_capability(const console* c, const char* capability)
     append_capability(tty_data(c), capability);
 }
 
+// Who copies text with the mouse gets all blanks that were written. The one that stands for the end of a line has
+// just been, and is cleared as well.
+void tty_clear_line_end(const console* c)
+{
+    tty_console_data* tty = tty_data(c);
+    bool is_behind_text =
+        tty->real_cursor_x == tty->cursor_x && tty->real_cursor_y == tty->cursor_y;
+    if (is_behind_text && tty->cursor_x > 0 && tty->output.cur > 0 &&
+        tty->output.data[tty->output.cur - 1] == ' ') {
+        --tty->output.cur;
+        tty->real_cursor_x = --tty->cursor_x;
+    }
+    sync_cursor(tty);
+    append_capability(tty, tty->can.clear_line_end);
+}
+
 // The terminal may be in any state now.
 static void forget_cursor(tty_console_data* tty)
 {

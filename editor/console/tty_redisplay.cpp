@@ -131,13 +131,13 @@ static void blank_rows(const console* c, const look& face, int x, int y, int wid
 {
     if (width <= 0 || height <= 0)
         return;
-    const char* clear = to_line_end ? tty_data(c)->can.clear_line_end : nullptr;
+    bool clears = to_line_end && tty_data(c)->can.clear_line_end;
     tty_set_logical_cursor(c, y, x);
     turn_on(c, face);
     for (int row = y; row < y + height; ++row) {
         tty_set_logical_cursor(c, row, x);
-        if (clear)
-            tty_emit_capability(c, clear);
+        if (clears)
+            tty_clear_line_end(c);
         else
             tty_put_blanks(c, width);
     }

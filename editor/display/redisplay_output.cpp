@@ -151,6 +151,16 @@ static cursor_area cursor_area_of(window* w, const screen_line& line)
     return {cell->x_pixel, cell->kind == rune_kind::blank ? width : cell->pixel_width, height};
 }
 
+// Where a line ends is a blank. If the line was shorter, terminals show one there: it is not written, or the mouse
+// would copy it with the text.
+static bool is_blank_already(const line_output& out, const screen_block& shown,
+                             const screen_cell& last)
+{
+    bool is_line_end = last.kind == rune_kind::character && last.character.code == '\n';
+    return is_terminal_frame(out.f) && is_line_end && last.x_pixel >= shown.end_pixel &&
+           out.shown->block_list->cur == 1 && !out.changed_faces;
+}
+
 // Draws the runes of the wanted block that differ from the shown one, from START up to END.
 static bool diff_display_blocks(const line_output& out, int shown_block, int wanted_block,
                                 int start_pixel, int end_pixel)
@@ -185,6 +195,8 @@ static bool diff_display_blocks(const line_output& out, int shown_block, int wan
         if (old_runes.cur == runes.cur)
             while (end > first + 1 && stays(end - 1))
                 --end;
+        if (end == runes.cur && is_blank_already(out, from, runes[end - 1]))
+            --end;
     }
     out.draw(wanted_block, first, end, start_pixel);
     return true;
@@ -232,6 +244,13 @@ static void clear_gap(const line_output& out, int start, int end)
                              end - start, height);
 }
 
+// Terminals can clear lines from a place on, but only up to their own edge.
+static bool clears_line_ends(const line_output& out)
+{
+    return is_terminal_frame(out.f) && window_touches_left_edge(out.w) &&
+           window_touches_right_edge(out.w);
+}
+
 // Goes from one boundary to the next; between two of them one block, or none, is to be seen.
 static bool output_text_line(const line_output& out, int start, int end, bool forced)
 {
@@ -239,7 +258,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
     bool gaps_stay = out.shown && !forced && same_geometry(*out.shown, *out.wanted) &&
                      !has_changes(out.f, everything_looks_new) && !has_new_background(out.w);
     for (int x = start, next; x < end; x = next) {
-        int wanted = locate_pixel_area(*out.wanted, x, &next), shown = -1;
+        int wanted = locate_pixel_area(*out.wanted, x, &next), shown = -1, gap_end = next;
         if (out.shown) {
             int next_shown;
             shown = locate_pixel_area(*out.shown, x, &next_shown);
@@ -250,6 +269,8 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
         if (wanted < 0) {
             if (gaps_stay && shown < 0)
                 continue;
+            if (clears_line_ends(out))
+                next = std::min(gap_end, end);
             clear_gap(out, x, next);
             drew = true;
             continue;

@@ -31,6 +31,7 @@ class Screen:
 
     def clear(self):
         self.cells = [[(" ", frozenset())] * self.columns for _ in range(self.rows)]
+        self.ends = [0] * self.rows  # behind what was written and not cleared
 
     def write(self, data):
         """Show DATA."""
@@ -61,6 +62,7 @@ class Screen:
         elif character == "\n":
             if self.row == self.rows - 1:
                 self.cells = self.cells[1:] + [[(" ", frozenset())] * self.columns]
+                self.ends = self.ends[1:] + [0]
             self.row = min(self.row + 1, self.rows - 1)
         elif character == "\b":
             self.column = max(self.column - 1, 0)
@@ -81,6 +83,7 @@ class Screen:
             for part in (character, "")[:width]:
                 cells[self.column] = (part, self.attributes)
                 self.column += 1
+            self.ends[self.row] = max(self.ends[self.row], self.column)
             if self.column < self.columns and cells[self.column][0] == "":
                 cells[self.column] = (" ", cells[self.column][1])
         elif character != "\0":  # padding
@@ -102,15 +105,19 @@ class Screen:
             for row in range(self.rows):
                 for column in range(self.columns):
                     if (row, column) >= start:
-                        self.cells[row][column] = (" ", self.attributes)
+                        self.clear_cell(row, column)
         elif command == "K" and first == 0:
             for column in range(self.column, self.columns):
-                self.cells[self.row][column] = (" ", self.attributes)
+                self.clear_cell(self.row, column)
         elif command == "m":
             for number in numbers or [0]:
                 self.change_attribute(number)
         elif command not in "lht":
             raise ValueError(f"unknown escape {escape.group()!r}")
+
+    def clear_cell(self, row, column):
+        self.cells[row][column] = (" ", self.attributes)
+        self.ends[row] = min(self.ends[row], column)
 
     def change_attribute(self, number):
         ends = {24: 4, 27: 7, 25: 5, 39: 3, 49: 40}
@@ -123,6 +130,10 @@ class Screen:
 
     def line(self, row):
         return "".join(character for character, _ in self.cells[row]).rstrip()
+
+    def copied_line(self, row):
+        """What the mouse copies from a row: blanks at its end are text if they were written."""
+        return "".join(character for character, _ in self.cells[row][:self.ends[row]])
 
     def text(self):
         """The lines of the screen, without blank ones at the end."""

@@ -67,6 +67,16 @@ class Terminals(FolderTest):
         self.assertLess(len(self.sent_for(b"y", "-xy")), 50)
         self.assertEqual(self.terminal.screen.wrapped, 0)
 
+    def test_the_mouse_copies_lines_without_blanks_behind_them(self):
+        self.start(lisp=r'(insert "short\na longer line\n\none")')
+        screen = self.terminal.screen
+        for typed, lines in {b"": ["short", "a longer line", "", "one"], b"x": ["short", "a longer line", "", "onex"],
+                             b"\x7f\x7f ": ["short", "a longer line", "", "on "],
+                             keys("M-< C-k C-k"): ["a longer line", "", "on ", ""]}.items():
+            self.terminal.type(typed)
+            self.terminal.wait_for(lambda screen: [screen.line(row) for row in range(4)] == [l.rstrip() for l in lines])
+            self.assertEqual([screen.copied_line(row) for row in range(4)], lines)
+
     def test_an_interrupt_loses_nothing_on_its_way_to_the_screen(self):
         drawn = self.path("drawn")
         self.start(lisp="""(global-set-key "=" '(lambda () (interactive)
