@@ -29,6 +29,33 @@ struct lookup {
 };
 } // namespace
 
+// ---- Text may have changed since it was drawn: a click may come right behind what its user, or a
+// neighbour, has typed.
+
+static bool shows_drawn_buffer(const window* w)
+{
+    return is<buffer>(w->shown_buffer) && w->drawn_buffer == as<buffer>(w->shown_buffer)->uid;
+}
+
+static bool is_up_to_date(const window* w)
+{
+    return shows_drawn_buffer(w) &&
+           w->seen_modify_tick >= as<buffer>(w->shown_buffer)->text->modify_count;
+}
+
+// Where the character is by now that was drawn with POSITION; 0: W shows another buffer.
+static int position_by_now(const window* w, int position)
+{
+    if (!shows_drawn_buffer(w))
+        return w->is_minibuffer() ? position : 0; // a message hides what is asked there
+    const buffer* b = as<buffer>(w->shown_buffer);
+    if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
+        return position;
+    int behind = w->seen_text_end - position, end = b->text->end_char;
+    return behind <= b->unchanged_at_end ? end - behind
+                                         : std::min(position, end - b->unchanged_at_end);
+}
+
 // ---- The last answer is kept: the mouse moves over many pixels of the same character.
 
 static void remember(const lookup& l)
@@ -59,7 +86,7 @@ static bool recall(frame* f, int x, int y, pixel_location* answer)
     const device* d = device_of(f);
     const pixel_location_cache& c = d->pixel_cache;
     if (!c.valid || d->located_frame != to_lisp(f) || x < c.x_from || x >= c.x_to || y < c.y_from ||
-        y >= c.y_to)
+        y >= c.y_to || (c.over && !is_up_to_date(c.over)))
         return false;
     *answer = {location_code(c.code),
                c.column,
@@ -310,6 +337,8 @@ static void locate_in_window(lookup& l, window* w)
             l.columns.narrow(line.edges.left_in, line.edges.right_in);
             locate_in_text(l, line, i - has_modeline);
         }
+        l.found.position = position_by_now(w, l.found.position);
+        l.found.closest_position = position_by_now(w, l.found.closest_position);
         return;
     }
     locate_below_lines(l, w, lines.cur - has_modeline, bottom);

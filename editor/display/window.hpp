@@ -40,6 +40,7 @@ struct window : lcrecord_head {
     Lisp_Object use_stamp;
     Lisp_Object seen_point_mark, seen_start_mark; // as of the last redisplay
     int32_t seen_modify_tick, seen_face_tick;
+    int32_t seen_text_end; // of the buffer, in characters
     ::face_cache* face_cache;
     ::glyph_cache* glyph_cache;
     screen_lines* lines[2]; // CURRENT_LINES and DESIRED_LINES

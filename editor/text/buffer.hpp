@@ -44,6 +44,7 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t extent_change_count;
     int32_t local_flags;        // the masks of the slots that have a value of this buffer's own
     int32_t unchanged_at_start; // characters, since redisplay last looked; -1: all
+    int32_t unchanged_at_end;   // likewise, but has no meaning when all are
     low_ptr<marker> marker_chain;
     int32_t advancing_markers; // how many of them have the insertion type t
     Lisp_Object extent_info;

@@ -266,6 +266,9 @@ void run_before_change_hooks(buffer* b, int start, int end)
 
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
 {
+    int behind = b->text->end_char - new_end;
+    b->unchanged_at_end =
+        b->unchanged_at_start < 0 ? behind : std::min(b->unchanged_at_end, behind);
     if (b->unchanged_at_start < 0 || b->unchanged_at_start >= start)
         b->unchanged_at_start = std::max(start - 1, 0);
     adjust_syntax_cache_after_change(b, start, old_end, new_end);

@@ -155,3 +155,30 @@ TEST_F(pixel_lines, what_is_under_the_mouse)
     window_cell_to_pixel(w, 1, 1, &x, &y);
     EXPECT_EQ(std::pair(x, y), std::pair(10, 19));
 }
+
+TEST_F(pixel_lines, text_that_has_changed_since_it_was_drawn_is_found_where_it_is_by_now)
+{
+    struct {
+        int from, to; // what is deleted
+        const char* inserted;
+        int a, e, line_end;
+    } cases[] = {
+        {1, 1, "xy\n", 8, 12, 14}, {7, 7, "xy", 5, 11, 13}, {8, 10, "", 5, 8, 9},
+        {11, 11, "xy", 5, 9, 13},  {12, 12, "x", 5, 9, 11},
+    };
+    for (const auto& c : cases) {
+        show("123\nabcdef\n");
+        locate_pixel_in_frame(f, 28, 13); // which is remembered
+        delete_text_range(b, c.from, c.to, 0);
+        insert_cstring_at(b, c.from, c.inserted, 0);
+        for (auto [x, position] : {std::pair{28, c.e}, {0, c.a}, {200, c.line_end}})
+            EXPECT_EQ(locate_pixel_in_frame(f, x, 13).closest_position, position)
+                << c.from << ' ' << x;
+        erase_buffer(to_lisp(b));
+    }
+    show("123\nabcdef\n");
+    set_window_buffer(to_lisp(w), get_buffer_create(string_from_zstring("other")));
+    pixel_location found = locate_pixel_in_frame(f, 28, 13);
+    EXPECT_EQ(found.over, w);
+    EXPECT_EQ(found.closest_position, 0);
+}
