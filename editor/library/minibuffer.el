@@ -362,16 +362,23 @@ Letters that no character stands for are none. The wheel shows more of what is a
     (+ (* 1000 (nth 1 time)) (/ (nth 2 time) 1000))))
 
 (defvar typed-on-at nil
-  "When who is asked has last typed a command or what belongs to it, in milliseconds; nil: he has not.")
+  "When who is asked has last typed a command, a text or what belongs to it, in milliseconds; nil: he has not.")
+(defvar wrong-letter-at nil
+  "When who is asked has last typed a letter that is no answer, in milliseconds; nil: he has not.")
 
 (defun read-answer-after-pause ()
-  "Return what `read-answer' does, or 0 for a command and what belongs to it.
-Who types that has not seen the question: until he pauses, nothing is an answer. Others go on meanwhile."
-  (let ((character (read-answer)) (now (milliseconds-now)))
+  "Return what `read-answer' does, or 0 for a command or text and what belongs to it.
+Who types that has not seen the question: until he pauses, nothing is an answer. Others go on meanwhile.
+A text begins with two letters that are no answers: one may be a slip, put right at once."
+  (let* ((character (read-answer)) (now (milliseconds-now))
+         (wrong (not (memq (downcase character) '(?y ?\  ?n 127)))))
     (when (and (null executing-kbd-macro) (/= character 7)
-               (or (command-key-p character) (and typed-on-at (< (- now typed-on-at) 500))))
+               (or (command-key-p character)
+                   (and typed-on-at (< (- now typed-on-at) 500))
+                   (and wrong wrong-letter-at (< (- now wrong-letter-at) 500))))
       (setq typed-on-at now
             character 0))
+    (if wrong (setq wrong-letter-at now))
     character))
 
 (defun read-answer-to (question answers read)
@@ -393,7 +400,7 @@ What answers while one is recorded is left out where there is no question."
   (if (noninteractive)
       (yes-or-no-p question)
     (show-selected-frame)
-    (let ((prompt question) (goes-on other-keys-mean-no) other-keys-mean-no typed-on-at shown answer)
+    (let ((prompt question) (goes-on other-keys-mean-no) other-keys-mean-no typed-on-at wrong-letter-at shown answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))

@@ -1424,8 +1424,10 @@ class Session(SessionTest):
         time.sleep(0.1)
         self.type("any RET", "Please answer y or n", "Really?")
         other.expect("somebody else writes")
+        time.sleep(0.6)
+        self.terminal.type(b"text in any line")
         time.sleep(0.6)  # he reads the question
-        self.type("y", "!one two")
+        self.type("ty", "!one two")  # a slip, put right at once
         other.close()
 
     def test_who_types_on_wants_no_newline_at_the_end(self):
