@@ -74,6 +74,13 @@
          (list (typed "abc" 2 ?x) (typed "a\n" 2 ?x) (typed "abc" 2 ?\n) (typed "\tb" 1 ?x)
                (typed "1234567\tb" 8 ?x)
                (progn (setq overwrite-mode 'overwrite-mode-binary) (typed "a\n" 2 ?x)))))
+(check "a letter that may not be overwritten keeps out the new one"
+       '(buffer-read-only "abc")
+       (in-text "abc"
+         (setq overwrite-mode t)
+         (put-text-property 2 3 'read-only t)
+         (goto-char 2)
+         (list (condition-case problem (self-insert-internal ?x) (error (car problem))) (buffer-substring))))
 
 (check "a line is filled once, with point before a new newline"
        '(("a   " 5) ((5)) ("ab\n" 4) ((3 5)) ("ab" 3) ((3 5)))

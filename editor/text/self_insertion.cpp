@@ -100,11 +100,8 @@ static void give_back_behind_mark(buffer* b, unsigned char c)
 }
 
 // The line is broken with point before a new newline, so that the line above it is filled.
-static void insert_and_fill(buffer* b, unsigned char c)
+static void fill(buffer* b, unsigned char c)
 {
-    insert_byte_char_at(b, -1, c, 0);
-    if (!b->live())
-        return;
     if (c == '\n')
         move_buffer_point(b, std::max(b->point_char - 1, b->begv_char));
     call_lisp_0(b->auto_fill_function);
@@ -144,17 +141,14 @@ static void self_insert_char(unsigned char c, bool more_follow)
     if (!b->live())
         return;
     int overwritten = remember_overwritten(b, c);
-    if (fills) {
-        if (overwritten > 0)
-            delete_text_range(b, b->point_char, b->point_char + overwritten, 0);
-        if (b->live())
-            insert_and_fill(b, c);
-    } else {
-        // Who is right behind the letter that gives way, as in the next column of a table, stays there.
-        insert_byte_char_at(b, -1, c, 0);
-        if (b->live() && overwritten > 0)
-            delete_text_range(b, b->point_char, b->point_char + overwritten, 0);
-    }
+    if (overwritten > 0) // else the new letter would come, and the old one stay
+        check_buffer_modifiable(b, b->point_char, b->point_char + overwritten);
+    // Who is right behind the letter that gives way, as in the next column of a table, stays there.
+    insert_byte_char_at(b, -1, c, 0);
+    if (b->live() && overwritten > 0)
+        delete_text_range(b, b->point_char, b->point_char + overwritten, 0);
+    if (b->live() && fills)
+        fill(b, c);
     if (b->live() && b->overwrite_mode != nil)
         give_back_behind_mark(b, c);
     if (!b->live())
