@@ -750,8 +750,13 @@ class Session(SessionTest):
         other.type(keys("C-f C-f C-f"))
         other.wait_for(lambda screen: screen.column == 3)
         self.type("M-x overwrite-mode RET xyz", "xyzbbb")
-        other.type(b"123")
-        other.expect("xyz123\n")
+        other.type(b"12")
+        other.expect("xyz12b\n")
+        other.type(keys("C-b C-b"))
+        other.wait_for(lambda screen: screen.column == 3)
+        self.type("C-_", "aaa12b")
+        other.type(b"345")
+        other.expect("aaa345\n")
         other.close()
 
     def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):

@@ -45,11 +45,12 @@ enum class change_kind { boundary, insertion, deletion, replacement, point, exte
 struct change {
     change_kind kind;
     Lisp_Object record, author;
-    bool wanted; // it is to be undone
+    bool wanted;   // it is to be undone
+    int start = 0; // where text was deleted
     std::vector<part> parts{};
 };
 
-// A part of the text that there is goes, or one of a deleted text comes back to START.
+// A part of the text that there is goes, or one of a deleted text comes back to START, or both.
 struct edit {
     int start, end;
     int deletion = none, offset = 0, size = 0;
@@ -82,6 +83,7 @@ public:
     Lisp_Object records(Lisp_Object saved_state) const;
 
 private:
+    void put_deletions_first();
     bool is_of_others(Lisp_Object author) const;
     template <class Visit> void visit_stretches(const part& p, Visit visit) const;
 
@@ -178,14 +180,33 @@ void history::read(Lisp_Object from, Lisp_Object to, Lisp_Object saved_state,
                  pieces = cdr_of(pieces))
                 awaited.insert(car_of(car_of(pieces)).word);
         } else if (c.kind == change_kind::deletion) {
+            c.start = place_of(c.record);
             size += as_string(car_of(c.record)).size;
             awaited.erase(c.record.word);
         }
         changes.push_back(std::move(c));
     }
     std::reverse(changes.begin(), changes.end());
+    put_deletions_first();
     if (size > 0)
         order.add(int(size), none, order.behind(0));
+}
+
+// Where a letter is overwritten, or that is undone, one comes before the other goes. The other way
+// round is the same, and as in all other commands then.
+void history::put_deletions_first()
+{
+    for (size_t n = 1; n < changes.size(); ++n) {
+        change &insertion = changes[n - 1], &deletion = changes[n];
+        if (insertion.kind != change_kind::insertion || deletion.kind != change_kind::deletion ||
+            insertion.author != deletion.author || undo_origin(insertion.record) == t ||
+            first_of(insertion.record) + size_of(insertion.record) != deletion.start ||
+            (n + 1 < changes.size() && changes[n + 1].kind == change_kind::insertion &&
+             undo_origin(changes[n + 1].record) == t)) // a replacement
+            continue;
+        deletion.start = first_of(insertion.record);
+        std::swap(insertion, deletion);
+    }
 }
 
 // ---- Going through the changes
@@ -238,7 +259,7 @@ void history::replay()
 void history::replay_deletion(int number)
 {
     change& c = changes[number];
-    int start = place_of(c.record), size = as_string(car_of(c.record)).size;
+    int start = c.start, size = as_string(car_of(c.record)).size;
     if (number + 1 < int(changes.size())) {
         const change& next = changes[number + 1];
         if (next.kind == change_kind::insertion && undo_origin(next.record) == t &&
@@ -289,7 +310,7 @@ void history::add_new(int number, int start, int size)
     letter_order::place place = order.behind(start - 1);
     // What a command has put in the place of a text stands behind that.
     if (const change* last = number > 0 ? &changes[number - 1] : nullptr;
-        last && last->kind == change_kind::deletion && place_of(last->record) == start &&
+        last && last->kind == change_kind::deletion && last->start == start &&
         !last->parts.empty() && parts.empty()) {
         place = order.place_of(last->parts.back().stretch);
         ++place.index;
@@ -508,7 +529,7 @@ void history::find_edits()
             last = &edits.back();
         }
         if (old.here && (!letters.here || changes_look)) {
-            if (last && last->deletion == none && last->end == place)
+            if (last && last->end == place && (last->deletion == none || last->start == place))
                 last->end += letters.size;
             else
                 edits.push_back({place, place + letters.size});
@@ -517,7 +538,8 @@ void history::find_edits()
     }
 }
 
-// In front of REST, and the last one first: so the others find their places.
+// In front of REST, and the last one first: so the others find their places. Text comes back before
+// the one in its place goes: who is right behind that, as in the next column of a table, stays there.
 Lisp_Object history::records_of_text(Lisp_Object rest) const
 {
     Lisp_Object deletions = nil; // to be kept: copying properties may run Lisp
@@ -526,10 +548,10 @@ Lisp_Object history::records_of_text(Lisp_Object rest) const
         if (e.deletion != none)
             deletions = cons(changes[e.deletion].record, deletions);
     for (const edit& e : edits) {
-        if (e.deletion == none) {
-            rest = cons(cons(box_int(e.start), box_int(e.end)), rest);
+        if (e.start < e.end)
+            rest = cons(cons(box_int(e.start + e.size), box_int(e.end + e.size)), rest);
+        if (e.deletion == none)
             continue;
-        }
         Lisp_Object deletion = changes[e.deletion].record, text = car_of(deletion);
         if (e.size != as_string(text).size)
             text = substring(text, box_int(e.offset), box_int(e.offset + e.size));
