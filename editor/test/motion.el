@@ -78,7 +78,9 @@
        '(buffer-read-only "abc")
        (in-text "abc"
          (setq overwrite-mode t)
-         (put-text-property 2 3 'read-only t)
+         (let ((field (make-extent 2 3)))
+           (set-extent-property field 'start-open t) ; so that text may come before it
+           (set-extent-property field 'read-only t))
          (goto-char 2)
          (list (condition-case problem (self-insert-internal ?x) (error (car problem))) (buffer-substring))))
 
