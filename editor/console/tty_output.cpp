@@ -118,9 +118,14 @@ static void sync_cursor(tty_console_data* tty)
     tty->real_cursor_y = tty->cursor_y;
 }
 
+// Where the terminal's cursor is behind text is not sure: the terminal may count other columns for a letter, or have
+// shown a message of somebody else meanwhile.
 void tty_sync_cursor(const console* c)
 {
-    sync_cursor(tty_data(c));
+    tty_console_data* tty = tty_data(c);
+    if (tty->output.cur > 0 && tty->can.move_to)
+        tty->real_cursor_x = tty->real_cursor_y = -1;
+    sync_cursor(tty);
 }
 
 void tty_set_logical_cursor(const console* c, int row, int column)

@@ -77,6 +77,13 @@ class Terminals(FolderTest):
             self.terminal.wait_for(lambda screen: [screen.line(row) for row in range(4)] == [l.rstrip() for l in lines])
             self.assertEqual([screen.copied_line(row) for row in range(4)], lines)
 
+    def test_a_message_of_somebody_else_moves_no_more_than_one_letter(self):
+        self.start()
+        self.sent_for(keys("M-x"), "M-x")
+        self.terminal.screen.write(b"\x1b[3;1HLunch!")
+        self.sent_for(b"a", "Lunch!a")
+        self.sent_for(b"b", "M-x  b")
+
     def test_an_interrupt_loses_nothing_on_its_way_to_the_screen(self):
         drawn = self.path("drawn")
         self.start(lisp="""(global-set-key "=" '(lambda () (interactive)
