@@ -1,6 +1,7 @@
 // Drawing the lines that a window should show where they differ from those that it shows, and
 // keeping the record of what is on the screen.
 
+#include "console/tty_console.hpp"
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
 #include "display/scrollbar.hpp"
@@ -244,11 +245,11 @@ static void clear_gap(const line_output& out, int start, int end)
                              end - start, height);
 }
 
-// Terminals can clear lines from a place on, but only up to their own edge.
-static bool clears_line_ends(const line_output& out)
+// Most terminals can clear lines from a place on, but only up to their own edge.
+static bool is_cleared_at_once(const line_output& out, int gap_end)
 {
-    return is_terminal_frame(out.f) && window_touches_left_edge(out.w) &&
-           window_touches_right_edge(out.w);
+    return is_terminal_frame(out.f) && tty_data(console_of(out.f))->can.clear_line_end &&
+           window_touches_left_edge(out.w) && gap_end >= out.f->cols;
 }
 
 // Goes from one boundary to the next; between two of them one block, or none, is to be seen.
@@ -269,7 +270,7 @@ static bool output_text_line(const line_output& out, int start, int end, bool fo
         if (wanted < 0) {
             if (gaps_stay && shown < 0)
                 continue;
-            if (clears_line_ends(out))
+            if (is_cleared_at_once(out, gap_end))
                 next = std::min(gap_end, end);
             clear_gap(out, x, next);
             drew = true;

@@ -156,6 +156,8 @@ class Terminals(FolderTest):
             self.assertEqual(self.cells(row)[0][1:], ())
         self.sent_for(keys("C-a C-k ."), ".\n")  # cleared with blanks
         self.assertEqual(self.terminal.screen.line(0), ".")
+        self.sent_for(b"x", ".x\n")
+        self.assertLess(len(self.sent_for(b"\x7f", ".\n")), 50)
         self.sent_for(b"|", "ééééé" + "-" * 74)
         self.assertEqual(self.terminal.screen.cells[8][79][0], " ")  # or it would scroll
 
