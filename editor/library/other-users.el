@@ -207,12 +207,21 @@ One that was kept before may have been typed early, and for what was typed befor
   "Call a function with an argument for the user of a console: where he is, if he is a neighbour."
   (if (not (memq neighbour-called-for (consoles-of-neighbours)))
       (funcall function-for-neighbour argument-for-neighbour)
-    (let ((console-before-neighbour (selected-console)))
+    (let ((console-before-neighbour (selected-console))
+          ;; A program that waits may be writing into a text that the neighbour sees.
+          (place-before-neighbour (if (not (eq (current-buffer) (window-buffer))) (point-marker))))
       (unwind-protect
           (progn (select-console neighbour-called-for)
+                 (continue-own-row)     ; his place may be outside of the part to which others have narrowed the text
                  (set-buffer (window-buffer))
                  (funcall function-for-neighbour argument-for-neighbour))
-        (if (console-live-p console-before-neighbour) (select-console console-before-neighbour))))))
+        (when (console-live-p console-before-neighbour)
+          (select-console console-before-neighbour)
+          (continue-own-row))
+        (when (and place-before-neighbour (marker-buffer place-before-neighbour))
+          (set-buffer (marker-buffer place-before-neighbour))
+          (goto-char place-before-neighbour)
+          (set-marker place-before-neighbour nil))))))
 
 (defun note-of-killed-text (directory)
   "Return the buffer that tells neighbours that theirs was killed. DIRECTORY is where they will look for its file."

@@ -248,6 +248,19 @@ class Session(SessionTest):
         self.type("d", "ababcd\n")
         other.close()
 
+    def test_a_program_that_waits_and_its_neighbour_s_timeout_write_where_each_of_them_is(self):
+        self.start(self.write("text", "one\n"))
+        other = self.open_terminal()
+        other.type(keys("M-: (setq waits nil) RET C-x b theirs RET"))
+        other.expect("- theirs ")
+        self.type("M-> M-: (add-timeout 0.1 '(lambda (x) (if waits (insert ?5)) (setq waits nil)) nil 0.1) RET")
+        self.terminal.wait_for(lambda screen: "Eval:" not in screen.text())
+        other.type(keys('M-: (progn (set-buffer "text") (save-restriction (narrow-to-region 1 3) (goto-char 2) '
+                        '(setq waits t) (while waits (sit-for 0.1)) (insert ?6))) RET'))
+        self.expect("o6ne\n5")
+        self.type("7", "o6ne\n57")
+        other.close()
+
     def test_the_debugger_ends_no_question_of_a_neighbour(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
