@@ -46,7 +46,7 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
           (unwind-protect
               (condition-case problem
                   (recursive-edit)
-                (quit (if (and (null (cdr problem)) (debugger-within-question-p)) (throw 'debugger 'quit))
+                (quit (if (debugger-within-question-p) (throw 'debugger 'quit))
                       (signal 'quit (cdr problem))))
             (read-kept-events)))
         nil))))

@@ -282,7 +282,12 @@ class Session(SessionTest):
                 self.type("RET one")
             self.expect("one\n", f"- {name} ")
             other.wait_for(lambda screen: "Signaling" not in screen.text())
-        other.close()
+        self.type("C-x b g", ") g")
+        other.type(keys("M-: (car 5) RET"))
+        other.expect("Signaling")
+        self.type("RET one", "Waits until")
+        other.close()                   # the terminal is lost
+        self.expect("one\n", "- g ")
 
     def test_programs_that_ask_can_be_refused(self):
         self.start()
