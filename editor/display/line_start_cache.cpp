@@ -1,7 +1,8 @@
 // Where the lines of a window begin, also those that are not on the screen.
 //
 // Each window keeps a run of consecutive lines with their heights. It grows at both ends by lines
-// that are generated only to be measured, a window's height at a time.
+// that are generated only to be measured, a window's height at a time. A run that begins within a line,
+// as a window does whose text was narrowed, gives way to one that has the whole line.
 
 #include "core/errors.hpp"
 #include "display/redisplay.hpp"
@@ -71,20 +72,26 @@ static void collect_lines(const screen_lines& lines)
             new_lines.append({line.bufpos, line.end_bufpos, line.line_ascent + line.line_descent});
 }
 
+static bool begins_within(const cache_use& cache, const line_start_cache_entry& line)
+{
+    return line.start < cache.start() && cache.start() <= line.end;
+}
+
 static void merge_new_lines(cache_use& cache)
 {
     line_starts& lines = cache.lines;
     if (new_lines.cur == 0)
         return;
     const line_start_cache_entry &first = new_lines[0], &last = new_lines[new_lines.cur - 1];
-    if (cache.empty() || last.end + 1 < cache.start() || first.start > cache.end() + 1) {
+    int before = 0;
+    while (!cache.empty() && before < new_lines.cur && new_lines[before].start < cache.start())
+        ++before;
+    if (cache.empty() || last.end + 1 < cache.start() || first.start > cache.end() + 1 ||
+        (before > 0 && begins_within(cache, new_lines[before - 1]))) {
         lines.clear();
         lines.append(new_lines.data, new_lines.cur);
         return;
     }
-    int before = 0;
-    while (before < new_lines.cur && new_lines[before].start < cache.start())
-        ++before;
     int after = new_lines.cur;
     while (after > 0 && new_lines[after - 1].start > cache.end())
         --after;
@@ -119,6 +126,8 @@ static void extend_back_to(cache_use& cache, int from)
             break;
         start = next;
     }
+    if (collected.cur && begins_within(cache, collected[collected.cur - 1]))
+        cache.lines.clear();
     dynarr_insert_range(&cache.lines, collected.data, collected.cur, 0);
 }
 
@@ -149,8 +158,10 @@ static void cover_range(cache_use& cache, int from, int to)
         cache.lines.append(new_lines.data, new_lines.cur);
     }
     if (!cache.empty()) {
-        if (from < cache.start())
+        if (from < cache.start()) {
+            to = std::max(to, cache.end()); // also when lines give way
             extend_back_to(cache, from);
+        }
         extend_forward_to(cache, to);
     }
 }
@@ -339,8 +350,8 @@ int start_for_point_at_pixel(window* w, int point, int row)
             int start = cache.start();
             extend_backward(cache, window_lines(cache));
             index = find_entry(cache, start);
-            if (index <= 0)
-                return start;
+            if (index <= 0) // the line may turn out to begin further up
+                return index < 0 ? start : cache.start();
         }
         --index;
     }

@@ -140,6 +140,12 @@ TEXTS = {
     "a start within a line that was asked for": (
         r'(insert "one two\nthree\n") (goto-char 6) (narrow-to-region 5 9) (recenter 0) (sit-for 0)'
         r'(condition-case nil (scroll-down nil) (error nil)) (widen) (sit-for 0) (insert "!")', ["t!wo", "three"], (0, 2)),
+    "scrolling by lines after a start within a line": (
+        r'(insert "one two\n2\n3\n4\n5\n6") (goto-char 5) (narrow-to-region 5 9) (sit-for 0) (widen) (sit-for 0)'
+        "(recenter 4) (sit-for 0) (scroll-up 3)", ["4", "5", "6"], (0, 0)),
+    "scrolling by lines after a start within a line, from where the text begins": (
+        r'(insert "one two\n2\n3\n4\n5\n6") (goto-char 5) (narrow-to-region 5 9) (sit-for 0) (widen) (sit-for 0)'
+        "(set-window-start (selected-window) 1) (sit-for 0) (scroll-up 3)", ["4", "5", "6"], (0, 0)),
     "a start within a line, when lines on the screen begin elsewhere": (
         '(insert (make-string 290 ?a) "end") (sit-for 0) (save-excursion (goto-char 1) (insert "b"))',
         ["a" * 29 + "\\"] * 4 + ["aend"], (4, 4)),
