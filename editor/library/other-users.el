@@ -57,12 +57,15 @@ What others type before it is read later."
       (setq unread-command-events (append (nreverse events-of-others) unread-command-events)))
     event))
 
+(defvar console-awaiting-key nil
+  "Where a key is awaited, while timeouts may run; nil: nowhere, or `consoles-asked' has it.")
+
 (defun next-event-for-question (question)
   "Return the next event of a user. If others have got a message in place of QUESTION, that shows again after two seconds."
   (let ((timer (if (and question message-stack (not (equal question (car message-stack))))
                    (add-timeout 2 'show-question-again question))))
     (unwind-protect
-        (next-command-event)
+        (let ((console-awaiting-key (selected-console))) (next-command-event))
       (if timer (disable-timeout timer)))))
 
 (defun show-question-again (question)
@@ -205,9 +208,15 @@ One that was kept before may have been typed early, and for what was typed befor
 
 (defun call-for-neighbour (neighbour-called-for function-for-neighbour argument-for-neighbour)
   "Call a function with an argument for the user of a console: where he is, if he is a neighbour."
-  (if (not (memq neighbour-called-for (consoles-of-neighbours)))
+  (if (not (or (memq neighbour-called-for (consoles-of-neighbours))
+               (and console-awaiting-key (eq neighbour-called-for console-of-last-command)))) ; he has typed since
       (funcall function-for-neighbour argument-for-neighbour)
     (let ((console-before-neighbour (selected-console))
+          ;; If he is asked something, who searches goes on with that when he has answered, and has to wait.
+          (consoles-asked (if console-awaiting-key
+                              (cons console-awaiting-key (delq neighbour-called-for (copy-sequence consoles-asked)))
+                            consoles-asked))
+          (console-awaiting-key nil)
           ;; A program that waits may be writing into a text that the neighbour sees.
           (place-before-neighbour (if (not (eq (current-buffer) (window-buffer))) (point-marker))))
       (unwind-protect

@@ -425,6 +425,25 @@ class Session(SessionTest):
         other.wait_for(lambda screen: screen.line(0) == "3")
         other.close()
 
+    def test_who_searches_waits_when_a_timeout_asks_somebody_else(self):
+        self.start(self.write("text", "one two\n"))
+        other = self.open_terminal()
+        ask = f"{self.folder}/ask"
+        other.type(keys(f"""C-x b other RET M-: (add-timeout 0.1 '(lambda (x) (when (file-exists-p "{ask}") """
+                        f"""(delete-file "{ask}") (insert (read-string "Name: ")))) nil 0.1) RET"""))
+        other.expect("other  ")
+        for typed_meanwhile, text in ("", "on|e two"), ("+", "on||e two"):
+            self.type("C-a C-s o", "I-search: o")
+            other.type(keys(typed_meanwhile))
+            other.expect(typed_meanwhile)
+            self.write("ask", "")
+            other.expect("Name:")
+            self.type("n RET", "Waits until somebody else has answered")
+            other.type(keys("Ole RET"))
+            other.expect(typed_meanwhile + "Ole")
+            self.type("|", text)
+        other.close()
+
     def test_a_keyboard_macro_has_what_is_typed_while_one_waits(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()
