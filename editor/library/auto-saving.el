@@ -221,14 +221,34 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
       (find-file file)
       (recover-text saved))))
 
+(defun versions-of-list (list)
+  "Return the name of the file that tells from which versions of their files the texts of the file LIST began."
+  (concat (file-name-directory list) "versions-of-" (file-name-nondirectory list)))
+
+(defun version-of-auto-saved-text (saved)
+  "Return from which version of its file the text in the auto-save file SAVED began, or nil if that is not known."
+  (let ((truename (file-truename saved)) (directory (own-auto-save-directory)) newest version)
+    (dolist (versions (if (file-readable-p directory) (directory-files directory t "\\`versions-of-")))
+      (condition-case nil
+          (dolist (entry (read-auto-save-list versions))
+            (when (and (equal (file-truename (car entry)) truename)
+                       (or (null newest) (file-newer-than-file-p versions newest)))
+              (setq newest versions
+                    version (cdr entry))))
+        (file-error nil)))              ; another editor has just saved everything
+    version))
+
 (defun recover-text (saved)
   "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on.
-It stays that of another editor that is changing the same file, also when its lock was taken over."
-  (let ((others (or (and buffer-file-name (stringp (file-locked-p buffer-file-name)))
+It stays that of another editor that is changing the same file, also when its lock was taken over.
+Who saves the text is asked about what others have written since it began."
+  (let ((version (version-of-auto-saved-text saved))
+        (others (or (and buffer-file-name (stringp (file-locked-p buffer-file-name)))
                     (others-auto-save-there-p saved))))
     (let ((buffer-read-only nil) (recovering-text t))
       (widen)
       (replace-text-by-file saved nil))
+    (if (and version buffer-file-name) (set-visited-file-version version))
     (goto-char (point-min))
     (setq buffer-auto-save-file-name saved
           own-auto-save-files (if (not others) (list saved)) ; what was auto-saved of the text that was here stays
@@ -269,7 +289,10 @@ It stays that of another editor that is changing the same file, also when its lo
                        (recover-text (cdr entry)))
               (setq left t))))
         (do-auto-save t)                ; writes the list of this run, which has what was recovered
-        (unless left (delete-file list))))
+        (unless left
+          (delete-file list)
+          (let ((versions (versions-of-list list)))
+            (if (file-exists-p versions) (delete-file versions))))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))
 
 (defun notes-to-recover-p ()

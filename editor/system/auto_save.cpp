@@ -12,8 +12,6 @@
 #include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
 
-#include <algorithm>
-#include <cstring>
 #include <ctime>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -188,31 +186,43 @@ static bool was_auto_saved(const buffer* b)
     return b->text->save_count < b->autosave_modify_count;
 }
 
+// Nothing needs no file.
+static void write_or_remove(const std::string& path, const std::string& text)
+{
+    if (text.empty()) {
+        unlink(path.c_str());
+        return;
+    }
+    mkdir(path.substr(0, path.rfind('/')).c_str(), 0700);
+    output_file list;
+    if (list.create_anew(path.c_str(), -1) && list.write(text.data(), text.size()))
+        list.finish(false);
+}
+
 // Lists, for the next run of the editor, every auto-save file that holds something that its
 // buffer's file does not: the name of the file, or an empty line, and that of the auto-save file.
+// Others may have written to the file before the text is recovered. So a second list tells, for each
+// auto-save file, which version of the file its text began from.
 static void write_list_file(Lisp_Object name)
 {
-    std::string text;
+    std::string text, versions;
     for (Lisp_Object tail = buffer_name_list; is_cons(tail); tail = cdr_of(tail)) {
         const buffer* b = as<buffer>(cdr_of(car_of(tail)));
         if (b->base_buffer || !is_string(b->auto_save_file_name) || !is_modified(b) ||
             !was_auto_saved(b))
             continue;
-        std::string entry = is_string(b->file_name) ? name_text(b->file_name) : "";
-        entry.append("\n").append(name_text(b->auto_save_file_name)).append("\n");
+        std::string file = is_string(b->file_name) ? name_text(b->file_name) : "",
+                    saved = name_text(b->auto_save_file_name);
         // A newline in a name would make others be read wrongly.
-        if (std::count(entry.begin(), entry.end(), '\n') == 2)
-            text += entry;
+        if ((file + saved).find('\n') != std::string::npos)
+            continue;
+        text += file + "\n" + saved + "\n";
+        if (!file.empty())
+            versions += saved + "\n" + visited_version(b) + "\n";
     }
-    const char* path = name_text(name);
-    if (text.empty()) {
-        unlink(path);
-        return;
-    }
-    mkdir(std::string(path, size_t(std::strrchr(path, '/') - path)).c_str(), 0700);
-    output_file list;
-    if (list.create_anew(path, -1) && list.write(text.data(), text.size()))
-        list.finish(false);
+    std::string path = name_text(name);
+    write_or_remove(path, text);
+    write_or_remove(path.insert(path.rfind('/') + 1, "versions-of-"), versions);
 }
 
 // Unwind handlers.

@@ -72,6 +72,7 @@ public:
 // DIGEST is that of what the file holds; 0: look there.
 void note_visited_file(buffer* b, const char* path, const struct stat& status, uint64_t digest = 0);
 void note_visited_time(buffer* b, int64_t time); // 0: not known; -1: there was no file
+std::string visited_version(const buffer* b);    // one line, for `set-visited-file-version'
 
 // ---- Descriptors and directories
 

@@ -14,7 +14,9 @@
 #include <ctime>
 #include <fcntl.h>
 #include <functional>
+#include <sstream>
 #include <sys/stat.h>
+#include <tuple>
 #include <vector>
 
 static constinit struct {
@@ -98,6 +100,19 @@ void note_visited_time(buffer* b, int64_t time)
     b->visited_modtime = time;
     b->visited_size = -1;
     b->visited_mode = 0;
+}
+
+static auto version_fields(auto* b)
+{
+    return std::tie(b->visited_modtime, b->visited_nanoseconds, b->visited_size, b->visited_inode,
+                    b->visited_birth, b->visited_digest, b->visited_mode);
+}
+
+std::string visited_version(const buffer* b)
+{
+    std::ostringstream line;
+    std::apply([&](auto... field) { ((line << field << ' '), ...); }, version_fields(b));
+    return line.str();
 }
 
 // Programs that change a file, formatters for instance, often put a new one in its place: its time may
@@ -206,6 +221,24 @@ static Lisp_Object set_visited_file_modtime(Lisp_Object time)
     return nil;
 }
 
+// (set-visited-file-version VERSION)
+// Say that the text of the current buffer began from VERSION of the visited file.
+// That is a line that an earlier run of the editor has written beside its list of
+// auto-save files.
+static Lisp_Object set_visited_file_version(Lisp_Object version)
+{
+    check_string(version);
+    buffer* b = current_buffer_record;
+    std::istringstream line(name_text(version));
+    auto fields = std::apply([](auto... field) { return std::tuple(field...); }, version_fields(b));
+    std::apply([&](auto&... field) { (line >> ... >> field); }, fields);
+    if (line && fields != version_fields(b)) {
+        undo_forget_saved_states(b); // they are of the version that is there now
+        version_fields(b) = fields;
+    }
+    return nil;
+}
+
 // (set-buffer-modtime BUFFER &optional TIME)
 // Say that the file that BUFFER visits was last changed at TIME.
 // TIME is a number of seconds or (HIGH . LOW). By default, that is when it was;
@@ -266,6 +299,7 @@ constinit primitive visited_file_primitives[] = {
     {"clear-visited-file-modtime", clear_visited_file_modtime},
     {"visited-file-modtime", visited_file_modtime},
     {"set-visited-file-modtime", set_visited_file_modtime, required(0)},
+    {"set-visited-file-version", set_visited_file_version},
     {"set-buffer-modtime", set_buffer_modtime, required(1)},
     {"file-newer-than-file-p", file_newer_than_file_p},
 };

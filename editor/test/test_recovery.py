@@ -55,6 +55,28 @@ class Recovery(SessionTest):
         self.assertIn("#text#", self.kept())
         self.assertNotIn("#text<2>#", self.kept())
 
+    def test_who_saves_a_recovered_text_is_asked_about_what_others_have_written(self):
+        for command, others in (f"file RET {self.text}", "theirs\n"), ("session", "theirs\n"), ("session", ""):
+            self.write("work/text", "old\n")
+            self.start(self.text)
+            self.type("new SPC", "new old")
+            with open(self.text, "a") as file:
+                file.write(others)
+            self.hang_up()
+            self.start()
+            self.type(f"M-x recover-{command} RET", "ecover ")
+            self.type("yes RET", "save it to keep it")
+            if others:
+                self.type("C-x C-s", "Save anyway?")
+                self.type("no RET", "Save not confirmed")
+                self.assertEqual(self.content(self.text), "old\ntheirs\n")
+                self.terminal.type(keys("C-x C-c nyes RET"))
+            else:
+                self.type("C-x C-s", "Wrote")
+                self.terminal.type(keys("C-x C-c"))
+            self.wait_for_end()
+        self.assertEqual(self.kept(), ["text", "text~"])
+
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
