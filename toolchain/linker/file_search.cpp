@@ -4,6 +4,7 @@
 #include "messages.hpp"
 
 #include <cctype>
+#include <cerrno>
 #include <cstring>
 
 std::vector<search_directory> search_directories;
@@ -78,6 +79,9 @@ void tetherfile_open_file(input_statement* entry)
         if (tetherfile_try_open_bfd(entry->filename, entry))
             return;
     } else {
+        // A script may name no directory at all. Then no attempt to open a file says why there is none.
+        bfd_set_error(bfd_error_system_call);
+        errno = ENOENT;
         for (const std::string& arch : architectures)
             if (open_file_search(arch, entry))
                 return;

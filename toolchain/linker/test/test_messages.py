@@ -37,6 +37,7 @@ ARGUMENTS = [
     (["none.o"], "tether: cannot open none.o: No such file or directory\n"),
     (["empty.o"], "empty.o: file not recognized: file truncated\n"),
     (["-lnone"], "tether: cannot open -lnone: No such file or directory\n"),
+    (["-T", "empty.o", "a.o", "-lnone"], "tether: cannot open -lnone: No such file or directory\n"),
     (["-T", "none"], "tether: cannot open linker script file none: No such file or directory\n"),
     (["-m", "foo"], "tether: unrecognised emulation mode: foo\nSupported emulations: elf_i386\n"),
     (["-(", "-("], "tether: may not nest groups (--help for usage)\n"),
