@@ -107,7 +107,8 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
 (defun debugger-within-question-p ()
   "Say whether the debugger was entered while somebody else was asked, who goes on when it ends."
   (let ((asked (active-minibuffer-window)))
-    (and asked console-of-debugger (not (eq console-of-debugger (cdfw-console asked))))))
+    (or consoles-asked                  ; somebody else searches, for instance
+        (and asked console-of-debugger (not (eq console-of-debugger (cdfw-console asked)))))))
 
 (defun debugger-quit ()
   "Give up the program, and all that was begun before it unless somebody else is asked there."

@@ -166,14 +166,15 @@ One that was kept before may have been typed early, and for what was typed befor
 
 (defun read-keys-typed-here (prompt)
   "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
-  (let ((console (selected-console)) (keys (read-key-sequence prompt)))
+  (let* ((console (selected-console))
+         (keys (let ((console-awaiting-key console)) (read-key-sequence prompt))))
     (while (not (typed-at-p console (aref keys 0)))
       (setq unread-command-events (append keys unread-command-events))
       (or (console-live-p console) (quit-for-lost-console))
       (message "%s" prompt)
       (setq unread-command-events (cons (next-event-typed-here) unread-command-events))
       (message nil)
-      (setq keys (read-key-sequence prompt t))) ; a prefix that was typed before counts
+      (setq keys (let ((console-awaiting-key console)) (read-key-sequence prompt t)))) ; a prefix typed before counts
     keys))
 
 ;; ---- Commands in a row
@@ -213,9 +214,8 @@ One that was kept before may have been typed early, and for what was typed befor
       (funcall function-for-neighbour argument-for-neighbour)
     (let ((console-before-neighbour (selected-console))
           ;; If he is asked something, who searches goes on with that when he has answered, and has to wait.
-          (consoles-asked (if console-awaiting-key
-                              (cons console-awaiting-key (delq neighbour-called-for (copy-sequence consoles-asked)))
-                            consoles-asked))
+          (consoles-asked (delq neighbour-called-for
+                                (append (if console-awaiting-key (list console-awaiting-key)) consoles-asked nil)))
           (console-awaiting-key nil)
           ;; A program that waits may be writing into a text that the neighbour sees.
           (place-before-neighbour (if (not (eq (current-buffer) (window-buffer))) (point-marker))))

@@ -282,6 +282,12 @@ class Session(SessionTest):
                 self.type("RET one")
             self.expect("one\n", f"- {name} ")
             other.wait_for(lambda screen: "Signaling" not in screen.text())
+        self.type("C-a C-s o", "I-search: o")
+        other.type(keys("M-: (debug) RET"))
+        other.expect("Called by")
+        self.type("ne RET !", "Waits until")
+        other.type(keys("q"))
+        self.expect("one!\n")
         self.type("C-x b g", ") g")
         other.type(keys("M-: (car 5) RET"))
         other.expect("Signaling")
@@ -442,6 +448,29 @@ class Session(SessionTest):
             other.type(keys("Ole RET"))
             other.expect(typed_meanwhile + "Ole")
             self.type("|", text)
+        self.type("C-h k", "Describe key:")
+        self.write("ask", "")
+        other.expect("Name:")
+        self.type("C-k", "Waits until somebody else has answered")
+        other.type(keys("RET"))
+        self.expect("on||e two", "C-k runs the command")
+        other.close()
+
+    def test_who_searches_answers_his_own_timeout_while_somebody_else_is_asked(self):
+        self.start(self.write("text", "one two\n"))
+        other = self.open_terminal()
+        other.type(keys("C-x b other RET"))
+        other.expect("- other ")
+        self.type(f"""M-: (add-timeout 0.1 '(lambda (x) (when (file-exists-p "{self.folder}/ask") """
+                  f"""(delete-file "{self.folder}/ask") (insert (read-string "Name: ")))) nil 0.1) RET C-s o""",
+                  "I-search: o")
+        other.type(keys("C-x b th"))
+        other.expect(") th")
+        self.write("ask", "")
+        self.expect("Name:")
+        self.type("Ole RET", "oOlene two")
+        other.type(keys("eirs RET"))
+        other.expect("- theirs ")
         other.close()
 
     def test_a_keyboard_macro_has_what_is_typed_while_one_waits(self):
