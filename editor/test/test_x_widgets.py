@@ -360,6 +360,13 @@ class Menus(Widgets):
 
 
 class Bars(Widgets):
+    def scrollbar(self, frame="(selected-frame)"):
+        """What its scrollbar looks like."""
+        self.settle()
+        self.wait_until_idle()
+        x = int(self.eval(f"(frame-pixel-width {frame})")) - 10
+        return self.screen.pixels(self.screen.top_level(self.window(frame)), x, 30, 1, 300)
+
     def test_scrollbar(self):
         self.start()
         self.eval("(progn (setq current-menubar nil) (let ((i 0)) (while (< i 200) (setq i (1+ i)) "
@@ -406,19 +413,22 @@ class Bars(Widgets):
         self.screen.key("x")
         self.wait_for('(progn (goto-char 1) (search-forward "xxxx" nil t) (char-before (point)))', "120")
 
+    def test_a_dragged_thumb_goes_back_with_the_text(self):
+        self.start()
+        self.eval(r"(progn (insert (make-string 100 ?\n)) (goto-char 1))")
+        thumb = self.scrollbar()
+        x = int(self.eval("(frame-pixel-width)")) - 10
+        self.screen.drag(1, (x, 60), (x, 100), (x, 200))
+        self.wait_for("(progn (sit-for 0) (> (window-start) 20))", "t")
+        self.eval("(goto-char 1)")
+        self.assertEqual(self.scrollbar(), thumb)
+
     def test_a_frame_goes_while_its_thumb_is_held(self):
         self.start()
-        x = int(self.eval("(frame-pixel-width)")) - 10
-
-        def scrollbar():
-            self.settle()
-            self.wait_until_idle()
-            return self.screen.pixels(self.screen.top_level(self.window("first")), x, 30, 1, 300)
-
         self.eval("""(progn (insert "a buffer with few lines, but more letters than the other shows")
                             (setq first (selected-frame) other (make-frame '(left 600 width 40))))""")
         self.wait_for("(frame-visible-p other)", "t")
-        thumb = scrollbar()
+        thumb = self.scrollbar("first")
         self.eval(r"""(progn (switch-to-buffer "long") (insert (make-string 200 ?\n)) (goto-char 1)
                              (set-window-buffer (frame-selected-window other) "long") (sit-for 0))""")
         self.screen.point(600 + int(self.eval("(frame-pixel-width other)")) - 10, 60)
@@ -430,7 +440,7 @@ class Bars(Widgets):
         self.screen.key("a")
         self.wait_for("(char-before (point))", "97")
         self.eval('(switch-to-buffer "*scratch*")')
-        self.assertEqual(scrollbar(), thumb)
+        self.assertEqual(self.scrollbar("first"), thumb)
 
     def test_a_scrollbar_goes_while_it_is_held(self):
         self.start()

@@ -148,9 +148,10 @@ static void scrollbar_used(Widget widget, XtPointer closure, XtPointer call_data
     const wlib_entry* entry = instance->entry;
     if (!entry->tree || !entry->tree->scrollbar || !entry->pre_activate)
         return;
-    wlib_scroll_event event{action_of(data->reason),
-                            editor_position(*entry->tree->scrollbar, data->value),
+    wlib_scrollbar_values& told = *entry->tree->scrollbar;
+    wlib_scroll_event event{action_of(data->reason), editor_position(told, data->value),
                             time_of(data->event)};
+    told.slider_position = -1; // the slider has left it: being told of the same place again is news
     entry->pre_activate(widget, entry->id, &event);
 }
 
