@@ -231,11 +231,12 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
     (dolist (versions (if (file-readable-p directory) (directory-files directory t "\\`versions-of-")))
       (condition-case nil
           (dolist (entry (read-auto-save-list versions))
-            (when (and (equal (file-truename (car entry)) truename)
+            (when (and (equal (file-name-nondirectory (car entry)) (file-name-nondirectory saved))
+                       (equal (file-truename (car entry)) truename) ; asked last: a server may not answer
                        (or (null newest) (file-newer-than-file-p versions newest)))
               (setq newest versions
                     version (cdr entry))))
-        (file-error nil)))              ; another editor has just saved everything
+        (error nil)))                   ; it is damaged, or another editor has just saved everything
     version))
 
 (defun recover-text (saved)

@@ -63,6 +63,7 @@ class Recovery(SessionTest):
             with open(self.text, "a") as file:
                 file.write(others)
             self.hang_up()
+            self.write("saves/versions-of-list-1-damaged", "\n\n")
             self.start()
             self.type(f"M-x recover-{command} RET", "ecover ")
             self.type("yes RET", "save it to keep it")
@@ -75,7 +76,7 @@ class Recovery(SessionTest):
                 self.type("C-x C-s", "Wrote")
                 self.terminal.type(keys("C-x C-c"))
             self.wait_for_end()
-        self.assertEqual(self.kept(), ["text", "text~"])
+        self.assertEqual(self.kept(), ["text", "text~", "versions-of-list-1-damaged"])
 
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
