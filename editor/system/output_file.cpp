@@ -168,6 +168,28 @@ void output_file::give_up_beside()
     beside.clear();
 }
 
+// Whether other programs go on writing there, as servers do in their logs. The system counts each descriptor that
+// can write, so that of FILE is closed meanwhile.
+static bool others_write_to(owned_descriptor& file)
+{
+    auto open_again = [](int known, int flags) {
+        string path = "/proc/self/fd/" + std::to_string(known);
+        return os_open(path.c_str(), flags | O_NONBLOCK | O_NOCTTY);
+    };
+    owned_descriptor reading(open_again(file, O_RDONLY));
+    if (reading < 0)
+        return false;
+    file.close();
+    // A lease is for files that nobody can write to. Who opens this one at that very moment waits until it is
+    // given back, and a signal asks for it, by default one that would end the program.
+    fcntl(reading, F_SETSIG, SIGURG);
+    bool refused = fcntl(reading, F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
+    fcntl(reading, F_SETLEASE, F_UNLCK);
+    if (refused)
+        owned_descriptor(open_again(reading, O_WRONLY)).swap(file);
+    return file >= 0;
+}
+
 // In place of the file that is open and that PATH leads to.
 bool output_file::write_beside(const char* path, bool is_true_name)
 {
@@ -185,7 +207,7 @@ bool output_file::write_beside(const char* path, bool is_true_name)
     if (open_beside(target, false) &&
         fstatat(directory, name.c_str(), &named, AT_SYMLINK_NOFOLLOW) == 0 &&
         named.st_dev == old.st_dev && named.st_ino == old.st_ino &&
-        take_identity(existing, descriptor, old))
+        take_identity(existing, descriptor, old) && !others_write_to(existing))
         return true;
     give_up_beside();
     descriptor.swap(existing);

@@ -10,7 +10,8 @@ bool is_mount_point(const char* path);
 
 // The new text is written beside the file and then takes its place, with the same owner,
 // permissions and attributes. Where a new file cannot stand for the old one (it has other names
-// too, belongs to somebody else, is no regular file), the text goes where it is.
+// too, belongs to somebody else, is no regular file, or another program goes on writing there), the
+// text goes where it is.
 class output_file {
     owned_descriptor directory{-1}, descriptor{-1};
     std::string name;    // in the directory, or the whole path

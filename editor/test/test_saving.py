@@ -102,6 +102,19 @@ class SideBySide(FolderTest):
         with open(self.path("log"), "rb") as file:
             self.assertEqual(file.read(), b"line\n" * 2400)
 
+    def test_what_a_server_goes_on_writing_is_not_lost(self):
+        for mode, seen in ("ab", b"note\nlog\nmore\n"), ("rb", b"note\nlog\n"):
+            with open(self.write("log", "log\n"), mode) as log:
+                form = '(progn (find-file "log") (insert "note\n") (save-buffer))'
+                subprocess.run([program("tessel-tty"), "-batch", "-eval", form], cwd=self.folder,
+                               env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE, check=True)
+                if mode == "ab":
+                    log.write(b"more\n")
+                else:  # a reader, such as a shell with its script, keeps the old text
+                    self.assertEqual(log.read(), b"log\n")
+            with open(self.path("log"), "rb") as file:
+                self.assertEqual(file.read(), seen)
+
     @needs_namespaces
     def test_editors_in_containers_see_which_of_them_changes_a_file(self):
         # There, each of them is process 1.
