@@ -86,14 +86,31 @@ A date that is still to come does not tell that: it was a wrong clock's, or belo
              (and (= (car date) (car now)) (<= (cadr date) (cadr now)))))))
 
 (defun newer-auto-save-file (file)
-  "Return the newest auto-save file of FILE if it is newer than FILE, else nil."
+  "Return the newest auto-save file of FILE if it is newer than FILE, else nil.
+One that the user has left himself comes before those of others who change the same file."
   (let (newest)
-    (dolist (name (all-auto-save-names file))
-      (if (and (auto-saved-by-owner-p name file)
-               (not (saved-later-p file name))
-               (or (null newest) (file-newer-than-file-p name newest)))
-          (setq newest name)))
+    (dolist (names (list (left-auto-save-files file) (all-auto-save-names file)))
+      (unless newest
+        (dolist (name names)
+          (if (and (auto-saved-by-owner-p name file)
+                   (not (saved-later-p file name))
+                   (or (null newest) (file-newer-than-file-p name newest)))
+              (setq newest name)))))
     newest))
+
+(defun left-auto-save-files (file)
+  "Return which auto-save files of FILE earlier runs of the user's editor have left, as their lists tell.
+They can be older than FILE: others may have saved theirs while the user was changing his text."
+  (condition-case nil
+      (let ((names (all-auto-save-names file)) left)
+        (dolist (list (lists-of-other-runs nil))
+          (dolist (entry (read-auto-save-list list))
+            (if (and (member (cdr entry) names)
+                     (auto-saved-by-owner-p (cdr entry) file)
+                     (not (others-auto-save-there-p (cdr entry))))
+                (push (cdr entry) left))))
+        left)
+    (error nil)))                       ; the file can be visited all the same
 
 (defun auto-save-mode (&optional argument)
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
@@ -241,15 +258,19 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
 
 (defun recover-text (saved)
   "Give the current buffer the text of the auto-save file SAVED, which is the buffer's own from now on.
-It stays that of another editor that is changing the same file, also when its lock was taken over.
-Who saves the text is asked about what others have written since it began."
-  (let ((version (version-of-auto-saved-text saved))
-        (others (or (and buffer-file-name (stringp (file-locked-p buffer-file-name)))
-                    (others-auto-save-there-p saved))))
+It stays that of another editor that is changing the same file, also when its lock was taken over, and that of
+another user. Who saves the text is asked about what others have written since it began, or if that is not known."
+  (let* ((version (version-of-auto-saved-text saved))
+         (own (or version (member saved (left-auto-save-files buffer-file-name))))
+         (others (or (not (or own (= (nth 2 (file-attributes saved)) (user-uid))))
+                     (and buffer-file-name (stringp (file-locked-p buffer-file-name)))
+                     (others-auto-save-there-p saved))))
     (let ((buffer-read-only nil) (recovering-text t))
       (widen)
       (replace-text-by-file saved nil))
-    (if (and version buffer-file-name) (set-visited-file-version version))
+    (cond ((null buffer-file-name))
+          (version (set-visited-file-version version))
+          ((not (or own (not (file-exists-p buffer-file-name)))) (set-visited-file-modtime '(0 . 1))))
     (goto-char (point-min))
     (setq buffer-auto-save-file-name saved
           own-auto-save-files (if (not others) (list saved)) ; what was auto-saved of the text that was here stays

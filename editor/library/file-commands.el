@@ -221,11 +221,14 @@ afterwards, but would leave a backup."
 (defun after-find-file ()
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
-  (let ((saved (newer-auto-save-file buffer-file-name)))
+  (let ((saved (newer-auto-save-file buffer-file-name)) (left (left-auto-save-files buffer-file-name)))
     (normal-mode)
     (run-hook-telling-errors 'find-file-hooks)
-    (if saved                           ; told last, where no message of a hook hides it
-        (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved)))))
+    ;; Told last, where no message of a hook hides it.
+    (cond ((and left (not (member saved left)))
+           (message "Older text of yours was never saved; consider M-x recover-session"))
+          (saved
+           (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))))
 
 (defun run-hook-telling-errors (hook)
   "Call the functions of HOOK, a symbol. An error in one is told, and no reason to give up what was done before."

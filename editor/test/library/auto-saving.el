@@ -215,6 +215,23 @@
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
+(check "where several change a file, each user hears of his own text, also if others have saved theirs since"
+       '("#f#" t "#f<2>#" nil)
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (while (not (file-newer-than-file-p "#f<2>#" "#f#")) (put-file "#f<2>#" "another user's\n"))
+        (let ((own (short (newer-auto-save-file (concat folder "f")))) heard)
+          (while (not (file-newer-than-file-p "f" "#f#")) (put-file "f" "saved later\n"))
+          (while (not (file-newer-than-file-p "#f<2>#" "f")) (put-file "#f<2>#" "another user's\n"))
+          (let ((message (symbol-function 'message)))
+            (fset 'message (lambda (format &rest arguments) (setq heard format)))
+            (unwind-protect (find-file "f") (fset 'message message)))
+          (recover-file "f")
+          (list own (and (string-match "recover-session" heard) t)
+                (short buffer-auto-save-file-name)
+                (verify-visited-file-modtime (current-buffer))))))
+
 (check "what was auto-saved of a text is offered by each name of its file, whichever it was changed by"
        '(("#f#" "#f#" nil) ("#f#" "#f#" nil) (nil "#g#" "#g#"))
        (mapcar (lambda (name)
