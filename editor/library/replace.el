@@ -55,7 +55,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   (let* ((pattern (cond ((not words) from)
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
                         (t (concat "\\b" (regexp-quote from) "\\b"))))
-         (search (if (or words regexp) 're-search-forward 'search-forward))
+         (search (cond (words 'search-whole-words) (regexp 're-search-forward) (t 'search-forward)))
          (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
@@ -95,6 +95,14 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
+
+(defun search-whole-words (pattern limit noerror)
+  "Do as `re-search-forward', but pass over what an underscore makes part of a longer name."
+  (let (found)
+    (while (and (setq found (re-search-forward pattern limit noerror))
+                (< (match-beginning 0) (match-end 0))
+                (or (eq (char-before (match-beginning 0)) ?_) (eq (following-char) ?_))))
+    found))
 
 (defvar replace-left nil
   "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")

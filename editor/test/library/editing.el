@@ -156,6 +156,7 @@
        ("|t\303\251\303\251" (replace-regexp "t\303\251*" "x") "x|")
        ("|ab" (replace-string "" "x") error)
        ("|foobaz foo bar-bar" (replace-regexp "\\(fo\\|b\\)\\(o\\|ar\\)" "\\2\\1" t) "foobaz ofo arb-arb|")
+       ("|get(get_all, my_get) to-get" (replace-string "get" "put" t) "put(get_all, my_get) to-put|")
        ("|a a a" (let ((after-change-functions    ; they write behind the next match
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
                    (replace-string "a" "bc"))
