@@ -26,7 +26,7 @@
   "What C mode shows in faces.")
 
 (defconst c-definition-start
-  "^\\(}[^{/\n]*\\(//.*\\|/\\*.*\\*/[^{\n]*\\)?\\|\\(namespace[^;{}\n]*\\|extern[ \t]+\"C\"[ \t]*\\)\n?[ \t]*{.*\\)$"
+  "^\\(}[^{/\n]*\\(//.*\\|/\\*.*\\*/[^{\n]*\\)?\\|\\(namespace[^;{}\n]*\\|extern[ \t]+\"C\"[ \t\r]*\\)\n?[ \t]*{.*\\)$"
   "What stands before definitions: the end of another one, or the beginning of a block that holds several.")
 
 (defun c-mode ()
@@ -63,7 +63,7 @@
                  (t (+ (if (looking-at c-list-line) c-basic-offset 0)
                        (c-outer-indentation (nth 1 found))))))
           ((c-outer-block-p open)
-           (if (memq (following-char) '(?\n ?})) 0 (current-indentation)))
+           (if (memq (following-char) '(?\r ?\n ?})) 0 (current-indentation)))
           ((c-list-indentation open))
           ((c-continued-list-column here (1+ open)))
           ((and (looking-at "else\\b") (c-matching-if)))
@@ -81,7 +81,7 @@
   (save-excursion
     (goto-char (1+ open))
     (skip-chars-forward " \t")
-    (cond ((not (looking-at "\\\\?$\\|/[/*]")) (current-column)) ; under the first thing in them
+    (cond ((not (looking-at "\\\\?\r?$\\|/[/*]")) (current-column)) ; under the first thing in them
           ((not (eq (char-after open) ?{)) (+ (current-indentation) c-basic-offset)))))
 
 (defun c-matching-if ()
@@ -181,7 +181,7 @@
   "How a line begins that has initialisers, or what a class inherits.")
 
 (defconst c-declaration
-  "\\([A-Za-z_][A-Za-z0-9_:]*\\(<[^;=(){}]*>\\)?[ \t\n*&]+\\)+\\([A-Za-z_][A-Za-z0-9_]*\\)\\([ \t]*=\\)?"
+  "\\([A-Za-z_][A-Za-z0-9_:]*\\(<[^;=(){}]*>\\)?[ \t\r\n*&]+\\)+\\([A-Za-z_][A-Za-z0-9_]*\\)\\([ \t]*=\\)?"
   "Types, the name of the first declarator, and the sign before its value if it has one.")
 
 (defun c-continued-list-column (here limit)
@@ -210,7 +210,7 @@ Point is at the text of the line. Lines are lined up with those above; the secon
   (and (eq (char-after open) ?{)
        (save-excursion
          (goto-char open)
-         (skip-chars-backward " \t\n")
+         (skip-chars-backward " \t\r\n")
          (beginning-of-line)
          (looking-at "[ \t]*\\(typedef[ \t]+\\)?enum\\b"))))
 
@@ -220,7 +220,7 @@ Point is at the text of the line."
   (save-excursion
     (let ((brace (eq (following-char) ?{)) (string (eq (following-char) ?\")))
       (goto-char here)
-      (cond ((eq (char-after (- here 2)) ?\\) ; the line above belongs to the same macro
+      (cond ((c-continued-directive-p)
              (forward-line -1)
              (+ (current-indentation) (if (looking-at "[ \t]*#") c-basic-offset 0)))
             ((progn (c-backward-to-code limit) (or brace (<= (point) limit))) nil)
@@ -265,7 +265,7 @@ Point is at the text of the line."
     (let ((keywords "\\(else\\|do\\)\\b") end)
       (when (eq (preceding-char) ?\))
         (c-back-over-parentheses)
-        (skip-chars-backward " \t\n" limit)
+        (skip-chars-backward " \t\r\n" limit)
         (setq keywords "\\(if\\|constexpr\\|for\\|while\\|switch\\)\\b"))
       (setq end (point))
       (skip-chars-backward "A-Za-z0-9_" limit)
@@ -276,13 +276,13 @@ Point is at the text of the line."
   (let ((star (eq (following-char) ?*)) (here (point-at-bol)))
     (beginning-of-line)
     (save-excursion
-      (skip-chars-backward " \t\n")
+      (skip-chars-backward " \t\r\n")
       (back-to-indentation)
       (cond ((and star (not (eq (following-char) ?*)))
              (goto-char here)
              (goto-char (c-comment-start))
              (1+ (current-column)))
-            ((looking-at "/\\*+[ \t]*")
+            ((looking-at "/\\*+[ \t\r]*")
              (if (= (match-end 0) (point-at-eol)) (forward-char 1) (goto-char (match-end 0)))
              (current-column))
             (t (current-column))))))
@@ -290,12 +290,12 @@ Point is at the text of the line."
 (defun c-outer-indentation (start)
   "Return the column of definitions, the first of which begins at START, or at point if a block ends above."
   (beginning-of-line)
-  (skip-chars-backward " \t\n")
+  (skip-chars-backward " \t\r\n")
   (beginning-of-line)
   (if (eq (following-char) ?})
       0
     (goto-char start)
-    (skip-chars-backward " \t\n")
+    (skip-chars-backward " \t\r\n")
     (if (eq (preceding-char) ?{) (progn (goto-char start) (current-indentation)) 0)))
 
 (defun c-outer-block-p (open)
@@ -364,16 +364,21 @@ Templates and attributes that have a line of their own stand before a statement 
 (defun c-backward-to-code (limit)
   "Go back to the end of the code before point, over comments and directives, but not beyond LIMIT."
   (let (start)
-    (while (progn (skip-chars-backward " \t\n")
+    (while (progn (skip-chars-backward " \t\r\n")
                   (setq start (and (> (point) limit) (or (c-directive-start) (c-comment-start)))))
       (goto-char start))
     (if (< (point) limit) (goto-char limit))))
+
+(defun c-continued-directive-p ()
+  "Say whether the line above the one that begins at point ends in a backslash, and so belongs to the same directive."
+  (let ((end (1- (point))))
+    (eq (char-before (if (eq (char-before end) ?\r) (1- end) end)) ?\\)))
 
 (defun c-directive-start ()
   "Return where the directive begins that point is in, or nil."
   (save-excursion
     (beginning-of-line)
-    (while (and (not (bobp)) (eq (char-after (- (point) 2)) ?\\)) (forward-line -1))
+    (while (c-continued-directive-p) (forward-line -1))
     (if (looking-at "[ \t]*#") (point))))
 
 (defun c-comment-start ()

@@ -164,7 +164,7 @@ place itself."
         ;; A definition may have begun with that line. What stands before one, over empty lines, has two lines at most.
         (when known
           (goto-char (nth 2 code-cache))
-          (skip-chars-backward " \t\n")
+          (skip-chars-backward " \t\r\n")
           (forward-line -1)
           (narrow-to-region (point) (point-max))
           (goto-char here))
@@ -217,7 +217,7 @@ Behind text, and below a line with tabs behind its text, insert a tab: it separa
       (goto-char start)
       (beginning-of-line)
       (while (< (point) end)
-        (or (looking-at "[ \t]*$") (funcall indent))
+        (or (looking-at "[ \t]*\r?$") (funcall indent))
         (forward-line 1)))
     (set-marker end nil)))
 
@@ -275,7 +275,7 @@ No definition starts there.")
       (while (and (null start) (search-backward-in-code definition-start))
         (save-excursion
           (goto-char (match-end 0))
-          (skip-chars-forward " \t\n")
+          (skip-chars-forward " \t\r\n")
           (if (< (point) here) (setq start (point))))
         (when (and start (setq raw (funcall raw-text-start)))
           (goto-char (max raw (point-min)))

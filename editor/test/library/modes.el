@@ -208,6 +208,26 @@ int g() {
 }
 }
 ")))
+(check "lines that end in CR and LF are indented as others are" t
+       (indented 'c-mode (mapconcat 'identity
+                                    '("#define A \\"
+                                      "    do { \\"
+                                      "        b; \\"
+                                      "    } while (0)"
+                                      "int f(int a,"
+                                      "      int b)"
+                                      "{"
+                                      "    if (a)"
+                                      "        b();"
+                                      ""
+                                      "    /*"
+                                      "     * c"
+                                      "     */"
+                                      "    c("
+                                      "        a);"
+                                      "}"
+                                      "")
+                                    "\r\n")))
 (edits "what is in a namespace follows the first definition there"
        ("namespace x {\n  int f() {\n  }\nint g()|;" (c-indent-line) "namespace x {\n  int f() {\n  }\n  int g()|;" c-mode)
        ("namespace x {\n\n  int a;\nint b;|" (indent-region 1 (point-max)) "namespace x {\n\n  int a;\n  int b;|" c-mode)
