@@ -13,10 +13,12 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <linux/openat2.h>
 #include <poll.h>
 #include <string_view>
 #include <sys/syscall.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -168,6 +170,16 @@ void output_file::give_up_beside()
     beside.clear();
 }
 
+// Servers grant leases, or refuse them, for reasons of their own.
+static bool is_on_server(int file)
+{
+    struct statfs system;
+    constexpr long servers[] = {NFS_SUPER_MAGIC, SMB_SUPER_MAGIC, CIFS_SUPER_MAGIC,
+                                SMB2_SUPER_MAGIC};
+    return fstatfs(file, &system) == 0 && std::find(std::begin(servers), std::end(servers),
+                                                    long(system.f_type)) != std::end(servers);
+}
+
 // Whether other programs go on writing there, as servers do in their logs. The system counts each descriptor that
 // can write, so that of FILE is closed meanwhile.
 static bool others_write_to(owned_descriptor& file)
@@ -177,7 +189,7 @@ static bool others_write_to(owned_descriptor& file)
         return os_open(path.c_str(), flags | O_NONBLOCK | O_NOCTTY);
     };
     owned_descriptor reading(open_again(file, O_RDONLY));
-    if (reading < 0)
+    if (reading < 0 || is_on_server(reading))
         return false;
     file.close();
     // A lease is for files that nobody can write to. Who opens this one at that very moment waits until it is
