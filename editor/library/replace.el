@@ -101,8 +101,16 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   (let (found)
     (while (and (setq found (re-search-forward pattern limit noerror))
                 (< (match-beginning 0) (match-end 0))
-                (or (eq (char-before (match-beginning 0)) ?_) (eq (following-char) ?_))))
+                (let ((start (match-beginning 0)))
+                  (or (name-goes-on-p (char-before start) (char-before (1- start)))
+                      (name-goes-on-p (following-char) (char-after (1+ (point))))))))
     found))
+
+(defun name-goes-on-p (next beyond)
+  "Say whether a name goes on with the character NEXT, and then BEYOND. In prose, _words_ may be emphasised."
+  (and (eq next ?_)
+       (or (not (eq major-mode 'text-mode))
+           (and beyond (eq (char-syntax beyond) ?w)))))
 
 (defvar replace-left nil
   "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")
