@@ -568,7 +568,11 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
 Return nil if not, else (t . OTHERS), as `unsaved-texts' returns them."
   (save-some-buffers no-question)
   (let ((texts (unsaved-texts)))
-    (if (or (null texts) (yes-or-no-p "Modified buffers exist; exit anyway? ")) (cons t texts))))
+    (if (or (null texts)
+            ;; A key that bounces or repeats has answered more than the question that was read.
+            (yes-or-no-p (format "Not saved: %s; exit anyway? "
+                                 (mapconcat (lambda (text) (buffer-name (car text))) (reverse texts) ", "))))
+        (cons t texts))))
 
 (defun save-buffers-kill-quill (&optional no-question)
   "Offer to save each modified buffer, then end the editor.

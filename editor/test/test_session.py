@@ -124,7 +124,8 @@ class Session(SessionTest):
         self.type("M-x M-x", "Command attempted to use minibuffer while in minibuffer")
         # An answer that is about to be saved as the file.
         self.type("ESC ESC ESC", "Quit")
-        self.type("C-x C-c n", "exit anyway?")
+        # One key that bounces has answered for two files.
+        self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
         self.type("n C-x C-s", "Command attempted to use minibuffer while in minibuffer")
         self.terminal.type(b"\x1b")
         time.sleep(0.3)  # right behind other keys, C-g quits whatever they are
