@@ -277,7 +277,24 @@ another user. Who saves the text is asked about what others have written since i
           buffer-backed-up nil))        ; and so does what was saved, which the other text need not have
   (set-buffer-auto-saved)
   (list-auto-save-files)                ; tells other editors whose it is
+  (take-off-earlier-lists saved)
   (message "This is the auto-saved text; save it to keep it"))
+
+(defun take-off-earlier-lists (saved)
+  "Take the auto-save file SAVED off the lists of earlier runs, as that of this run has it.
+Once the text is saved, another user who changes the same file may use the name."
+  (dolist (list (lists-of-other-runs nil))
+    (dolist (name (list list (versions-of-list list)))
+      (condition-case nil
+          (let* ((entries (read-auto-save-list name))
+                 (others (delq nil (mapcar (lambda (entry)
+                                             (unless (member saved (list (car entry) (cdr entry))) entry))
+                                           entries))))
+            (cond ((equal others entries))
+                  (others (write-region (mapconcat (lambda (entry) (concat (car entry) "\n" (cdr entry) "\n")) others "")
+                                        nil name nil 'quiet))
+                  (t (delete-file name))))
+        (error nil)))))                 ; the text is there all the same
 
 (defun begin-auto-save-list ()
   "Choose the file that lists the auto-save files of this run."
@@ -292,7 +309,7 @@ another user. Who saves the text is asked about what others have written since i
          (offered recovered))
     (dolist (list (lists-of-other-runs nil))
       (let (left)
-        (dolist (entry (read-auto-save-list list))
+        (dolist (entry (if (file-exists-p list) (read-auto-save-list list))) ; another may have named the same only
           (if (or (member (cdr entry) recovered)
                   ;; It may be on a disk that is not mounted yet.
                   (not (file-directory-p (file-name-directory (cdr entry)))))
@@ -312,9 +329,8 @@ another user. Who saves the text is asked about what others have written since i
               (setq left t))))
         (do-auto-save t)                ; writes the list of this run, which has what was recovered
         (unless left
-          (delete-file list)
-          (let ((versions (versions-of-list list)))
-            (if (file-exists-p versions) (delete-file versions))))))
+          (dolist (name (list list (versions-of-list list)))
+            (if (file-exists-p name) (delete-file name))))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))
 
 (defun notes-to-recover-p ()

@@ -232,6 +232,18 @@
                 (short buffer-auto-save-file-name)
                 (verify-visited-file-modtime (current-buffer))))))
 
+(check "an auto-save file that was recovered and saved is the user's no longer, though another may use its name"
+       '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "versions-of-list-99999999-abcdef"))
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (put-file "own/list-99999999-abcdef" (concat "g\n#g#\n" folder "f\n" folder "#f#\n"))
+        (put-file "own/versions-of-list-99999999-abcdef" (concat folder "#f#\n1\n#g#\n1\n"))
+        (recover-file "f")
+        (save-buffer)
+        (list (file-text "own/list-99999999-abcdef") (file-text "own/versions-of-list-99999999-abcdef")
+              (directory-files "own" nil "list"))))
+
 (check "what was auto-saved of a text is offered by each name of its file, whichever it was changed by"
        '(("#f#" "#f#" nil) ("#f#" "#f#" nil) (nil "#g#" "#g#"))
        (mapcar (lambda (name)
