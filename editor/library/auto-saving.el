@@ -85,11 +85,12 @@ A date that is still to come does not tell that: it was a wrong clock's, or belo
          (or (< (car date) (car now))
              (and (= (car date) (car now)) (<= (cadr date) (cadr now)))))))
 
-(defun newer-auto-save-file (file)
+(defun newer-auto-save-file (file &optional left)
   "Return the newest auto-save file of FILE if it is newer than FILE, else nil.
-One that the user has left himself comes before those of others who change the same file."
+One that the user has left himself comes before those of others who change the same file. LEFT is what
+`left-auto-save-files' returns for FILE, if that is known."
   (let (newest)
-    (dolist (names (list (left-auto-save-files file) (all-auto-save-names file)))
+    (dolist (names (list (mapcar 'car (or left (left-auto-save-files file))) (all-auto-save-names file)))
       (unless newest
         (dolist (name names)
           (if (and (auto-saved-by-owner-p name file)
@@ -99,7 +100,7 @@ One that the user has left himself comes before those of others who change the s
     newest))
 
 (defun left-auto-save-files (file)
-  "Return which auto-save files of FILE earlier runs of the user's editor have left, as their lists tell.
+  "Return ((AUTO-SAVE-FILE . LIST) ...): those of FILE that earlier runs of the user's editor left, and in which lists.
 They can be older than FILE: others may have saved theirs while the user was changing his text."
   (condition-case nil
       (let ((names (all-auto-save-names file)) left)
@@ -108,9 +109,22 @@ They can be older than FILE: others may have saved theirs while the user was cha
             (if (and (member (cdr entry) names)
                      (auto-saved-by-owner-p (cdr entry) file)
                      (not (others-auto-save-there-p (cdr entry))))
-                (push (cdr entry) left))))
+                (push (cons (cdr entry) list) left))))
         left)
     (error nil)))                       ; the file can be visited all the same
+
+(defun hears-first-p (left)
+  "Say whether the user hears of one of the texts LEFT for the first time now, and remember all of them.
+LEFT is as `left-auto-save-files' returns it. Who types such a text anew is not reminded of it for ever."
+  (let (first)
+    (dolist (entry left)
+      (let ((told (told-of-list (cdr entry))))
+        (condition-case nil
+            (unless (and (file-exists-p told) (member (car entry) (lines-of-file told)))
+              (setq first t)
+              (write-region (concat (car entry) "\n") nil told t 'quiet))
+          (error nil))))                ; the disk may be full
+    first))
 
 (defun auto-save-mode (&optional argument)
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
@@ -242,6 +256,15 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
   "Return the name of the file that tells from which versions of their files the texts of the file LIST began."
   (concat (file-name-directory list) "versions-of-" (file-name-nondirectory list)))
 
+(defun told-of-list (list)
+  "Return the name of the file that tells of which texts of the file LIST the user has heard."
+  (concat (file-name-directory list) "told-of-" (file-name-nondirectory list)))
+
+(defun delete-list (list)
+  "Delete the file LIST and those that tell more about its texts."
+  (dolist (name (list list (versions-of-list list) (told-of-list list)))
+    (if (file-exists-p name) (delete-file name))))
+
 (defun version-of-auto-saved-text (saved)
   "Return from which version of its file the text in the auto-save file SAVED began, or nil if that is not known."
   (let ((truename (file-truename saved)) (directory (own-auto-save-directory)) newest version)
@@ -261,7 +284,7 @@ Those are the texts of all files: the user was asked. Changed texts without a fi
 It stays that of another editor that is changing the same file, also when its lock was taken over, and that of
 another user. Who saves the text is asked about what others have written since it began, or if that is not known."
   (let* ((version (version-of-auto-saved-text saved))
-         (own (or version (member saved (left-auto-save-files buffer-file-name))))
+         (own (or version (assoc saved (left-auto-save-files buffer-file-name))))
          (others (or (not (or own (= (nth 2 (file-attributes saved)) (user-uid))))
                      (and buffer-file-name (stringp (file-locked-p buffer-file-name)))
                      (others-auto-save-there-p saved))))
@@ -281,9 +304,12 @@ another user. Who saves the text is asked about what others have written since i
   (message "This is the auto-saved text; save it to keep it"))
 
 (defun take-off-earlier-lists (saved)
-  "Take the auto-save file SAVED off the lists of earlier runs, as that of this run has it.
+  "Take the auto-save file SAVED off the lists of earlier runs if that of this run has it.
 Once the text is saved, another user who changes the same file may use the name."
-  (dolist (list (lists-of-other-runs nil))
+  (dolist (list (if (condition-case nil ; the disk may be full
+                        (rassoc saved (read-auto-save-list auto-save-list-file-name))
+                      (error nil))
+                    (lists-of-other-runs nil)))
     (dolist (name (list list (versions-of-list list)))
       (condition-case nil
           (let* ((entries (read-auto-save-list name))
@@ -293,6 +319,7 @@ Once the text is saved, another user who changes the same file may use the name.
             (cond ((equal others entries))
                   (others (write-region (mapconcat (lambda (entry) (concat (car entry) "\n" (cdr entry) "\n")) others "")
                                         nil name nil 'quiet))
+                  ((equal name list) (delete-list list))
                   (t (delete-file name))))
         (error nil)))))                 ; the text is there all the same
 
@@ -329,8 +356,7 @@ Once the text is saved, another user who changes the same file may use the name.
               (setq left t))))
         (do-auto-save t)                ; writes the list of this run, which has what was recovered
         (unless left
-          (dolist (name (list list (versions-of-list list)))
-            (if (file-exists-p name) (delete-file name))))))
+          (delete-list list))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))
 
 (defun notes-to-recover-p ()

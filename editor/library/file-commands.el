@@ -221,11 +221,13 @@ afterwards, but would leave a backup."
 (defun after-find-file ()
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
-  (let ((saved (newer-auto-save-file buffer-file-name)) (left (left-auto-save-files buffer-file-name)))
+  (let* ((left (left-auto-save-files buffer-file-name))
+         (saved (newer-auto-save-file buffer-file-name left))
+         (first (hears-first-p left)))
     (normal-mode)
     (run-hook-telling-errors 'find-file-hooks)
     ;; Told last, where no message of a hook hides it.
-    (cond ((and left (not (member saved left)))
+    (cond ((and first (not (assoc saved left)))
            (message "Older text of yours was never saved; consider M-x recover-session"))
           (saved
            (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))))

@@ -216,7 +216,7 @@
         (short (newer-auto-save-file (concat folder "f")))))
 
 (check "where several change a file, each user hears of his own text, also if others have saved theirs since"
-       '("#f#" t "#f<2>#" nil)
+       '("#f#" (nil t) "#f<2>#" nil)
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
@@ -225,15 +225,21 @@
           (while (not (file-newer-than-file-p "f" "#f#")) (put-file "f" "saved later\n"))
           (while (not (file-newer-than-file-p "#f<2>#" "f")) (put-file "#f<2>#" "another user's\n"))
           (let ((message (symbol-function 'message)))
-            (fset 'message (lambda (format &rest arguments) (setq heard format)))
-            (unwind-protect (find-file "f") (fset 'message message)))
+            (fset 'message (lambda (format &rest arguments) (push format heard)))
+            (unwind-protect
+                (mapcar (lambda (visit)
+                          (find-file "f")
+                          (kill-buffer nil))
+                        '(1 2))
+              (fset 'message message)))
           (recover-file "f")
-          (list own (and (string-match "recover-session" heard) t)
+          (list own (mapcar (lambda (format) (and (string-match "recover-session" format) t)) heard) ; he may not want it
                 (short buffer-auto-save-file-name)
                 (verify-visited-file-modtime (current-buffer))))))
 
 (check "an auto-save file that was recovered and saved is the user's no longer, though another may use its name"
-       '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "versions-of-list-99999999-abcdef"))
+       '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "told-of-list-99999999-abcdef"
+                              "versions-of-list-99999999-abcdef"))
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f#\n"))
