@@ -203,19 +203,30 @@ Another editor changes the same file, and both may be ended at the same moment."
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.
 Those are \"*scratch*\", what is written into the first lesson, and the buffers that users make; programs begin the
 names of theirs with a star or blank."
-  (if (and auto-save-default (> auto-save-interval 0) (not (noninteractive)))
-      (dolist (buffer (buffer-list))
-        (save-excursion
-          (set-buffer buffer)
-          (and (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
-               (>= (buffer-size)
-                   (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
-               (= buffer-saved-size 0)  ; else the user has ended it
-               (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
-                   (not (string-match "\\`[* ]" (buffer-name))))
-               (let ((name (auto-save-file-name-of (auto-saved-file) nil t)))
-                 ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
-                 (if (file-writable-p name) (setq buffer-auto-save-file-name name))))))))
+  (dolist (buffer (buffer-list))
+    (save-excursion
+      (set-buffer buffer)
+      (auto-save-long-note))))
+
+(defun auto-save-long-note ()
+  "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so."
+  (and auto-save-default (> auto-save-interval 0) (not (noninteractive))
+       (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
+       (>= (buffer-size)
+           (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
+       (= buffer-saved-size 0)          ; else the user has ended it
+       (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
+           (not (string-match "\\`[* ]" (buffer-name))))
+       (let ((name (auto-save-file-name-of (auto-saved-file) nil t)))
+         ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
+         (if (file-writable-p name) (setq buffer-auto-save-file-name name)))))
+
+(defun auto-save-long-note-before-its-end ()
+  "Do what `auto-save-long-note' does if the user is about to kill the current buffer: then he is asked.
+His programs may kill what they have made. `kill-buffer' calls this."
+  (if (or (consp this-command)          ; chosen in a menu
+          (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute)))
+      (auto-save-long-note)))
 
 (add-hook 'auto-save-hook 'auto-save-long-notes)
 

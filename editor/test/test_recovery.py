@@ -128,6 +128,17 @@ class Recovery(SessionTest):
         self.type("yes RET", "xxx", "Recover ")
         self.type("yes RET", "xxx", "save it to keep it")
 
+    def test_a_page_that_belongs_to_no_file_is_not_closed_without_a_question(self):
+        self.start()
+        for begin, close in (("C-h t", "C-x k RET"), ("C-x b one RET", "C-x 4 0"), ("C-x b two RET", "C-x C-v new RET")):
+            self.type(begin)
+            self.type("M-: (insert-char ?x 300) RET", "--C301--")  # too few keys for an auto-save
+            self.type(close, "kill anyway?")
+            self.type("no RET", "xxx")
+        # What a program makes and kills is its own.
+        self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
+                  "\nt")
+
     def test_a_page_that_was_pasted_last_is_kept_though_it_belongs_to_no_file(self):
         def leave():
             self.terminal.type(keys("C-x C-c"))

@@ -25,6 +25,7 @@ static constinit struct {
         kill_buffer_query_functions{"kill-buffer-query-functions"}, yes_or_no_p{"yes-or-no-p"},
         xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
         delete_auto_save_file{"delete-auto-save-file-if-necessary"},
+        auto_save_note{"auto-save-long-note-before-its-end"},
         tell_neighbours{"tell-neighbours-of-killed-text"};
 } symbols;
 
@@ -40,8 +41,18 @@ static Lisp_Object buffer_to_kill(Lisp_Object object)
     return found;
 }
 
-static bool user_agrees(const buffer* b)
+static void call_in_buffer_if_defined(buffer* b, Lisp_Object function)
 {
+    if (as_symbol(function).function == unbound_marker)
+        return;
+    bool failed;
+    call_with_every_error_caught([&] { return call_lisp_in_buffer(b, 1, &function); }, &failed);
+}
+
+static bool user_agrees(buffer* b)
+{
+    if (!noninteractive && b->file_name == nil && is_modified(b))
+        call_in_buffer_if_defined(b, symbols.auto_save_note);
     // An auto-save file, which goes with the buffer, may be the only copy of a recovered text.
     bool matters = b->file_name != nil || is_string(b->auto_save_file_name);
     if (noninteractive || !matters || !is_modified(b))
@@ -94,14 +105,6 @@ static void remove_from_lists(buffer* b)
             list = delq_unchecked(*static_cast<Lisp_Object*>(data), list);
         },
         &entry);
-}
-
-static void call_in_buffer_if_defined(buffer* b, Lisp_Object function)
-{
-    if (as_symbol(function).function == unbound_marker)
-        return;
-    bool failed;
-    call_with_every_error_caught([&] { return call_lisp_in_buffer(b, 1, &function); }, &failed);
 }
 
 static void release_buffer(buffer* b)
