@@ -334,9 +334,9 @@ Private files in directories for temporary ones, as programs make them for their
            (unless (or (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
                        (not (file-exists-p truename)))
              (ring-for-question)
-             (unless (agreed-for-visited-file-p (format "%s has changed since visited or saved.  Save anyway? "
+             (unless (agreed-for-visited-file-p (format "%s has changed on disk.  Overwrite it? "
                                                         (file-name-nondirectory buffer-file-name)))
-               (error "Save not confirmed"))
+               (error (substitute-command-keys "Not saved; \\[write-file] saves the text under another name")))
              (setq overwriting-is-agreed t))
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)

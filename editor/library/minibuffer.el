@@ -59,7 +59,7 @@ The other one may be the name of the file that it is about."
 (defun read-in-minibuffer-window (prompt initial keymap history)
   "Do the work of `read-from-minibuffer' when there is a frame: return the line entered."
   (if (and (> (minibuffer-depth) 0) (not enable-recursive-minibuffers) (eq (selected-window) (minibuffer-window)))
-      (error "Command attempted to use minibuffer while in minibuffer"))
+      (error "First answer this question, or give it up with C-g"))
   (let* ((directory default-directory)
          (buffer (get-buffer-create (format " *Minibuf-%d*" (1+ (minibuffer-depth)))))
          (history (or history 'minibuffer-history))

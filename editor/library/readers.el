@@ -139,8 +139,9 @@ An empty answer means DEFAULT, or else DIRECTORY. With MUST-MATCH the directory 
 (defun yes-or-no-p (question)
   "Ask QUESTION; return t for the answer yes, nil for no."
   (show-selected-frame)
-  (let (answer)
+  (let ((prompt question) answer)
     (while (not (member answer '("yes" "no")))
       (setq answer (read-answer-to question '("yes" "no")
-                                   (lambda () (read-string (concat question "(yes or no) ") nil 'yes-or-no-history)))))
+                                   (lambda () (read-string (concat prompt "(yes or no) ") nil 'yes-or-no-history)))
+            prompt (concat "Please answer yes or no.  " question)))
     (string= answer "yes")))

@@ -7,7 +7,8 @@ it is no file.
 KEYS
 C-x means: hold Control and press x. M-x means: hold Alt and press x, or
 press ESC first and then x. When you are lost in the middle of something,
-C-g gives it up. C-x C-c ends the editor.
+C-g gives it up. C-x C-c ends the editor. C-z only puts it aside: in a
+terminal, the command fg brings it back.
 
 MOVING
 C-v shows the next screenful, M-v the one before. Try both now. The arrow
@@ -51,7 +52,8 @@ C-h k and a key tells what the key does. C-h a finds commands by a part of
 their names. M-x runs a command by its name. C-h ? lists all kinds of
 help.
 
-That is all it takes to begin. C-x k RET closes this text.
+That is all it takes to begin. C-x k RET closes this text. What you have
+written into it goes with it, unless C-x C-w has put it into a file.
 "
   "The text of the first lesson.")
 

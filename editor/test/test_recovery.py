@@ -68,8 +68,8 @@ class Recovery(SessionTest):
             self.type(f"M-x recover-{command} RET", "ecover ")
             self.type("yes RET", "save it to keep it")
             if others:
-                self.type("C-x C-s", "Save anyway?")
-                self.type("no RET", "Save not confirmed")
+                self.type("C-x C-s", "Overwrite it?")
+                self.type("no RET", "Not saved")
                 self.assertEqual(self.content(self.text), "old\ntheirs\n")
                 self.terminal.type(keys("C-x C-c nyes RET"))
             else:

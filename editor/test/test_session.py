@@ -110,7 +110,7 @@ class Session(SessionTest):
         self.start(path)
         self.expect("three")
         # A question is asked, and its answer is still empty: that says nothing about the text.
-        self.type("M-x C-x C-s", "Command attempted to use minibuffer while in minibuffer")
+        self.type("M-x C-x C-s", "First answer this question, or give it up with C-g")
         self.type("ESC ESC ESC", "Quit")
         # Saved while only a part of it can be seen.
         self.type("C-n C-@ C-n M-x narrow-to-region RET >", "two\n>\n")
@@ -119,14 +119,15 @@ class Session(SessionTest):
         # Another file in place of a changed one.
         self.type("more", ">more")
         self.type(f"C-x C-v C-a C-k {other} RET", "Buffer text is modified; kill anyway?")
+        self.type("y RET", "Please answer yes or no.")
         self.type("no RET", ">more")
         # A command while another one is asked for.
-        self.type("M-x M-x", "Command attempted to use minibuffer while in minibuffer")
+        self.type("M-x M-x", "First answer this question, or give it up with C-g")
         # An answer that is about to be saved as the file.
         self.type("ESC ESC ESC", "Quit")
         # One key that bounces has answered for two files.
         self.type("C-x C-f new RET + C-x C-c nn", "Not saved: new, text; exit anyway?")
-        self.type("n C-x C-s", "Command attempted to use minibuffer while in minibuffer")
+        self.type("n C-x C-s", "First answer this question, or give it up with C-g")
         self.terminal.type(b"\x1b")
         time.sleep(0.3)  # right behind other keys, C-g quits whatever they are
         self.type("C-g", "Quit")
@@ -1234,9 +1235,9 @@ class Session(SessionTest):
         self.type("new-", "new-old")
         self.write("text", "by a program\n")
         os.utime(path, (0, 0))
-        self.type("C-x C-s", "Save anyway?")
+        self.type("C-x C-s", "Overwrite it?")
         other.type(keys("C-x b text RET C-x C-s"))
-        other.expect("Save anyway?")
+        other.expect("Overwrite it?")
         other.type(keys("yes RET"))
         other.expect("Wrote")
         self.type("yes RET", "Wrote")

@@ -43,7 +43,7 @@
                  (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
 (check "no file is replaced without a question, whichever way a buffer gets it"
-       '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Save not confirmed"))
+       '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Not saved; C-x C-w saves the text under another name"))
        (mapcar (lambda (way)
                  (in-visited-file "old"
                    (make-directory "d")
@@ -132,8 +132,8 @@
                '((set-visited-file-name "g") (write-file "h"))))
 
 (check "the text goes where the visited name leads now, after a question if that has changed"
-       '(("1" "22" ("link has changed since visited or saved.  Save anyway? ") "Save not confirmed")
-         ("1" "1new" ("link has changed since visited or saved.  Save anyway? ") "link" "link")
+       '(("1" "22" ("link has changed on disk.  Overwrite it? ") "Not saved; C-x C-w saves the text under another name")
+         ("1" "1new" ("link has changed on disk.  Overwrite it? ") "link" "link")
          ("1new" "1" nil "link" "link"))
        (mapcar (lambda (answer)
                  (in-visited-file ""
@@ -445,7 +445,7 @@
                '("old" "theirs")))
 
 (check "a file that cannot be saved does not keep the others from being saved"
-       '("Save not confirmed" "oldnew" "theirs")
+       '("Not saved; C-x C-w saves the text under another name" "oldnew" "theirs")
        (in-visited-file "old"
          (type "new")
          (find-file "g")                ; comes first
