@@ -54,7 +54,10 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   (if (and words regexp) (setq to (shift-groups to)))
   (let* ((pattern (cond ((not words) from)
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
-                        (t (concat "\\b" (regexp-quote from) "\\b"))))
+                        ;; Between an underscore and a blank, no word begins or ends.
+                        (t (concat (if (string-match "\\`_" from) "\\(^\\|\\B\\)" "\\b")
+                                   (regexp-quote from)
+                                   (if (string-match "_\\'" from) "\\($\\|\\B\\)" "\\b")))))
          (search (cond (words 'search-whole-words) (regexp 're-search-forward) (t 'search-forward)))
          (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
