@@ -54,10 +54,9 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   (if (and words regexp) (setq to (shift-groups to)))
   (let* ((pattern (cond ((not words) from)
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
-                        ;; Between an underscore and a blank, no word begins or ends.
-                        (t (concat (if (string-match "\\`_" from) "\\(^\\|\\B\\)" "\\b")
+                        (t (concat (edge-of-whole "\\`_" "\\`\\w" from "^")
                                    (regexp-quote from)
-                                   (if (string-match "_\\'" from) "\\($\\|\\B\\)" "\\b")))))
+                                   (edge-of-whole "_\\'" "\\w\\'" from "$")))))
          (search (cond (words 'search-whole-words) (regexp 're-search-forward) (t 'search-forward)))
          (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
@@ -98,6 +97,13 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
       (isearch-unhighlight))
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
+
+(defun edge-of-whole (underscore letter from line)
+  "Return what matches one edge of FROM where no name goes on there.
+UNDERSCORE and LETTER match those at that edge of FROM, LINE that edge of a line."
+  (cond ((string-match underscore from) (concat "\\(" line "\\|\\B\\)")) ; no word begins between it and a blank
+        ((string-match letter from) "\\b")
+        (t "")))                        ; \name goes on with letters only behind it
 
 (defun search-whole-words (pattern limit noerror)
   "Do as `re-search-forward', but pass over what an underscore makes part of a longer name."
