@@ -120,6 +120,21 @@ class Menus(Widgets):
         self.screen.key("y")
         self.wait_for("(buffer-string)", '"xxxyy"')
 
+    def test_a_second_click_on_an_item_belongs_to_the_first(self):
+        self.start("-xrm", "*multiClickTime: 100000")  # however long they take
+        self.eval("""(progn (insert "text") (setq current-menubar
+          '(("File" ["Save As" (note (read-string "Name: ")) t]))))""")
+        self.screen.focus(self.window())
+        self.screen.drag(1, (10, 10), (10, 30))
+        self.wait_until_idle()
+        self.screen.click(1)
+        self.wait_until_idle()
+        self.screen.type("new\r")
+        self.expect('"new"')
+        self.screen.point(20, 30)
+        self.screen.click(1)
+        self.wait_for("(point)", "3")
+
     def test_a_command_from_a_menu_ends_replacing_with_questions(self):
         self.start()
         self.eval("""(progn (insert "one") (goto-char 1) (setq current-menubar '(("Edit" ["End" end-of-buffer t]))))""")

@@ -378,15 +378,21 @@ static void start_action(Widget w, XEvent* event, String*, Cardinal*)
     follow_pointer(w, pointer_event_of(event));
 }
 
+// A hand that clicks is not quite still.
+static bool is_near(int x, int y, int other_x, int other_y)
+{
+    constexpr int pixels = 5;
+    return std::abs(x - other_x) < pixels && std::abs(y - other_y) < pixels;
+}
+
 static void drag_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
     if (!takes(w, event, MotionNotify) || !state.grabbed)
         return;
-    constexpr int near = 5; // pixels: a hand that clicks is not quite still
-    state.pointer_rests = state.pointer_rests &&
-                          std::abs(event->xmotion.x_root - state.press_x) < near &&
-                          std::abs(event->xmotion.y_root - state.press_y) < near;
+    state.pointer_rests =
+        state.pointer_rests &&
+        is_near(event->xmotion.x_root, event->xmotion.y_root, state.press_x, state.press_y);
     if (!state.pointer_rests)
         follow_pointer(w, pointer_event_of(event));
 }
@@ -406,13 +412,30 @@ static bool release_keeps_menu(Widget w, Time time)
     return true;
 }
 
+static constinit XButtonEvent last_choice{}; // the release that has chosen an item
+static bool choice_goes_on;
+
 static void select_action(Widget w, XEvent* event, String*, Cardinal*)
 {
     menu_state& state = state_of(w);
     if (!takes(w, event, ButtonRelease) || !state.grabbed ||
         release_keeps_menu(w, event->xbutton.time))
         return;
+    if (state.chain.back()->call_data)
+        last_choice = event->xbutton;
     leave(w, state.chain.back(), event->xbutton.time);
+}
+
+bool xzw_menu_choice_goes_on(const XButtonEvent& event)
+{
+    // The toolkit's 200 milliseconds are not enough for slow hands.
+    Time longest_pause = std::max(Time(XtGetMultiClickTime(event.display)), Time(400));
+    if (event.type == ButtonPress)
+        choice_goes_on =
+            event.display == last_choice.display && event.button == last_choice.button &&
+            event.time - last_choice.time <= longest_pause &&
+            is_near(event.x_root, event.y_root, last_choice.x_root, last_choice.y_root);
+    return choice_goes_on;
 }
 
 void xzw_menu_popup(Widget menu, XEvent* event)
