@@ -314,13 +314,17 @@ another user. Who saves the text is asked about what others have written since i
   (take-off-earlier-lists saved)
   (message "This is the auto-saved text; save it to keep it"))
 
+(defun outlives-crash-p (saved)
+  "Say whether the next run will know of the current text, recovered from SAVED, without the lists of earlier ones."
+  (or (not (buffer-modified-p))         ; it is what the file holds
+      (condition-case nil               ; the disk may be full
+          (rassoc saved (read-auto-save-list auto-save-list-file-name))
+        (error nil))))
+
 (defun take-off-earlier-lists (saved)
   "Take the auto-save file SAVED off the lists of earlier runs if that of this run has it.
 Once the text is saved, another user who changes the same file may use the name."
-  (dolist (list (if (condition-case nil ; the disk may be full
-                        (rassoc saved (read-auto-save-list auto-save-list-file-name))
-                      (error nil))
-                    (lists-of-other-runs nil)))
+  (dolist (list (if (outlives-crash-p saved) (lists-of-other-runs nil)))
     (dolist (name (list list (versions-of-list list)))
       (condition-case nil
           (let* ((entries (read-auto-save-list name))
@@ -363,7 +367,8 @@ Once the text is saved, another user who changes the same file may use the name.
                 (progn (if (and (car entry) (not (visited-and-modified-p (car entry))))
                            (find-file (car entry))
                          (switch-to-buffer (generate-new-buffer (file-name-nondirectory (cdr entry)))))
-                       (recover-text (cdr entry)))
+                       (recover-text (cdr entry))
+                       (unless (outlives-crash-p (cdr entry)) (setq left t)))
               (setq left t))))
         (do-auto-save t)                ; writes the list of this run, which has what was recovered
         (unless left

@@ -208,6 +208,16 @@
         (recover-session)
         (buffer-string)))
 
+(check "a recovered text stays on its old list while this run can write none"
+       '("auto-saved\n" "\n#f#\n")
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat "\n" folder "#f#\n"))
+        (setq auto-save-list-file-name (concat folder "f/list"))
+        (recover-session)
+        (list (buffer-string)
+              (mapconcat (lambda (line) (concat (short line) "\n")) (lines-of-file "own/list-99999999-abcdef") ""))))
+
 (check "the newest of a file's auto-save files is offered"
        "#f#"
        (after-crash
