@@ -57,17 +57,21 @@ They are beside FILE; with ELSEWHERE, in `auto-save-directory'."
 
 (defun auto-save-file-name-of (file &optional taken elsewhere)
   "Return the name for a new auto-save file of FILE; a later one than TAKEN, if that is one of them.
-With ELSEWHERE, or if it cannot be beside FILE, it is in `auto-save-directory', which is made if need be."
-  (let* ((elsewhere (or elsewhere (not (auto-saved-beside-p file))))
-         (all (auto-save-names file elsewhere))
-         (names (or (cdr (member taken all)) all)))
-    (if (and elsewhere (not (file-directory-p (own-auto-save-directory))))
+With ELSEWHERE, or if it cannot be beside FILE, it is in `auto-save-directory', which is made if need be. So it is
+when all names beside FILE are taken. Only when no name is left, the oldest auto-save file is written over."
+  (let* ((all (append (if (and (not elsewhere) (auto-saved-beside-p file)) (auto-save-names file nil))
+                      (auto-save-names file t)))
+         (names (or (cdr (member taken all)) all))
+         (oldest (car names))
+         (free names))
+    (while (and free (file-exists-p (car free)))
+      (if (file-newer-than-file-p oldest (car free)) (setq oldest (car free)))
+      (setq free (cdr free)))
+    (if (and free (not (file-directory-p (file-name-directory (car free)))))
         (condition-case nil
             (make-private-directory (own-auto-save-directory))
           (file-error nil)))
-    (while (and (cdr names) (file-exists-p (car names)))
-      (setq names (cdr names)))
-    (car names)))
+    (or (car free) oldest)))
 
 (defun auto-saved-by-owner-p (name file)
   "Say whether NAME exists and holds what the user or the owner of FILE has auto-saved; FILE may be nil.
@@ -113,18 +117,29 @@ They can be older than FILE: others may have saved theirs while the user was cha
         left)
     (error nil)))                       ; the file can be visited all the same
 
-(defun hears-first-p (left)
-  "Say whether the user hears of one of the texts LEFT for the first time now, and remember all of them.
-LEFT is as `left-auto-save-files' returns it. Who types such a text anew is not reminded of it for ever."
-  (let (first)
+(defvar texts-heard-of nil
+  "What `left-auto-save-files' has told of the buffer's file when the user opened it, until he saves the buffer.")
+(make-variable-buffer-local 'texts-heard-of)
+(put 'texts-heard-of 'permanent-local t)
+
+(defun hears-of-text-p (left)
+  "Say whether one of the texts LEFT, as `left-auto-save-files' returns them, is news to the user."
+  (let (news)
     (dolist (entry left)
       (let ((told (told-of-list (cdr entry))))
-        (condition-case nil
-            (unless (and (file-exists-p told) (member (car entry) (lines-of-file told)))
-              (setq first t)
-              (write-region (concat (car entry) "\n") nil told t 'quiet))
-          (error nil))))                ; the disk may be full
-    first))
+        (unless (and (file-readable-p told) (member (car entry) (lines-of-file told)))
+          (setq news t))))
+    news))
+
+(defun remember-texts-heard-of ()
+  "Remember that the user knows of the texts in `texts-heard-of', as he has saved another text in spite of them.
+Who has typed a lost text anew is not reminded of it for ever."
+  (dolist (entry texts-heard-of)
+    (if (and (file-exists-p (cdr entry)) (hears-of-text-p (list entry)))
+        (condition-case nil             ; the disk may be full
+            (write-region (concat (car entry) "\n") nil (told-of-list (cdr entry)) t 'quiet)
+          (error nil))))
+  (setq texts-heard-of nil))
 
 (defun auto-save-mode (&optional argument)
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."

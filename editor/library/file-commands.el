@@ -222,12 +222,12 @@ afterwards, but would leave a backup."
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
   (let* ((left (left-auto-save-files buffer-file-name))
-         (saved (newer-auto-save-file buffer-file-name left))
-         (first (hears-first-p left)))
+         (saved (newer-auto-save-file buffer-file-name left)))
+    (setq texts-heard-of left)
     (normal-mode)
     (run-hook-telling-errors 'find-file-hooks)
     ;; Told last, where no message of a hook hides it.
-    (cond ((and first (not (assoc saved left)))
+    (cond ((and (not (assoc saved left)) (hears-of-text-p left))
            (message "Older text of yours was never saved; consider M-x recover-session"))
           (saved
            (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))))
@@ -383,6 +383,7 @@ well go and tell its user to do so."
         (set-marker (car part) nil)
         (set-marker (cdr part) nil))))
   (delete-auto-save-file-if-necessary)
+  (remember-texts-heard-of)
   (set-buffer-auto-saved)
   (run-hook-telling-errors 'after-save-hook))
 

@@ -225,27 +225,48 @@
         (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
         (short (newer-auto-save-file (concat folder "f")))))
 
+(defun heard-at-visit ()
+  "Visit the file f; return the command that its user is told to consider, or nil."
+  (let ((message (symbol-function 'message)) heard)
+    (fset 'message (lambda (format &rest arguments)
+                     (setq heard (if (string-match "recover-[a-z]+" format) (match-string 0 format)))))
+    (unwind-protect (find-file "f") (fset 'message message))
+    heard))
+
 (check "where several change a file, each user hears of his own text, also if others have saved theirs since"
-       '("#f#" (nil t) "#f<2>#" nil)
+       '("#f#" "recover-session" "#f<2>#" nil)
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
         (while (not (file-newer-than-file-p "#f<2>#" "#f#")) (put-file "#f<2>#" "another user's\n"))
-        (let ((own (short (newer-auto-save-file (concat folder "f")))) heard)
+        (let ((own (short (newer-auto-save-file (concat folder "f")))))
           (while (not (file-newer-than-file-p "f" "#f#")) (put-file "f" "saved later\n"))
           (while (not (file-newer-than-file-p "#f<2>#" "f")) (put-file "#f<2>#" "another user's\n"))
-          (let ((message (symbol-function 'message)))
-            (fset 'message (lambda (format &rest arguments) (push format heard)))
-            (unwind-protect
-                (mapcar (lambda (visit)
-                          (find-file "f")
-                          (kill-buffer nil))
-                        '(1 2))
-              (fset 'message message)))
-          (recover-file "f")
-          (list own (mapcar (lambda (format) (and (string-match "recover-session" format) t)) heard) ; he may not want it
-                (short buffer-auto-save-file-name)
+          (list own (heard-at-visit) (progn (recover-file "f") (short buffer-auto-save-file-name))
                 (verify-visited-file-modtime (current-buffer))))))
+
+(check "who has typed a lost text anew, and saved it, is not reminded of it for ever"
+       '("recover-file" nil)
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (mapcar (lambda (visit)
+                  (prog1 (heard-at-visit)
+                    (insert "typed anew ")
+                    (save-buffer)
+                    (kill-buffer nil)))
+                '(1 2))))
+
+(check "a text takes no auto-save file from others while there is another name, and then the oldest one"
+       '("own/" "#f<3>#")
+       (after-crash
+        (let ((take (lambda (name) (put-file name ""))))
+          (mapcar take (auto-save-names (concat folder "f") nil))
+          (let ((next (auto-save-file-name-of (concat folder "f"))))
+            (mapcar take (auto-save-names (concat folder "f") t))
+            (call-process "touch" nil nil nil "-d" "now - 2 days" "#f<3>#")
+            (list (substring next (length folder) (+ (length folder) 4))
+                  (short (auto-save-file-name-of (concat folder "f"))))))))
 
 (check "an auto-save file that was recovered and saved is the user's no longer, though another may use its name"
        '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "told-of-list-99999999-abcdef"
