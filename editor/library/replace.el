@@ -102,13 +102,24 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   "Return what matches one edge of FROM where no name goes on there.
 UNDERSCORE and LETTER match those at that edge of FROM, LINE that edge of a line."
   (cond ((string-match underscore from) (concat "\\(" line "\\|\\B\\)")) ; no word begins between it and a blank
-        ((string-match letter from) "\\b")
+        ((with-signs-outside-words 'string-match letter from) "\\b")
         (t "")))                        ; \name goes on with letters only behind it
+
+(defun with-signs-outside-words (search &rest arguments)
+  "Call SEARCH with ARGUMENTS while $ and % belong to no word: $name is a place where name is used, and so is a%name."
+  (let ((table (syntax-table)))
+    (unwind-protect
+        (progn
+          (set-syntax-table (copy-syntax-table table))
+          (modify-syntax-entry ?$ ".")
+          (modify-syntax-entry ?% ".")
+          (apply search arguments))
+      (set-syntax-table table))))
 
 (defun search-whole-words (pattern limit noerror)
   "Do as `re-search-forward', but pass over what an underscore makes part of a longer name."
   (let (found)
-    (while (and (setq found (re-search-forward pattern limit noerror))
+    (while (and (setq found (with-signs-outside-words 're-search-forward pattern limit noerror))
                 (< (match-beginning 0) (match-end 0))
                 (let ((start (match-beginning 0)))
                   (or (name-goes-on-p (char-before start) (char-before (1- start)))

@@ -160,6 +160,8 @@
        ("|_n = a_n + __n + _ns + _n" (replace-string "_n" "_m" t) "_m = a_n + __n + _ns + _m|")
        ("|n_ = n_a + n__ + an_ + n_" (replace-string "n_" "m_" t) "m_ = n_a + n__ + an_ + m_|")
        ("|\\n + a\\n + \\ns" (replace-string "\\n" "\\m" t) "\\m + a\\m| + \\ns")
+       ("|n=5; a$n n%2 $nn" (replace-string "n" "m" t) "m=5; a$m m|%2 $nn")
+       ("|$n a$n $nn" (replace-string "$n" "$m" t) "$m a$m| $nn")
        ("|_get_ _is get_ get_all my_get" (replace-string "get" "put" t) "_put_ _is put|_ get_all my_get" text-mode)
        ("|a a a" (let ((after-change-functions    ; they write behind the next match
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
