@@ -168,6 +168,9 @@ static const templates* find_templates(char* mnemonic)
     auto find = [mnemonic] { return static_cast<const templates*>(hash_find(op_hash, mnemonic)); };
     if (const templates* exact = find())
         return exact;
+    // Few instructions take integers of 64 bits, and the table has them all: fistll is no fistl.
+    if (*mnemonic == 'f' && std::string_view(mnemonic).ends_with("ll"))
+        return nullptr;
     char* last = mnemonic + strlen(mnemonic) - 1;
     char suffix = std::exchange(*last, '\0');
     const templates* found = nullptr;

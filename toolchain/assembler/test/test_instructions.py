@@ -47,6 +47,7 @@ CHOICES = [
 
 ERRORS = [
     ("foo", "no such 386 instruction: `foo'"),
+    ("fistll foo", "no such 386 instruction: `fistll'"),
     ("movl %eax,%ebx,%ecx", "operands given don't match any known 386 instruction"),
     ("movb %al,%si", "operands given don't match any known 386 instruction"),
     ("xchg %cx,%eax", "operands given don't match any known 386 instruction"),
