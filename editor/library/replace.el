@@ -54,9 +54,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
   (if (and words regexp) (setq to (shift-groups to)))
   (let* ((pattern (cond ((not words) from)
                         (regexp (concat "\\b\\(" (shift-groups from) "\\)\\b"))
-                        (t (concat (edge-of-whole "\\`_" "\\`\\w" from "^")
-                                   (regexp-quote from)
-                                   (edge-of-whole "_\\'" "\\w\\'" from "$")))))
+                        (t (regexp-quote from))))
          (search (cond (words 'search-whole-words) (regexp 're-search-forward) (t 'search-forward)))
          (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
@@ -98,39 +96,33 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
 
-(defun edge-of-whole (underscore letter from line)
-  "Return what matches one edge of FROM where no name goes on there.
-UNDERSCORE and LETTER match those at that edge of FROM, LINE that edge of a line."
-  (cond ((string-match underscore from) (concat "\\(" line "\\|\\B\\)")) ; no word begins between it and a blank
-        ((with-signs-outside-words 'string-match letter from) "\\b")
-        (t "")))                        ; \name goes on with letters only behind it
-
-(defun with-signs-outside-words (search &rest arguments)
-  "Call SEARCH with ARGUMENTS while $ and % belong to no word: $name is a place where name is used, and so is a%name."
-  (let ((table (syntax-table)))
+(defun search-whole-words (pattern limit noerror)
+  "Do as `re-search-forward', but pass over what is part of a longer name."
+  (let ((table (syntax-table)) found)
     (unwind-protect
         (progn
           (set-syntax-table (copy-syntax-table table))
-          (modify-syntax-entry ?$ ".")
+          (modify-syntax-entry ?$ ".")  ; $name is a place where name is used, and so is a%name
           (modify-syntax-entry ?% ".")
-          (apply search arguments))
-      (set-syntax-table table))))
-
-(defun search-whole-words (pattern limit noerror)
-  "Do as `re-search-forward', but pass over what an underscore makes part of a longer name."
-  (let (found)
-    (while (and (setq found (with-signs-outside-words 're-search-forward pattern limit noerror))
-                (< (match-beginning 0) (match-end 0))
-                (let ((start (match-beginning 0)))
-                  (or (name-goes-on-p (char-before start) (char-before (1- start)))
-                      (name-goes-on-p (following-char) (char-after (1+ (point))))))))
+          (unless (eq major-mode 'text-mode) (modify-syntax-entry ?_ "w"))
+          (while (and (setq found (re-search-forward pattern limit noerror))
+                      (< (match-beginning 0) (match-end 0))
+                      (or (name-goes-on-p (match-beginning 0)) (name-goes-on-p (match-end 0))))
+            (goto-char (match-beginning 0))
+            (forward-letter 1)))
+      (set-syntax-table table))
     found))
 
-(defun name-goes-on-p (next beyond)
-  "Say whether a name goes on with the character NEXT, and then BEYOND. In prose, _words_ may be emphasised."
-  (and (eq next ?_)
-       (or (not (eq major-mode 'text-mode))
-           (and beyond (eq (char-syntax beyond) ?w)))))
+(defun name-goes-on-p (position)
+  "Say whether the characters before and after POSITION belong to one name.
+In prose, _words_ may be emphasised: there, an underscore belongs to a name only where it joins two words."
+  (save-excursion
+    (save-match-data
+      (goto-char position)
+      (or (looking-at "\\B\\w")
+          (and (eq major-mode 'text-mode)
+               (progn (skip-chars-backward "_") (not (bobp)))
+               (looking-at "\\b_+\\w"))))))
 
 (defvar replace-left nil
   "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")
