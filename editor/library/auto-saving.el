@@ -238,9 +238,10 @@ names of theirs with a star or blank."
 
 (defun auto-save-long-note-before-its-end ()
   "Do what `auto-save-long-note' does if the user is about to kill the current buffer: then he is asked.
-His programs may kill what they have made. `kill-buffer' calls this."
-  (if (or (consp this-command)          ; chosen in a menu
-          (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute)))
+His programs and keyboard macros may kill what they have made. `kill-buffer' calls this."
+  (if (and (null executing-kbd-macro)
+           (or (consp this-command)     ; chosen in a menu
+               (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute))))
       (auto-save-long-note)))
 
 (add-hook 'auto-save-hook 'auto-save-long-notes)

@@ -138,6 +138,9 @@ class Recovery(SessionTest):
         # What a program makes and kills is its own.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
+        # So is that of a keyboard macro, however much it finds.
+        self.type("M-: (setq size 9) RET C-x ( C-x b page RET M-: (insert-char ?x size) RET C-x k RET C-x )", "macro defined")
+        self.type('M-: (setq size 300) RET C-x e M-: (get-buffer SPC "page") RET', "\nnil")
 
     def test_a_page_that_was_pasted_last_is_kept_though_it_belongs_to_no_file(self):
         def leave():
