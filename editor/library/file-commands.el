@@ -222,12 +222,13 @@ afterwards, but would leave a backup."
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
   (let* ((left (left-auto-save-files buffer-file-name))
-         (saved (newer-auto-save-file buffer-file-name left)))
-    (setq texts-heard-of left)
+         (saved (newer-auto-save-file buffer-file-name left))
+         (newest (delq nil (mapcar (lambda (entry) (if (equal (car entry) saved) entry)) left))))
+    (setq texts-heard-of (or newest left)) ; who takes the newest one has not heard of those before it
     (normal-mode)
     (run-hook-telling-errors 'find-file-hooks)
     ;; Told last, where no message of a hook hides it.
-    (cond ((and (not (assoc saved left)) (hears-of-text-p left))
+    (cond ((and (null newest) (hears-of-text-p left))
            (message "Older text of yours was never saved; consider M-x recover-session"))
           (saved
            (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))))

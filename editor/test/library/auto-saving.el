@@ -257,6 +257,21 @@
                     (kill-buffer nil)))
                 '(1 2))))
 
+(check "who recovers the newest of several lost texts, and saves it, hears of the others"
+       '(("recover-file" "auto-saved\n") ("recover-session" "auto-saved\n") (nil "auto-saved\n"))
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f<2>#\n"))
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (put-file "#f<2>#" "older\n")
+        (while (not (file-newer-than-file-p "#f#" "#f<2>#")) (put-file "#f#" "auto-saved\n"))
+        (mapcar (lambda (visit)
+                  (let ((heard (heard-at-visit)))
+                    (if (equal heard "recover-file") (recover-file "f") (set-buffer-modified-p t))
+                    (save-buffer)
+                    (prog1 (list heard (buffer-string)) (kill-buffer nil))))
+                '(1 2 3))))
+
 (check "a text takes no auto-save file from others while there is another name, and then the oldest one"
        '("own/" "#f<3>#")
        (after-crash
