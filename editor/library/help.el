@@ -29,7 +29,7 @@ What is left of a sentence goes on in the next line, unless that has columns, as
   "List the kinds of help."
   (interactive)
   (with-help
-   (princ (substitute-command-keys "Type a help option:
+   (princ (substitute-command-keys "Keys that help:
 
 \\[apropos-command]  commands whose names match a regular expression
 \\[describe-bindings]  all keys
