@@ -64,7 +64,10 @@ Menus and help texts name those: a keymap's parents serve when it has nothing it
     (shift insert) yank                   (control insert) kill-ring-save
     (shift delete) kill-region            (shift deletechar) kill-region
     (control delete) kill-word            (control deletechar) kill-word
-    (control backspace) backward-kill-word (meta backspace) backward-kill-word))
+    (control backspace) backward-kill-word (meta backspace) backward-kill-word
+    ;; Who tries C-c first, which ends other programs, still gets out: else the C-c of each C-x C-c would only begin
+    ;; such keys again. Some type ESC in front of every command.
+    "\C-c\C-x\C-c" save-buffers-kill-quill  "\C-c\M-\C-x\C-c" save-buffers-kill-quill))
 
 (let ((digit ?0))
   (while (<= digit ?9)

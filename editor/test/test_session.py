@@ -1792,3 +1792,10 @@ class Session(SessionTest):
         self.type("C-x C-c n", "exit anyway?")
         self.terminal.type(keys("yes RET"))
         self.assertEqual(self.wait_for_end(), 0)
+
+    def test_habits_from_other_programs_keep_nobody_in(self):
+        self.start(self.write("notes", ""))
+        self.type("typed", "typed")
+        for habit in "C-c", "C-c ESC":
+            self.type(f"{habit} C-x C-c", "Save file")
+            self.type("C-g", "\nQuit")
