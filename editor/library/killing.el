@@ -162,10 +162,13 @@ When all of a line goes, what is hidden behind it goes with it."
   (kill-forward-chars (- count)))
 
 (defun zap-to-char (count letter)
-  "Kill the text up to the COUNTth LETTER, a string or character, which goes too."
+  "Kill the text up to the COUNTth LETTER, a string or character, which goes too.
+A capital letter finds no small one, as in searches."
   (interactive (list (prefix-numeric-value current-prefix-arg) (read-letter "Zap to char: ")))
-  (let ((whole-letters t) (start (point)))
-    (search-forward (if (stringp letter) letter (char-to-string letter)) nil nil count)
+  (let* ((whole-letters t) (start (point))
+         (text (if (stringp letter) letter (char-to-string letter)))
+         (case-fold-search (and case-fold-search (not (has-capitals-p text nil)))))
+    (search-forward text nil nil count)
     (kill-region start (point))))
 
 (defun append-next-kill ()

@@ -11,6 +11,7 @@
        ("ab|" (kill-line) end-of-buffer)
        ("(a (b)) |(c d) e" (kill-sexp 1) "(a (b)) | e")
        ("one, two|, three" (zap-to-char 1 ?e) "one, two|e")
+       ("|size Zone" (zap-to-char 1 ?Z) "|one")
        ("a|bc" (progn (kill-region 2 4) (yank) (yank)) "abcbc|")
        ("a|b" (progn (kill-word 1) (kill-word 1) (kill-region 1 1) (yank)) "ab|")
        ("ab|c" (kill-forward-chars 2) end-of-buffer)
