@@ -27,8 +27,7 @@
 
 (defun fill-tex-comment-p ()
   "Say whether a comment of TeX stands in this line."
-  (and buffer-file-name
-       (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" buffer-file-name)
+  (and (tex-file-p)
        (save-excursion
          (beginning-of-line)
          (re-search-forward "\\(^\\|[^\\\\\n]\\)\\(\\\\\\\\\\)*%" (point-at-eol) t))))

@@ -37,6 +37,10 @@ VARIABLES are names and values of what it sets there. HOOK comes last, so that u
   (interactive)
   (begin-major-mode 'text-mode "Text" text-mode-map text-mode-syntax-table 'text-mode-hook))
 
+(defun tex-file-p ()
+  "Say whether the current buffer visits a file of TeX. There is no mode for those."
+  (and buffer-file-name (string-match "\\.\\(tex\\|ltx\\|sty\\|cls\\)\\'" buffer-file-name)))
+
 ;; ---- The modeline
 
 (defvar minor-mode-alist

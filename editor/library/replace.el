@@ -104,7 +104,8 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
           (set-syntax-table (copy-syntax-table table))
           (modify-syntax-entry ?$ ".")  ; $name is a place where name is used, and so is a%name
           (modify-syntax-entry ?% ".")
-          (unless (eq major-mode 'text-mode) (modify-syntax-entry ?_ "w"))
+          ;; An underscore joins names, but that of x_n in a formula of TeX begins an index.
+          (unless (or (eq major-mode 'text-mode) (tex-file-p)) (modify-syntax-entry ?_ "w"))
           (while (and (setq found (re-search-forward pattern limit noerror))
                       (< (match-beginning 0) (match-end 0))
                       (or (name-goes-on-p (match-beginning 0)) (name-goes-on-p (match-end 0))))

@@ -163,6 +163,8 @@
        ("|\\n + a\\n + \\ns" (replace-string "\\n" "\\m" t) "\\m + a\\m| + \\ns")
        ("|n=5; a$n n%2 $nn" (replace-string "n" "m" t) "m=5; a$m m|%2 $nn")
        ("|$n a$n $nn" (replace-string "$n" "$m" t) "$m a$m| $nn")
+       ("|n: x_n \\n_1 \\int_n^2 nn" (let ((buffer-file-name "/a.tex")) (replace-string "n" "m" t))
+        "m: x_m \\m_1 \\int_m|^2 nn")
        ("|_get_ _is get_ get_all my_get" (replace-string "get" "put" t) "_put_ _is put|_ get_all my_get" text-mode)
        ("|a a a" (let ((after-change-functions    ; they write behind the next match
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
