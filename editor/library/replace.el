@@ -116,12 +116,13 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
 
 (defun name-goes-on-p (position)
   "Say whether the characters before and after POSITION belong to one name.
-In prose, _words_ may be emphasised: there, an underscore belongs to a name only where it joins two words."
+In prose, _words_ may be emphasised: there, an underscore belongs to a name only where it joins two words.
+In TeX, it never does."
   (save-excursion
     (save-match-data
       (goto-char position)
       (or (looking-at "\\B\\w")
-          (and (eq major-mode 'text-mode)
+          (and (eq major-mode 'text-mode) (not (tex-file-p))
                (progn (skip-chars-backward "_") (not (bobp)))
                (looking-at "\\b_+\\w"))))))
 

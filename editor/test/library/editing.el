@@ -165,6 +165,7 @@
        ("|$n a$n $nn" (replace-string "$n" "$m" t) "$m a$m| $nn")
        ("|n: x_n \\n_1 \\int_n^2 nn" (let ((buffer-file-name "/a.tex")) (replace-string "n" "m" t))
         "m: x_m \\m_1 \\int_m|^2 nn")
+       ("|n: x_n n_1" (let ((buffer-file-name "/a.tex")) (replace-string "n" "m" t)) "m: x_m m|_1" text-mode)
        ("|_get_ _is get_ get_all my_get" (replace-string "get" "put" t) "_put_ _is put|_ get_all my_get" text-mode)
        ("|a a a" (let ((after-change-functions    ; they write behind the next match
                         (list (lambda (start end length) (save-excursion (goto-char (point-max)) (insert "+"))))))
