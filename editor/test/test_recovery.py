@@ -78,6 +78,21 @@ class Recovery(SessionTest):
             self.wait_for_end()
         self.assertEqual(self.kept(), ["text", "text~", "versions-of-list-1-damaged"])
 
+    def test_a_lost_text_is_told_of_again_where_another_has_hidden_that(self):
+        files = self.text, self.write("work/other", "old\n")
+        self.start(*files)
+        self.type("new SPC C-x b text RET", "text  ")
+        self.type("new SPC", "new old")
+        self.hang_up()
+        self.start(*files)
+        self.expect("#other# is newer")
+        self.type("C-x b text RET", "text  ")
+        self.type("newer SPC C-x C-s", "Wrote")
+        self.terminal.type(keys("C-x C-c"))
+        self.wait_for_end()
+        self.start(self.text)
+        self.expect("Older text of yours was never saved")
+
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
         self.type("x" * 300, "--C301")
