@@ -59,6 +59,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
          (whole-letters t)
+         (syntax-of-names (if words (make-syntax-of-names)))
          (count 0)
          (match (replace-next-match search pattern (or (replace-left-at search pattern) (point))))
          places)                        ; that were asked about: (START), where replaced (START OLD-TEXT NEW-END)
@@ -96,16 +97,24 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
     (message "Replaced %d occurrence%s" count (if (= count 1) "" "s"))
     count))
 
+(defvar syntax-of-names nil
+  "The syntax table that tells names apart while whole words are replaced.")
+
+(defun make-syntax-of-names ()
+  "Return the `syntax-of-names' for the current buffer."
+  (let ((table (copy-syntax-table (syntax-table))))
+    (modify-syntax-entry ?$ "." table)  ; $name is a place where name is used, and so is a%name
+    (modify-syntax-entry ?% "." table)
+    ;; An underscore joins names, but that of x_n in a formula of TeX begins an index.
+    (unless (or (eq major-mode 'text-mode) (tex-file-p)) (modify-syntax-entry ?_ "w" table))
+    table))
+
 (defun search-whole-words (pattern limit noerror)
   "Do as `re-search-forward', but pass over what is part of a longer name."
   (let ((table (syntax-table)) found)
     (unwind-protect
         (progn
-          (set-syntax-table (copy-syntax-table table))
-          (modify-syntax-entry ?$ ".")  ; $name is a place where name is used, and so is a%name
-          (modify-syntax-entry ?% ".")
-          ;; An underscore joins names, but that of x_n in a formula of TeX begins an index.
-          (unless (or (eq major-mode 'text-mode) (tex-file-p)) (modify-syntax-entry ?_ "w"))
+          (set-syntax-table syntax-of-names)
           (while (and (setq found (re-search-forward pattern limit noerror))
                       (< (match-beginning 0) (match-end 0))
                       (or (name-goes-on-p (match-beginning 0)) (name-goes-on-p (match-end 0))))
@@ -122,7 +131,8 @@ In TeX, it never does."
     (save-match-data
       (goto-char position)
       (or (looking-at "\\B\\w")
-          (and (eq major-mode 'text-mode) (not (tex-file-p))
+          (and (eq major-mode 'text-mode)
+               (not (tex-file-p))
                (progn (skip-chars-backward "_") (not (bobp)))
                (looking-at "\\b_+\\w"))))))
 
