@@ -291,18 +291,19 @@ static void grab_pointer(Widget w, Time time)
     open_menus.append(w); // keys can close it in any case
 }
 
-static void release_pointer(Widget w, Time time)
+// The time of the click that ends it may lie before the grab: then the server would not let go.
+static void release_pointer(Widget w)
 {
     forget_open_menu(w);
     if (std::exchange(state_of(w).grabbed, false))
-        XtUngrabPointer(w, time);
+        XtUngrabPointer(w, CurrentTime);
 }
 
 // CHOSEN is null when it is nothing.
-static void leave(Widget w, wlib_value* chosen, Time time)
+static void leave(Widget w, wlib_value* chosen)
 {
     close_submenus(w);
-    release_pointer(w, time);
+    release_pointer(w);
     if (std::exchange(state_of(w).popped_up, false))
         XtPopdown(XtParent(w));
     XFlush(XtDisplay(w)); // what was chosen may take its time
@@ -326,7 +327,7 @@ bool xzw_menu_close_open(Display* display)
 {
     Widget menu = open_menu(display);
     if (menu)
-        leave(menu, nullptr, CurrentTime);
+        leave(menu, nullptr);
     return menu;
 }
 
@@ -423,7 +424,7 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
         return;
     if (state.chain.back()->call_data)
         last_choice = event->xbutton;
-    leave(w, state.chain.back(), event->xbutton.time);
+    leave(w, state.chain.back());
 }
 
 bool xzw_menu_choice_goes_on(const XButtonEvent& event)
@@ -545,7 +546,7 @@ static Boolean set_values(Widget current, Widget, Widget w, ArgList, Cardinal*)
 static void destroy(Widget w)
 {
     menu_state* state = menu_part(w).state;
-    release_pointer(w, CurrentTime);
+    release_pointer(w);
     free_menu_gcs(w);
     XFreePixmap(XtDisplay(w), state->gray_stipple);
     for (size_t i = 1; i < state->panes.size(); ++i) {
