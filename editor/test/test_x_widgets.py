@@ -1,5 +1,6 @@
 """Menus, dialog boxes, scrollbars and toolbars on an X display, and the mouse in text."""
 
+import signal
 import time
 import unittest
 
@@ -90,6 +91,25 @@ class Menus(Widgets):
         self.settle()
         terminal.type(b" ")
         self.expect("4")
+
+    def test_who_works_ahead_gets_what_he_means(self):
+        self.start()
+        self.eval("""(progn (insert "text") (setq current-menubar
+          '(("Edit" ["Copy" (note (buffer-substring (mark) (point))) (mark)]))))""")
+        self.screen.focus(self.window())
+        self.wait_until_idle()
+        self.editor.send_signal(signal.SIGSTOP)  # all comes at once, as on a slow line
+        for key in "a", "space", "e":
+            self.screen.key(key, "Control_L")
+        for y in 10, 30:
+            self.screen.point(10, y)
+            self.screen.click(1)
+            time.sleep(0.01)  # each is older than the next
+        self.editor.send_signal(signal.SIGCONT)
+        self.expect('"text"')
+        self.wait_until_idle()
+        # Other programs have the pointer again.
+        self.assertEqual(self.screen.XGrabPointer(self.screen.display, self.screen.root, 0, 0, 1, 1, 0, 0, 0), 0)
 
     def test_who_opens_one_answers_nothing_for_somebody_at_a_terminal(self):
         self.start()

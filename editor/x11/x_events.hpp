@@ -37,6 +37,7 @@ template <class Body> void call_with_errors_as_warnings(Body body)
 
 void x_widget_event_handler(Widget widget, XtPointer closure, XEvent* event, Boolean* go_on);
 void x_queue_event(Lisp_Object event);
+bool x_user_events_wait();                  // there, for the command loop
 void x_poll_for_quit(const device* silent); // null: all displays answer
 void x_queue_user_event(Lisp_Object channel, Lisp_Object function, Lisp_Object object);
 

@@ -188,10 +188,15 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     check_native_stack();
     if (is_string(description))
         convert_string(description, item);
-    else if (is_vector(description))
-        return button_descriptor_to_item(description, item, true,
-                                         kind == menu_kind::menubar && depth < 2);
-    else if (is_cons(description))
+    else if (is_vector(description)) {
+        bool is_shown = button_descriptor_to_item(description, item, true,
+                                                  kind == menu_kind::menubar && depth < 2);
+        // On a slow line a menu opens before the text is selected that the user wants to copy. The choice
+        // waits for that.
+        if (kind != menu_kind::popup && x_user_events_wait())
+            item->enabled = true;
+        return is_shown;
+    } else if (is_cons(description))
         return convert_list(description, item, depth);
     else if (description == nil)
         signal_error_formatted("nil may not appear in menu descriptions");
