@@ -107,6 +107,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
     (modify-syntax-entry ?% "." table)
     ;; An underscore joins names, but that of x_n in a formula of TeX begins an index.
     (unless (or (eq major-mode 'text-mode) (tex-file-p)) (modify-syntax-entry ?_ "w" table))
+    (if (eq major-mode 'text-mode) (modify-syntax-entry ?' "." table)) ; see `apostrophe-joins-p'
     table))
 
 (defun search-whole-words (pattern limit noerror)
@@ -132,9 +133,21 @@ In TeX, it never does."
       (goto-char position)
       (or (looking-at "\\B\\w")
           (and (eq major-mode 'text-mode)
-               (not (tex-file-p))
-               (progn (skip-chars-backward "_") (not (bobp)))
-               (looking-at "\\b_+\\w"))))))
+               (or (save-excursion (apostrophe-joins-p))
+                   (and (not (tex-file-p))
+                        (progn (skip-chars-backward "_") (not (bobp)))
+                        (looking-at "\\b_+\\w"))))))))
+
+(defun apostrophe-joins-p ()
+  "Say whether an apostrophe beside point belongs to a word that goes on there.
+Anna is whole in Anna's, d'Anna and 'Anna', but can is not in can't, nor s in Anna's, nor clock in o'clock."
+  (let ((case-fold-search t) (endings "t"))
+    (unless (looking-at "'")
+      (skip-chars-backward "'")
+      (setq endings "[dmst]\\|ll\\|re\\|ve"))
+    (and (looking-at "'")
+         (or (looking-at (concat "\\b'\\(" endings "\\)\\b"))
+             (progn (skip-chars-backward "oO") (looking-at "\\bo'\\w"))))))
 
 (defvar replace-left nil
   "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")
