@@ -140,13 +140,15 @@ In TeX, it never does."
 
 (defun apostrophe-joins-p ()
   "Say whether an apostrophe beside point belongs to a word that goes on there.
-Anna is whole in Anna's, d'Anna and 'Anna', but can is not in can't, nor s in Anna's, nor clock in o'clock."
-  (let ((case-fold-search t) (endings "t"))
-    (unless (looking-at "'")
-      (skip-chars-backward "'")
-      (setq endings "[dmst]\\|ll\\|re\\|ve"))
+Anna is whole in Anna's, d'Anna and 'Anna', but can is not in can't, nor s in Anna's, nor clock in o'clock.
+Only names are whole behind a letter and an apostrophe: an is not in Qur'an."
+  (let ((case-fold-search t) (behind (not (looking-at "'"))))
+    (if behind (skip-chars-backward "'"))
     (and (looking-at "'")
-         (or (looking-at (concat "\\b'\\(" endings "\\)\\b"))
+         (or (looking-at (if behind "\\b'\\([dmst]\\|ll\\|re\\|ve\\)\\b" "\\b't\\b"))
+             (and behind
+                  (looking-at "\\b'\\(\\w+\\)")
+                  (not (string= (match-string 1) (capitalize (match-string 1)))))
              (progn (skip-chars-backward "oO") (looking-at "\\bo'\\w"))))))
 
 (defvar replace-left nil
