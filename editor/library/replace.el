@@ -139,17 +139,16 @@ In TeX, it never does."
                         (looking-at "\\b_+\\w"))))))))
 
 (defun apostrophe-joins-p ()
-  "Say whether an apostrophe beside point belongs to a word that goes on there.
-Anna is whole in Anna's, d'Anna and 'Anna', but can is not in can't, nor s in Anna's, nor clock in o'clock.
-Only names are whole behind a letter and an apostrophe: an is not in Qur'an."
-  (let ((case-fold-search t) (behind (not (looking-at "'"))))
-    (if behind (skip-chars-backward "'"))
-    (and (looking-at "'")
-         (or (looking-at (if behind "\\b'\\([dmst]\\|ll\\|re\\|ve\\)\\b" "\\b't\\b"))
-             (and behind
-                  (looking-at "\\b'\\(\\w+\\)")
-                  (not (string= (match-string 1) (capitalize (match-string 1)))))
-             (progn (skip-chars-backward "oO") (looking-at "\\bo'\\w"))))))
+  "Say whether an apostrophe beside point joins the letters around it, as in can't, ma'am, O'Hara and o'clock.
+Names are whole before an ending, as in Anna's, and behind a short word, as in d'Anna."
+  (let ((case-fold-search t) (ends-there (looking-at "'")))
+    (unless ends-there (skip-chars-backward "'"))
+    (and (not (bobp))
+         (looking-at "\\b'\\(\\w+\\)")
+         (if ends-there
+             (not (looking-at "'\\([dms]\\|ll\\|re\\|ve\\)\\b"))
+           (or (not (string= (match-string 1) (capitalize (match-string 1))))
+               (progn (skip-chars-backward "oO") (looking-at "\\bo'")))))))
 
 (defvar replace-left nil
   "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")

@@ -168,6 +168,7 @@
        ("|n: x_n n_1" (let ((buffer-file-name "/a.tex")) (replace-string "n" "m" t)) "m: x_m m|_1" text-mode)
        ("|Don 'Don' Don's d'Don Don't" (replace-string "Don" "Al" t) "Al 'Al' Al's d'Al| Don't" text-mode)
        ("|s' s Al's o's as" (replace-string "s" "t" t) "t' t| Al's o's as" text-mode)
+       ("|'ma' ma'am Ma'll" (replace-string "ma" "al" t) "'al' ma'am Al|'ll" text-mode)
        ("|an Qur'an 'an' QUR'AN" (replace-string "an" "a" t) "a Qur'an 'a|' QUR'AN" text-mode)
        ("|O'Hara O'Hara's Hara" (replace-string "O'Hara" "Al" t) "Al Al|'s Hara" text-mode)
        ("|O'Hara Hara's" (replace-string "Hara" "Al" t) "O'Hara Al|'s" text-mode)
