@@ -148,6 +148,7 @@ static void check_linked_programs()
 void lang_process()
 {
     current_target = state.default_target;
+    check_regions_are_declared();
     lang_for_each_statement(tetherlang_open_output);
     tetheremul_create_output_section_statements();
     lang_place_undefineds();

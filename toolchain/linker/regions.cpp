@@ -16,9 +16,17 @@ memory_region* lang_memory_region_lookup(const char* name)
         if (strcmp(region->name, name) == 0)
             return region;
     auto region = make<memory_region>();
-    *region = {keep(name), 0, 0xffffffff, 0, 0};
+    *region = {keep(name), 0, 0xffffffff, 0, 0, false};
     memory_regions.push_back(region);
     return region;
+}
+
+// A misspelt one would put its sections at address 0.
+void check_regions_are_declared()
+{
+    for (const memory_region* region : memory_regions)
+        if (!region->is_declared && strcmp(region->name, default_region) != 0)
+            einfo("%P: warning: memory region %s is not declared\n", region->name);
 }
 
 memory_region* region_of(const output_section_statement* os)

@@ -10,6 +10,7 @@ struct memory_region {
     addressT length;
     addressT current;       // the next free address
     addressT load_distance; // from the last section's address to its load address
+    bool is_declared;       // by MEMORY, not only mentioned
 };
 
 constexpr char default_region[] = "*default*";
@@ -18,6 +19,7 @@ extern std::vector<memory_region*> memory_regions;
 
 // The region of that name; the first mention makes one of all addresses.
 memory_region* lang_memory_region_lookup(const char* name);
+void check_regions_are_declared();
 memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();

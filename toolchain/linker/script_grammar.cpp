@@ -515,6 +515,7 @@ static void memory()
     expect('{');
     do {
         memory_region* region = lang_memory_region_lookup(name());
+        region->is_declared = true;
         if (accept('('))
             memory_attributes();
         expect(':');

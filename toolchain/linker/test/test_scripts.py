@@ -243,6 +243,12 @@ class Layout(Project):
         headers = [struct.unpack_from("<8I", self.read("a.out"), 52 + 32 * n) for n in range(3)]
         self.assertEqual([(h[0], h[6]) for h in headers], [(1, 5), (1, 6), (0x6474e551, 6)])
 
+    def test_a_misspelt_memory_region_is_told(self):
+        self.compile(a=".globl _start\n_start: nop")
+        self.write("x.ld", "SECTIONS { .text : { *(.text) } > rma .data : { *(.data) } > ram .bss : { *(.bss) } }"
+                   " MEMORY { ram : ORIGIN = 0x600000, LENGTH = 1M }")
+        self.link("-T", "x.ld", "a.o", messages="tether: warning: memory region rma is not declared\n")
+
     def test_what_follows_an_overlay(self):
         self.compile(a=".section .one,\"aw\"\n.skip 12,1\n.section .two,\"aw\"\n.skip 4,2\n.data\n.globl _start\n_start: .long 3")
         self.write("x.ld", "MEMORY { m : ORIGIN = 0x600000, LENGTH = 1M } SECTIONS {"
