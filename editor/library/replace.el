@@ -139,16 +139,12 @@ In TeX, it never does."
                         (looking-at "\\b_+\\w"))))))))
 
 (defun apostrophe-joins-p ()
-  "Say whether an apostrophe beside point joins the letters around it, as in can't, ma'am, O'Hara and o'clock.
-Names are whole before an ending, as in Anna's, and behind a short word, as in d'Anna."
+  "Say whether an apostrophe beside point joins the letters around it, as in can't. Anna is whole in Anna's and 'Anna'."
   (let ((case-fold-search t) (ends-there (looking-at "'")))
     (unless ends-there (skip-chars-backward "'"))
     (and (not (bobp))
-         (looking-at "\\b'\\(\\w+\\)")
-         (if ends-there
-             (not (looking-at "'\\([dms]\\|ll\\|re\\|ve\\)\\b"))
-           (or (not (string= (match-string 1) (capitalize (match-string 1))))
-               (progn (skip-chars-backward "oO") (looking-at "\\bo'")))))))
+         (looking-at "\\b'\\w")
+         (not (and ends-there (looking-at "'s\\b"))))))
 
 (defvar replace-left nil
   "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")

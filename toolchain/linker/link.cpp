@@ -148,13 +148,13 @@ static void check_linked_programs()
 void lang_process()
 {
     current_target = state.default_target;
-    check_regions_are_declared();
     lang_for_each_statement(tetherlang_open_output);
     tetheremul_create_output_section_statements();
     lang_place_undefineds();
 
     current_target = state.default_target;
-    open_input_bfds(main_list, false);
+    open_input_bfds(main_list, false); // also more scripts
+    check_regions_are_declared();
     tetheremul_after_open();
     check_relocs();
     lang_check();
