@@ -350,6 +350,16 @@ static int copy_word(int index, const sb& line, sb& out)
     return index;
 }
 
+// The digits behind a dot count from the left, as in 1.05 and .05, and those of cnt.010 are no number.
+static int copy_dotted_digits(int index, const sb& line, sb& out)
+{
+    while (at(line, index) == '.' && is_digit(at(line, index + 1))) {
+        sb_add_char(out, '.');
+        index = copy_word(index + 1, line, out);
+    }
+    return index;
+}
+
 static int convert_based(int index, const sb& line, sb& out)
 {
     int base = 10;
@@ -404,19 +414,12 @@ static void change_base(int index, const sb& line, sb& out)
             ++index;
         } else if (starts_name(c)) {
             sb_add_char(out, c);
-            index = copy_word(index + 1, line, out);
-            // The digits of cnt.010 are no number.
-            while (at(line, index) == '.' && is_digit(at(line, index + 1))) {
-                sb_add_char(out, '.');
-                index = copy_word(index + 1, line, out);
-            }
+            index = copy_dotted_digits(copy_word(index + 1, line, out), line, out);
         } else if (is_digit(c)) {
             index = copy_word(convert_number(index, line, radix, out), line, out);
-            // The digits of a fraction count from the left.
-            if (at(line, index) == '.' && is_digit(at(line, index + 1))) {
-                sb_add_char(out, '.');
-                index = copy_word(index + 1, line, out);
-            }
+            index = copy_dotted_digits(index, line, out);
+        } else if (c == '.' && is_digit(next)) {
+            index = copy_dotted_digits(index, line, out);
         } else if (int length = character_constant(line, index)) {
             sb_add_buffer(out, line.ptr + index, length);
             index += length;
