@@ -334,11 +334,7 @@ Private files in directories for temporary ones, as programs make them for their
                 overwriting-is-agreed)
            (unless (or (and (equal truename buffer-file-truename) (not (visited-file-changed-p)))
                        (not (file-exists-p truename)))
-             (ring-for-question)
-             (unless (agreed-for-visited-file-p (format "%s has changed on disk.  Overwrite it? "
-                                                        (file-name-nondirectory buffer-file-name)))
-               (error (substitute-command-keys "Not saved; \\[write-file] saves the text under another name")))
-             (setq overwriting-is-agreed t))
+             (agree-on-overwriting))
            (unless (equal truename buffer-file-truename)
              (unlock-buffer)
              (setq buffer-file-truename truename
@@ -349,6 +345,14 @@ Private files in directories for temporary ones, as programs make them for their
            (save-visited-file)
            ;; Its disk may be gone, too, and the new file be hidden when that comes back.
            (if gone (message "Wrote %s anew: the file was gone" buffer-file-name))))))
+
+(defun agree-on-overwriting ()
+  "Ask whether the text may replace what others have written to its file. If not, that is an error."
+  (ring-for-question)
+  (unless (agreed-for-visited-file-p (format "%s has changed on disk.  Overwrite it? "
+                                             (file-name-nondirectory buffer-file-name)))
+    (error (substitute-command-keys "Not saved; \\[write-file] saves the text under another name")))
+  (setq overwriting-is-agreed t))
 
 (defun settle-lock ()
   "Ask about the lock that another editor has on the file of the current buffer, which is about to be saved.
@@ -438,21 +442,29 @@ A y or n that no letter follows is none of the text: who saves such files often 
   (let* ((file buffer-file-truename)
          (modes (file-modes file))
          (protected (and modes (not (file-writable-p file))))
+         (overwriting-is-agreed overwriting-is-agreed)
          problem)
     (if (and protected
              (not (agreed-for-visited-file-p (format "File %s is write-protected; try to save anyway? "
                                                      (file-name-nondirectory file)))))
         (error "Attempt to save to a file which you aren't allowed to write"))
-    ;; Nobody else may have what others wrote, also while a question was open.
-    (if (and modes (visited-file-changed-p)) (setq buffer-backed-up nil))
-    (setq problem (back-up-file file))
     (unwind-protect
-        (progn
-          (if protected (copy-file file file 'anew t)) ; one's own copy can be written
-          (widen)                       ; others may have narrowed the text while a question was open
-          (write-region (point-min) (point-max) file nil buffer-file-name file))
+        ;; Others may have saved theirs while a question was open, or do so at this moment.
+        (while (null (call-in-turn
+                      file
+                      (lambda ()
+                        (let ((changed (and (file-exists-p file) (visited-file-changed-p))))
+                          (when (or overwriting-is-agreed (not changed))
+                            (if changed (setq buffer-backed-up nil)) ; nobody else may have what they wrote
+                            (setq problem (back-up-file file))
+                            (if protected (copy-file file file 'anew t)) ; one's own copy can be written
+                            (widen)     ; others may have narrowed the text while a question was open
+                            (write-region (point-min) (point-max) file nil buffer-file-name file)
+                            t)))))
+          (agree-on-overwriting))
       (if protected (set-file-modes file modes))
-      (lock-buffer))                    ; if it could not be saved
+      (let ((overwriting-is-agreed t))  ; the next save asks
+        (lock-buffer)))                 ; if it could not be saved
     (cond (problem
            (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
                     (or (nth 2 problem) (error-message-string problem))))

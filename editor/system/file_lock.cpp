@@ -9,6 +9,8 @@
 #include "core/lists.hpp"
 #include "core/quit.hpp"
 #include "core/start_up.hpp"
+#include "lisp/bindings.hpp"
+#include "lisp/calls.hpp"
 #include "system/files.hpp"
 #include "system/start_up_steps.hpp"
 #include "text/buffer.hpp"
@@ -21,6 +23,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <pwd.h>
+#include <sys/file.h>
 #include <unistd.h>
 
 using std::string;
@@ -43,10 +46,10 @@ static bool locking_is_on()
 // have the same process id. So while an editor has a lock, the kernel has a byte of the directory
 // locked for it, at a place that follows from the lock file's inode and from the process id.
 
-static flock byte_of_lock(const struct stat& file, int process, short type)
+static struct flock byte_of_lock(const struct stat& file, int process, short type)
 {
     constexpr int process_bits = 22;
-    flock byte = {};
+    struct flock byte = {};
     byte.l_type = type;
     byte.l_whence = SEEK_SET;
     byte.l_start = (int64_t(file.st_ino) << process_bits | process) & INT64_MAX;
@@ -76,13 +79,13 @@ static int open_lock_directory()
 // the process id has to do.
 static void show_life(const struct stat& file, short type)
 {
-    flock byte = byte_of_lock(file, getpid(), type);
+    struct flock byte = byte_of_lock(file, getpid(), type);
     fcntl(open_lock_directory(), F_OFD_SETLK, &byte);
 }
 
 static bool another_editor_shows_life(const struct stat& file, int process)
 {
-    flock byte = byte_of_lock(file, process, F_WRLCK);
+    struct flock byte = byte_of_lock(file, process, F_WRLCK);
     return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
 }
 
@@ -251,19 +254,24 @@ static Lisp_Object lock_owner_name(const string& path)
 
 // ---- Locking
 
-// Programs without a user that write to the same file take turns: nobody could answer a question, and
-// each needs the lock for a moment only.
-static bool claim_lock_in_turn(const string& path)
+// For what each needs for a moment only.
+template <class Claim> static bool claim_in_turn(int longest_seconds, Claim claim)
 {
-    constexpr int longest_seconds = 10, attempts_per_second = 100;
-    bool claimed = try_claim_lock(path);
+    constexpr int attempts_per_second = 100;
+    bool claimed = claim();
     for (int attempt = 0; !claimed && attempt < longest_seconds * attempts_per_second; ++attempt) {
         timespec rest{0, 1000000000 / attempts_per_second};
         nanosleep(&rest, nullptr);
         quit_check();
-        claimed = try_claim_lock(path);
+        claimed = claim();
     }
     return claimed;
+}
+
+// Programs without a user that write to the same file take turns: nobody could answer a question.
+static bool claim_lock_in_turn(const string& path)
+{
+    return claim_in_turn(10, [&] { return try_claim_lock(path); });
 }
 
 static void take_lock(Lisp_Object file, bool (*claim)(const string& path))
@@ -381,7 +389,41 @@ Lisp_Object file_locked_p(Lisp_Object name)
                                             : nil;
 }
 
+// ---- Turns
+
+static int directory_of_turn = -1; // where this editor is saving a file
+
+// An unwind handler.
+static Lisp_Object end_turn(Lisp_Object)
+{
+    os_close(std::exchange(directory_of_turn, -1));
+    return nil;
+}
+
+// (call-in-turn FILE FUNCTION)
+// Call FUNCTION, which saves FILE, while no other editor saves a file in the same directory.
+// So none can replace FILE between a look at it and the saving, not even that
+// of another user, who has lock files of his own. Return what FUNCTION returns.
+static Lisp_Object call_in_turn(Lisp_Object file, Lisp_Object function)
+{
+    check_string(file);
+    int depth = binding_depth();
+    if (directory_of_turn < 0) {
+        string directory = name_text(file);
+        directory.resize(directory.rfind('/') + 1);
+        directory_of_turn = os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+        push_unwind_handler(end_turn, nil);
+        gc_protect guard(function);
+        // Some file servers have no such locks, and other programs may keep one for their own reasons.
+        claim_in_turn(2, [] {
+            return flock(directory_of_turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+        });
+    }
+    return unwind_to_depth(depth, call_lisp_0(function));
+}
+
 constinit primitive lock_primitives[] = {
+    {"call-in-turn", call_in_turn},
     {"lock-buffer", lock_buffer, required(0)},
     {"unlock-buffer", unlock_buffer},
     {"file-locked-p", file_locked_p, required(0)},

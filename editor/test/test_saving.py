@@ -180,3 +180,21 @@ class MovedFiles(FolderTest):
 
 if __name__ == "__main__":
     unittest.main()
+
+
+class SeveralUsers(FolderTest):
+    def test_who_saves_at_the_same_moment_replaces_no_text(self):
+        path = self.write("text", "")
+        script = self.write("edit.el", """(find-file "text") (setq saved 0)
+            (while (< saved 20)
+              (revert-buffer t t) (goto-char (point-max)) (insert "line\n")
+              (condition-case nil (progn (save-buffer) (setq saved (1+ saved))) (error nil)))""")
+        editors = []
+        for user in "ab":
+            environment = os.environ | {"HOME": self.path(user), "XDG_RUNTIME_DIR": ""}
+            os.mkdir(self.path(user))
+            editors.append(subprocess.Popen([program("tessel-tty"), "-batch", "-l", script], cwd=self.folder,
+                                            env=environment, stdin=subprocess.DEVNULL, stderr=subprocess.DEVNULL))
+        self.assertEqual([editor.wait(PATIENCE) for editor in editors], [0, 0])
+        with open(path, encoding="ascii") as file:
+            self.assertEqual(file.read(), "line\n" * 40)
