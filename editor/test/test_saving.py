@@ -187,8 +187,10 @@ class SeveralUsers(FolderTest):
         path = self.write("text", "")
         script = self.write("edit.el", """(find-file "text") (setq saved 0)
             (while (< saved 20)
-              (revert-buffer t t) (goto-char (point-max)) (insert "line\n")
-              (condition-case nil (progn (save-buffer) (setq saved (1+ saved))) (error nil)))""")
+              (condition-case nil
+                  (progn (revert-buffer t t) (goto-char (point-max)) (insert "line\n")
+                         (save-buffer) (setq saved (1+ saved)))
+                (error nil)))""")
         editors = []
         for user in "ab":
             environment = os.environ | {"HOME": self.path(user), "XDG_RUNTIME_DIR": ""}
