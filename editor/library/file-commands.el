@@ -157,15 +157,18 @@ then."
 
 (defun find-file-check-changed (buffer)
   "Offer to read the file of BUFFER again when it changed on disk."
-  (save-excursion
-    (set-buffer buffer)
-    (if (and (visited-file-changed-p)
-             (file-exists-p buffer-file-name)
-             (agreed-for-visited-file-p (format (if (buffer-modified-p)
-                                                    "File %s changed on disk; discard your edits? "
-                                                  "File %s changed on disk; read it again? ")
-                                                (file-name-nondirectory buffer-file-name))))
-        (revert-buffer t t))))
+  (let ((current (current-buffer)))     ; `save-excursion' would lose the place that `revert-buffer' returns to
+    (unwind-protect
+        (progn
+          (set-buffer buffer)
+          (if (and (visited-file-changed-p)
+                   (file-exists-p buffer-file-name)
+                   (agreed-for-visited-file-p (format (if (buffer-modified-p)
+                                                          "File %s changed on disk; discard your edits? "
+                                                        "File %s changed on disk; read it again? ")
+                                                      (file-name-nondirectory buffer-file-name))))
+              (revert-buffer t t)))
+      (if (buffer-name current) (set-buffer current)))))
 
 (defun buffer-gets-file (file &optional read)
   "Let the current buffer visit FILE, an absolute name, and what depends on the name follow.
