@@ -244,7 +244,7 @@ bool process_pseudo_op(int index, sb& line)
         return true;
     }
     if (flags & substitute)
-        process_statement(end, line, operands);
+        process_statement(end, line, operands, takes_characters(name));
     else
         sb_add_buffer(operands, line.ptr + end, line.len - end);
 

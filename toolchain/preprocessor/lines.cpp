@@ -96,13 +96,6 @@ void write_label(const char* end)
     fputs(end, outfile);
 }
 
-// The assembler takes the digits of ".irpc x, 007" one by one: they are no number.
-static bool takes_characters(const sb& line, int index)
-{
-    std::string_view directive = at(line, index) == '.' ? name_at(line, index + 1) : "";
-    return equal_without_case(directive, "IRPC") || equal_without_case(directive, "IREPC");
-}
-
 static void process_line(sb& line)
 {
     if (line.len == 0) {
@@ -124,10 +117,8 @@ static void process_line(sb& line)
     if (process_pseudo_op(index, line) || !condass_on() || macro_op(index, line))
         return;
     sb statement;
-    if (takes_characters(line, index))
-        process_assigns(index, line, statement);
-    else
-        process_statement(index, line, statement);
+    bool has_characters = at(line, index) == '.' && takes_characters(name_at(line, index + 1));
+    process_statement(index, line, statement, has_characters);
     // "size = . - start" gives a symbol its value: with a colon it would become a place.
     if (at(statement, 0) == '=') {
         sb_print_at(outfile, 0, label);

@@ -131,8 +131,10 @@ void exp_string(const exp_t& expression, sb& out);
 
 // Replace names, variables and string functions in the rest of LINE.
 void process_assigns(int index, sb& line, sb& out);
-// The same, and write its numbers in decimal.
-void process_statement(int index, sb& line, sb& out);
+// The same, and write its numbers in decimal, unless its digits are CHARACTERS.
+void process_statement(int index, sb& line, sb& out, bool characters = false);
+// Whether DIRECTIVE takes what follows one by one, as .irpc does with 007.
+bool takes_characters(std::string_view directive);
 
 bool starts_string(char c);
 int getstring(int index, sb& line, sb& out);

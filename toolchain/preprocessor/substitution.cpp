@@ -394,7 +394,7 @@ static int copy_quoted_whole(int index, const sb& line, sb& out)
     return index;
 }
 
-static void change_base(int index, const sb& line, sb& out)
+static void change_base(int index, const sb& line, sb& out, bool characters)
 {
     while (index < line.len) {
         char c = line.ptr[index];
@@ -406,6 +406,8 @@ static void change_base(int index, const sb& line, sb& out)
         } else if (c == comment_char) {
             sb_add_buffer(out, line.ptr + index, line.len - index);
             return;
+        } else if (characters && continues_name(c)) {
+            index = copy_word(index, line, out);
         } else if (has_base(line, index)) {
             index = convert_based(index, line, out);
         } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
@@ -432,9 +434,14 @@ static void change_base(int index, const sb& line, sb& out)
     }
 }
 
-void process_statement(int index, sb& line, sb& out)
+bool takes_characters(std::string_view directive)
+{
+    return equal_without_case(directive, "IRPC") || equal_without_case(directive, "IREPC");
+}
+
+void process_statement(int index, sb& line, sb& out, bool characters)
 {
     sb replaced;
     replacement(index, line, replaced, scope::statement).run();
-    change_base(0, replaced, out);
+    change_base(0, replaced, out, characters);
 }

@@ -88,8 +88,8 @@ class Premac(FolderTest):
             ("size|.EQU 4\n|movl $size, $H'1f, $010, $size2\n|.RADIX H\n|push $10",
              "|movl $4, $31, $010, $size2\n|push $16"),
             ("|.byte B'101, Q'17, D'9, H'fF, 1b, 0x1f, 007", "|.byte 5, 15, 9, 255, 1b, 0x1f, 7"),
-            ("|.double .05, -.007e-3\n|.irpc c, 007\n|.byte \\c\n|.endr",
-             "|.double .05, -.007e-3\n|.irpc c, 007\n|.byte \\c\n|.endr"),
+            ("|.double .05, -.007e-3\n|.irpc c, 007 ! no .LEN\n|.byte \\c\n|.endr",
+             "|.double .05, -.007e-3\n|.irpc c, 007 ! no .LEN\n|.byte \\c\n|.endr"),
             ("I|.EQU 5\n|.double 1.05, 5000000000, 'I, \"it's 010\\\" 010\" ! don't, I'm",
              "|.double 1.05, 5000000000, 'I, \"it's 010\\\" 010\" ! don't, I'm"),
             ("n|.ASSIGNA 20\n|.RADIX H\nx|.EQU 10\n|.octa 10, x, \\&n, \\(10), "
@@ -150,7 +150,7 @@ class Premac(FolderTest):
             |bad
             |ELSEC
             |REPT 2
-            |IRPC x,ab
+            |IRPC x,07
             |c x
             |ENDR
             |ENDR
@@ -166,7 +166,7 @@ class Premac(FolderTest):
             |END m
             """)
         self.assertEqual(self.premac(source, "--mri"), (lines(
-            "* comment\n|movw b,2\n|c a\n|c b\n|c a\n|c b\n|same\n|.short|1\n|END m"), "", 0))
+            "* comment\n|movw b,2\n|c 0\n|c 7\n|c 0\n|c 7\n|same\n|.short|1\n|END m"), "", 0))
 
     def test_messages_tell_the_whole_stack(self):
         self.write("inc.s", "\n\tm\n")
