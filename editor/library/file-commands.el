@@ -460,14 +460,17 @@ A y or n that no letter follows is none of the text: who saves such files often 
                           (when (or overwriting-is-agreed (not changed))
                             (if changed (setq buffer-backed-up nil)) ; nobody else may have what they wrote
                             (setq problem (back-up-file file))
-                            (if protected (copy-file file file 'anew t)) ; one's own copy can be written
-                            (widen)     ; others may have narrowed the text while a question was open
-                            (write-region (point-min) (point-max) file nil buffer-file-name file)
+                            (unwind-protect
+                                (progn
+                                  (if protected (copy-file file file 'anew t)) ; one's own copy can be written
+                                  (widen) ; others may have narrowed the text while a question was open
+                                  (write-region (point-min) (point-max) file nil buffer-file-name file))
+                              (if protected (set-file-modes file modes)))
                             t)))))
           (agree-on-overwriting))
-      (if protected (set-file-modes file modes))
-      (let ((overwriting-is-agreed t))  ; the next save asks
-        (lock-buffer)))                 ; if it could not be saved
+      (if (equal file buffer-file-truename) ; others may have closed the text
+          (let ((overwriting-is-agreed t)) ; the next save asks
+            (lock-buffer))))            ; if it could not be saved
     (cond (problem
            (message "Wrote %s without a backup: %s" (file-name-nondirectory file)
                     (or (nth 2 problem) (error-message-string problem))))

@@ -178,10 +178,6 @@ class MovedFiles(FolderTest):
                 self.assertEqual(file.read(), text)
 
 
-if __name__ == "__main__":
-    unittest.main()
-
-
 class SeveralUsers(FolderTest):
     def test_who_saves_at_the_same_moment_replaces_no_text(self):
         path = self.write("text", "")
@@ -200,3 +196,7 @@ class SeveralUsers(FolderTest):
         self.assertEqual([editor.wait(PATIENCE) for editor in editors], [0, 0])
         with open(path, encoding="ascii") as file:
             self.assertEqual(file.read(), "line\n" * 40)
+
+
+if __name__ == "__main__":
+    unittest.main()

@@ -161,6 +161,7 @@
        '(("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "oldnew" "oldnew")
          ("f is no longer the file of this text" "theirs" "other" "other")
+         ("f is no longer the file of this text" "theirs, too" "other" "other")
          ("The text for g is closed" "theirs" "other" "other"))
        (mapcar (lambda (case)
                  (in-visited-file "old"
@@ -175,9 +176,28 @@
                                            (set-buffer-modified-p nil)
                                            (kill-buffer (current-buffer))
                                            (find-file "g")))
+                 ;; Here, the question comes late: others write while the hooks run.
+                 ((let ((write-file-hooks '((lambda () (put-file "f" "theirs, too") nil))))
+                    (put-file "g" "other")
+                    (revert-buffer t t)
+                    (type "new")
+                    (save-buffer)) . (progn (set-buffer-modified-p nil) (kill-buffer (current-buffer))))
                  ((progn (put-file "g" "other") (write-file "g")) . (progn (set-buffer-modified-p nil)
                                                                            (kill-buffer (current-buffer))
                                                                            (find-file "f"))))))
+
+(defun write-protected (operation &rest arguments)
+  "Call OPERATION for a file that cannot be written, as root could."
+  (let (file-name-handler-alist)
+    (and (not (eq operation 'file-writable-p)) (apply operation arguments))))
+(check "who does not replace the text of others leaves them the permission to write it, too"
+       '("Not saved; C-x C-w saves the text under another name" "theirs" "-rw-r--r--")
+       (in-visited-file "old"
+         (type "new")
+         (set-file-modes "f" 292)
+         (setq answers '((progn (set-file-modes "f" 420) (put-file "f" "theirs")) nil))
+         (list (let ((file-name-handler-alist '(("f\\'" . write-protected)))) (outcome '(save-buffer)))
+               (file-text "f") (nth 8 (file-attributes "f")))))
 
 (check "the first save keeps a copy of the old file, in place of whatever has its name; so does the first one elsewhere"
        '("oldnew" "old" "mine" "-rw-r-----" ("f" "f~" "mine") "oldnewer" "old" "theirs")
