@@ -29,6 +29,9 @@ constexpr int moment = 50; // milliseconds: what a terminal sends at once comes 
 // A text that somebody wants to end, or that was given up, is over when nothing came for so many seconds:
 // the sign of its end may be lost.
 constexpr int patience = 1;
+// What people type at once, or their keyboards for them, is not longer. The rest of a text that comes after a while is,
+// unless the text ends with it.
+constexpr int most_typed_at_once = 100;
 
 static string_view bytes_of(const tty_input& input)
 {
@@ -122,8 +125,9 @@ static bool text_begins(tty_input* input, int descriptor)
     return true;
 }
 
-// The text may hold the sign of its end, too. It has ended when nothing follows that.
-static bool text_has_ended(const console* c, int descriptor)
+// The text may hold the sign of its end, too. It has ended when nothing follows that. WAS_SILENT says that what comes now
+// comes after a while.
+static bool text_has_ended(const console* c, int descriptor, bool was_silent)
 {
     tty_input* input = &tty_data(c)->input;
     for (;;) {
@@ -139,7 +143,7 @@ static bool text_has_ended(const console* c, int descriptor)
             input->is_unwanted = true;
             input->bytes.cur = input->searched = int(beginning_sign.size());
         }
-        if (read_bytes(input, descriptor, SIZE_MAX, has_sign ? moment : 0) <= 0)
+        if (read_bytes(input, descriptor, SIZE_MAX, has_sign || was_silent ? moment : 0) <= 0)
             return has_sign;
     }
 }
@@ -160,10 +164,11 @@ static int clean_text(char* text, int size)
     return int(end - text);
 }
 
-static bool take_text(event* e, console* c)
+// The text ends at END; what is read next begins at NEXT.
+static bool take_text(event* e, console* c, int end, int next)
 {
     tty_input* input = &tty_data(c)->input;
-    int start = int(beginning_sign.size()), end = int(bytes_of(*input).rfind(end_sign));
+    int start = int(beginning_sign.size());
     bool is_wanted = !input->is_unwanted;
     if (is_wanted) {
         char* text = input->bytes.data + start;
@@ -172,7 +177,7 @@ static bool take_text(event* e, console* c)
         e->misc_user = {intern_zstring("insert-pasted-text"),
                         string_from_bytes(text, clean_text(text, end - start))};
     }
-    dynarr_delete_range(&input->bytes, 0, end + int(end_sign.size()));
+    dynarr_delete_range(&input->bytes, 0, next);
     input->is_pasting = false;
     return is_wanted;
 }
@@ -235,6 +240,8 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
         input->is_pasting = false;
         input->bytes.clear();
     }
+    bool text_was_silent = input->is_pasting && was_silent(*input);
+    int size = input->bytes.cur;
     if (!has_key(*input)) {
         ptrdiff_t count = read_bytes(input, descriptor, 1, 0);
         if (terminal_is_gone(count))
@@ -242,8 +249,22 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
         if (count <= 0)
             return false;
     }
-    if (input->is_pasting || text_begins(input, descriptor))
-        return text_has_ended(c, descriptor) && take_text(e, c);
+    if (input->is_pasting || text_begins(input, descriptor)) {
+        bool has_ended = text_has_ended(c, descriptor, text_was_silent);
+        // A connection may break within a text while the terminal stays, for the next connection. Then the sign of the
+        // end never comes, and what comes after a while was typed, or is another text.
+        if (text_was_silent && !input->is_unwanted) {
+            string_view text = bytes_of(*input).substr(0, size_t(size)),
+                        rest = bytes_of(*input).substr(size_t(size));
+            if (rest.starts_with(beginning_sign) ||
+                (!has_ended && rest.size() <= most_typed_at_once))
+                return take_text(e, c, size - size_of_begun_letter(text), size);
+        }
+        if (!has_ended)
+            return false;
+        int end = int(bytes_of(*input).rfind(end_sign));
+        return take_text(e, c, end, end + int(end_sign.size()));
+    }
     if (!read_rest_of_letter(input, descriptor)) {
         input->bytes.clear(); // half a letter would spoil the text
         delete_console_later(c);

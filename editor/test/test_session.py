@@ -1380,6 +1380,14 @@ class Session(SessionTest):
             self.type(begin[:length])
             time.sleep(0.1)
             self.type(begin[length:] + b"\x18%d" % length + end, f"^X{length}")
+        # A connection that breaks takes the sign of the end with it, and by the next one keys are typed. A slow one has
+        # the sign, or more than anybody types at once.
+        for half, rest, shown in ((b"Hu\xe1\xba", b"\x11\x18", "\nHu^X"), (b"tea", begin + b"pot" + end, "\nteapot"),
+                                  (b"1" + end[:3], end[3:] + b"2", "\n12"), (b"3", b"\x18" * 200 + end, "\n3^X^X")):
+            self.type("M-> RET")
+            self.type(begin + half)
+            time.sleep(2.1)
+            self.type(rest, shown)
         # Who writes the codes of terminals does not wait for such a sign.
         tries = itertools.count()
 
