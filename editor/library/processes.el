@@ -120,13 +120,19 @@ prefix argument, it takes the place of the text."
 Return its exit status. Point goes behind the new text if it was in the old one."
   (let* ((last (max start end))
          (point (if (or (< (point) (min start end)) (> (point) last)) (point-marker)))
+         (input-start (copy-marker (min start end)))
          (output-start (copy-marker last))
-         (output-end (copy-marker last t))
-         status)
-    (goto-char end)
+         ;; If the editor is ended meanwhile, it saves the text, which must not hold a part of the output by then.
+         (output (get-buffer-create (generate-new-buffer-name " *output*")))
+         output-end status)
     (unwind-protect
-        (setq status (call-process-region start end shell-file-name t t nil "-c" command))
-      (unless status (delete-region output-start output-end)) ; it was given up, and the old text is there
+        (setq status (prog1 (call-process-region start end shell-file-name nil output nil "-c" command)
+                       (goto-char output-start)
+                       (setq output-end (copy-marker output-start t))
+                       (insert-buffer-substring output)
+                       (delete-region input-start output-start)))
+      (kill-buffer output)
+      (if (and output-end (not status)) (delete-region output-start output-end)) ; it was given up
       (if point (goto-char point)))
     (or (equal status 0) (message "(The command failed: %s)" status))
     status))

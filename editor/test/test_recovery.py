@@ -212,19 +212,20 @@ class Recovery(SessionTest):
                   "It has ended")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
-    def test_a_program_that_the_editor_waits_for_ends_with_it(self):
+    def test_a_program_that_the_editor_waits_for_ends_with_it_and_leaves_the_text_as_it_was(self):
         os.mkdir(self.path("tmp"))
         self.environment["TMPDIR"] = self.path("tmp")
-        # Nobody reads any more what the shell would say about the end of sleep.
+        # Nobody reads any more what the shell would say about the end of sleep. A pipe holds less than what is written.
         self.write("program", "exec 2>/dev/null; trap 'echo > ended; exit' HUP\n"
-                              "echo > begun; while :; do sleep 0.1; done")
+                              "head -c 200000 /dev/zero; echo > begun; while :; do sleep 0.1; done")
         self.start(self.text)
-        self.type('M-: (cd "~") RET C-@ M-> M-|', "Shell command on region:")
+        self.type('new SPC M-: (cd "~") RET C-x h C-u M-|', "Shell command on region:")
         self.terminal.type(keys("exec sh program RET"))
         self.terminal.wait_for(lambda screen: os.path.exists(self.path("begun")))
         self.hang_up()
         self.terminal.wait_for(lambda screen: os.path.exists(self.path("ended")))
         self.assertEqual(os.listdir(self.path("tmp")), [])
+        self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
     def test_a_file_that_gets_too_large_is_an_error(self):
         self.start(self.text)

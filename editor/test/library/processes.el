@@ -48,7 +48,9 @@
 (check "what a command has written is deleted when it is given up" "text"
        (in-text "text"
          (condition-case nil
-             (let ((after-change-functions (list (lambda (&rest ignored) (signal 'quit nil)))))
+             (let* ((text (current-buffer))
+                    (after-change-functions
+                     (list (lambda (&rest ignored) (if (eq (current-buffer) text) (signal 'quit nil))))))
                (shell-command-on-region 1 5 "cat" nil t))
            (quit (buffer-string)))))
 
