@@ -148,18 +148,32 @@ static bool text_has_ended(const console* c, int descriptor, bool was_silent)
     }
 }
 
-// Leaves out the signs between two texts that came together, and puts newlines where terminals send the
-// key RET. Returns the new size.
+// REST begins where a text ends. Says whether nothing but text was typed until the next one was pasted.
+static bool text_leads_to_next(string_view rest)
+{
+    rest.remove_prefix(end_sign.size());
+    auto is_command = [](char c) { return c != '\r' && ((unsigned char)c < ' ' || c == 0177); };
+    auto typed_end = std::find_if(rest.begin(), rest.end(), is_command);
+    return rest.substr(size_t(typed_end - rest.begin())).starts_with(beginning_sign);
+}
+
+// Leaves out the signs between texts that came together, also with what was typed between them, as a slow connection
+// brings them. Puts newlines where terminals send the key RET. Returns the new size.
 static int clean_text(char* text, int size)
 {
-    constexpr string_view between = "\033[201~\033[200~";
     char* end = text;
+    bool is_typed = false;
     for (int i = 0; i < size; ++i) {
         string_view rest{text + i, size_t(size - i)};
-        if (rest.starts_with(between))
-            i += int(between.size()) - 1;
-        else if (!rest.starts_with("\r\n"))
+        if (rest.starts_with(end_sign) && text_leads_to_next(rest)) {
+            is_typed = true;
+            i += int(end_sign.size()) - 1;
+        } else if (is_typed && rest.starts_with(beginning_sign)) {
+            is_typed = false;
+            i += int(beginning_sign.size()) - 1;
+        } else if (!rest.starts_with("\r\n")) {
             *end++ = rest[0] == '\r' ? '\n' : rest[0];
+        }
     }
     return int(end - text);
 }

@@ -1371,6 +1371,8 @@ class Session(SessionTest):
         self.type(begin + b"{\r" + end, "(C)--L2--", "I-search backward: {")
         self.type("RET M-> C-u 3")
         self.type(begin + b"+" + end + b"*", "|+*\n")  # the argument is not left to the next key
+        # A slow connection brings texts together with what was typed between them.
+        self.type(begin + b"1" + end + b", 2\r" + begin + b"3" + end, "+*1, 2\n3\n")
         self.type("C-x b")
         self.type(begin + b"notes\r" + end + b"\r", "- notes ")  # a copied line
         self.type("M-: (buffer-name) RET", '"notes"')
