@@ -798,6 +798,24 @@ class Displays(OnDisplay):
         self.check(form, "made")
         self.wait_for("(length (frame-list))", "2")
 
+    def test_one_vanishes_while_it_gets_the_clipboard(self):
+        self.start()
+        tunnel = Tunnel(self.display())
+
+        def fill(limit):
+            self.eval(f"""(progn (make-frame nil (setq device (make-device 'x "{tunnel.name}")))
+                                 (own-selection "text" 'CLIPBOARD device) (sit-for 0.1))""")
+            tunnel.open(limit)
+            self.check("(x-fill-motif-clipboard 1000)", "nil")
+
+        fill(2**40)
+        whole = tunnel.passed
+        self.eval("(delete-device device t)")
+        for part in range(7):
+            tunnel.open(2**40)
+            fill(whole * part // 10)
+            self.wait_for("(device-live-p device)", "nil")
+
     def test_one_is_closed_and_opened_again(self):
         self.start()
         other = self.display()

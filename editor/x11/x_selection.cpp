@@ -16,6 +16,7 @@
 #include "x11/start_up_steps.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_frame.hpp"
+#include "x11/x_lost_display.hpp"
 #include "x11/x_selection_data.hpp"
 
 #include <algorithm>
@@ -179,7 +180,7 @@ static Lisp_Object x_fill_motif_clipboard(Lisp_Object limit)
         // Motif takes the selection for itself. That must not be for the same window: the toolkit
         // would go on answering requests.
         uint32_t time = time_in_entry(entry);
-        x_motif_clipboard_copy(d, XtWindow(x_data(f)->container), text, time);
+        unless_lost<x_motif_clipboard_copy>(d, XtWindow(x_data(f)->container), text, time);
         XSetSelectionOwner(data->display, data->selection.CLIPBOARD, owner, time);
     });
     return nil;
