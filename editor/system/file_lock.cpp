@@ -19,6 +19,7 @@
 #include <cerrno>
 #include <charconv>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <ctime>
 #include <fcntl.h>
@@ -400,6 +401,21 @@ static Lisp_Object end_turn(Lisp_Object)
     return nil;
 }
 
+void take_turn(const char* path)
+{
+    if (directory_of_turn >= 0)
+        return;
+    char* resolved = realpath(path, nullptr);
+    string directory = resolved ? resolved : path;
+    free(resolved);
+    directory.resize(directory.rfind('/') + 1);
+    directory_of_turn = os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    push_unwind_handler(end_turn, nil);
+    // Some file servers have no such locks, and other programs may keep one for their own reasons.
+    claim_in_turn(
+        2, [] { return flock(directory_of_turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
+}
+
 // (call-in-turn FILE FUNCTION)
 // Call FUNCTION, which saves FILE, while no other editor saves a file in the same directory.
 // So none can replace FILE between a look at it and the saving, not even that
@@ -408,17 +424,8 @@ static Lisp_Object call_in_turn(Lisp_Object file, Lisp_Object function)
 {
     check_string(file);
     int depth = binding_depth();
-    if (directory_of_turn < 0) {
-        string directory = name_text(file);
-        directory.resize(directory.rfind('/') + 1);
-        directory_of_turn = os_open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-        push_unwind_handler(end_turn, nil);
-        gc_protect guard(function);
-        // Some file servers have no such locks, and other programs may keep one for their own reasons.
-        claim_in_turn(2, [] {
-            return flock(directory_of_turn, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
-        });
-    }
+    gc_protect guard(function);
+    take_turn(name_text(file));
     return unwind_to_depth(depth, call_lisp_0(function));
 }
 

@@ -59,6 +59,9 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object buffer);
 Lisp_Object file_locked_p(Lisp_Object name); // t: by this program
 void take_file_lock_to_write(Lisp_Object truename);
 
+// Until the binding stack is unwound, no other editor saves a file in the directory of that at PATH.
+void take_turn(const char* path);
+
 // Tells a text from others; the same in whatever parts it comes.
 class text_digest {
     std::string part;

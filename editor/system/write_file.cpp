@@ -310,6 +310,9 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     output_file output;
     if (visiting)
         output.digest = &digest;
+    // What goes behind a text that another editor is replacing would be lost with it.
+    if (append != nil)
+        take_turn(name_text(filename));
     open_output(output, filename, append != nil, visiting, lock_name);
     errno = 0;
     // What programs write without a word are their own files, needed for a moment.
