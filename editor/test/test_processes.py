@@ -181,6 +181,7 @@ class OnTerminal(FolderTest):
             self.terminal.type(keys("C-g"))
             time.sleep(0.05)
         open(path, "w").close()
+        self.expect("\nQuit")  # it takes back what was typed before
         self.type(keys("M-: got RET"), "\n\"text")
 
 
