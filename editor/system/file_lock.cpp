@@ -24,6 +24,7 @@
 #include <ctime>
 #include <fcntl.h>
 #include <pwd.h>
+#include <sstream>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -90,18 +91,43 @@ static bool another_editor_shows_life(const struct stat& file, int process)
     return fcntl(open_lock_directory(), F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
 }
 
-// A killed editor stays a zombie where nobody collects it, as in many containers.
-static bool is_running(int process)
+// What the kernel tells of PROCESS behind the name of its program, which may hold anything.
+static string process_status(int process)
 {
-    char text[200] = "";
+    char text[512] = "";
     owned_descriptor file(
         os_open(("/proc/" + std::to_string(process) + "/stat").c_str(), O_RDONLY));
     if (file >= 0)
         os_read(file, text, sizeof text - 1);
     const char* name_end = std::strrchr(text, ')');
-    if (name_end && std::strncmp(name_end, ") Z", 3) == 0)
+    return name_end ? name_end + 1 : "";
+}
+
+// Once the machine has lost its power, some other program soon has the process id of an editor that
+// ran before.
+static bool began_after(const string& status, const struct stat& file)
+{
+    constexpr int fields_before_start = 19, coarsest_file_time = 2;
+    std::istringstream fields(status);
+    string skipped;
+    for (int i = 0; i < fields_before_start; ++i)
+        fields >> skipped;
+    int64_t ticks;
+    if (!(fields >> ticks))
         return false;
-    return kill(process, 0) == 0 || errno == EPERM;
+    timespec now, since_boot;
+    clock_gettime(CLOCK_REALTIME, &now);
+    clock_gettime(CLOCK_BOOTTIME, &since_boot);
+    int64_t start = now.tv_sec - since_boot.tv_sec + ticks / sysconf(_SC_CLK_TCK);
+    return start > file.st_mtime + coarsest_file_time;
+}
+
+// A killed editor stays a zombie where nobody collects it, as in many containers.
+static bool may_have_written(int process, const struct stat& file)
+{
+    string status = process_status(process);
+    return status.rfind(" Z", 0) != 0 && !began_after(status, file) &&
+           (kill(process, 0) == 0 || errno == EPERM);
 }
 
 // ---- One lock
@@ -186,7 +212,7 @@ static lock_owner read_lock_owner(const string& path)
         show_life(status, F_RDLCK); // one that had the same process id may have left the file
         return lock_owner::this_editor;
     }
-    return is_running(process) ? lock_owner::another : lock_owner::unknown;
+    return may_have_written(process, status) ? lock_owner::another : lock_owner::unknown;
 }
 
 // A lock without a living owner is removed. It stays unknown if that fails.

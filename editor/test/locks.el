@@ -59,6 +59,14 @@
                    (file-locked-p "f")))
                (list "99999999 " "" "no number" (zombie))))
 
+(check "a lock that is older than the process of its number has lost its owner"
+       t
+       (with-locks
+        (put-file (lock-name) "1 ")
+        (call-process-internal "touch" nil nil nil "-d" "2001-01-01" (lock-name))
+        (insert "x")
+        (file-locked-p "f")))
+
 (defun contested (answer)
   "Change f, which process 1 has locked. Return who has it then, the text, and whose lock it was said to be."
   (with-locks
