@@ -51,7 +51,9 @@
   "Suspend the editor, to go on with the shell's other jobs; on a display, make the selected frame an icon."
   (interactive)
   (cond ((eq (console-type) 'x) (iconify-frame))
-        ((others-agree-p "Others use this editor, too; stop it for all? ") (suspend-quill))))
+        ((others-agree-p "Others use this editor, too; stop it for all? ")
+         (do-auto-save t)               ; who came to the shell by mistake may not know the way back
+         (suspend-quill))))
 
 (defun find-file-other-frame (name)
   "Edit the file NAME in a new frame."

@@ -200,7 +200,7 @@ class Recovery(SessionTest):
         self.assertEqual([self.content(self.path(f"work/#text{number}#")) for number in ("", "<2>")],
                          ["x" * 9000 + "old\n", "newer old\n"])
 
-    def test_a_suspended_editor_can_be_ended(self):
+    def test_a_suspended_editor_has_kept_its_text_and_can_be_ended(self):
         path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
         self.terminal = Terminal(["/bin/bash", "--norc", "--noediting", "-i"],
                                  environment=self.environment | {"PS1": "ready> ", "PATH": path})
@@ -208,6 +208,7 @@ class Recovery(SessionTest):
         self.type(f"tessel-tty {self.text} RET", "--All--")
         self.type("new SPC", "new old")
         self.type("C-z", "Stopped", "ready>")
+        self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
         self.type("kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded RET",
                   "It has ended")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
