@@ -83,7 +83,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
               ;; What is replaced may be the beginning of a line or word, which the text behind it is not.
               (unless (memq answer '(quit last))
                 (setq next (replace-next-match search pattern end t)))
-              (if (eq answer 'quit) (setq replace-left (cons (marker-position start) (replace-state search pattern))))
+              (if (eq answer 'quit) (replace-leave start search pattern))
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
                 (store-match-data match)
@@ -147,18 +147,25 @@ In TeX, it never does."
          (not (and ends-there (looking-at "'s\\b"))))))
 
 (defvar replace-left nil
-  "Where the match begins that the user has last left without an answer, and `replace-state' then: (START . STATE).")
+  "The match that the user has last left without an answer: (START END TEXT SEARCH PATTERN).")
 
-(defun replace-state (search pattern)
-  "Return a list that is the same again while SEARCH and PATTERN are, and neither point nor the text has changed."
-  (list search pattern (current-buffer) (point) (buffer-modified-tick)))
+(defun replace-leave (start search pattern)
+  "Remember that the user has left the match between the marker START and point without an answer."
+  (replace-forget-match (list (car replace-left) (cadr replace-left)))
+  (setq replace-left (list (copy-marker start) (point-marker) (buffer-substring start (point)) search pattern)))
 
 (defun replace-left-at (search pattern)
-  "Return where the match begins that the user has left without an answer right before, or nil.
-He is asked about it again. Keyboard macros go from match to match by leaving each, and edit there."
-  (if (and (null executing-kbd-macro) (null defining-kbd-macro)
-           (equal (cdr replace-left) (replace-state search pattern)))
-      (car replace-left)))
+  "Return where the match begins that the user has left without an answer, or nil if point is not behind it any more.
+He is asked about it again, whatever was written elsewhere meanwhile. Keyboard macros go from match to match by
+leaving each, and edit there."
+  (let ((start (car replace-left)) (end (cadr replace-left)))
+    (if (and (null executing-kbd-macro) (null defining-kbd-macro)
+             end
+             (eq (marker-buffer end) (current-buffer))
+             (= end (point))
+             (<= (point-min) start)
+             (equal (cddr replace-left) (list (buffer-substring start end) search pattern)))
+        (marker-position start))))
 
 (defun replace-next-match (search pattern start &optional behind-match)
   "Call SEARCH for PATTERN from START on, and return its match data, or nil. It goes along when the text changes.

@@ -1492,9 +1492,9 @@ class Session(SessionTest):
         self.type("M-< C-x ( M-% conut RET RET C-e y! C-x )", "conut,y!\n")
         for text in "one", "conut":
             self.type(f"C-x h C-w {text} M-< C-x e", f"{text}y!")
-        # A macro goes from match to match by leaving each; who goes on replacing misses none.
+        # A macro goes from match to match by leaving each; who goes on replacing misses none, also after a slip.
         self.type("C-x h C-w one one one M-< C-x ( M-% one RET 1 RET q C-x ) C-x e C-x e ?", "one one one?")
-        self.type("M-< M-% RET q M-% RET !", "1 1 1?")
+        self.type("M-< M-% RET q text C-_ M-% RET !", "1 1 1?")
 
     def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
         self.start(self.write("text", "one two"))
