@@ -71,9 +71,8 @@ static Lisp_Object mark_of_author()
 
 static void push_change(buffer* b, Lisp_Object record)
 {
-    if (Lisp_Object mark = mark_of_author(); mark != nil)
-        push_record(b, mark);
-    push_record(b, record);
+    Lisp_Object mark = mark_of_author();
+    b->undo_list = cons(record, mark != nil ? cons(mark, b->undo_list) : b->undo_list);
 }
 
 static bool newest_change_is_by_author(const buffer* b)
@@ -140,22 +139,26 @@ Lisp_Object undo_origin(Lisp_Object record)
     return gethash(record, origins, nil);
 }
 
-static Lisp_Object new_origins()
+static Lisp_Object new_origins(int expected_count)
 {
-    return new_hashtable(100, hash_weakness::key, hash_test::eq);
+    return new_hashtable(expected_count, hash_weakness::key, hash_test::eq);
 }
 
 void undo_set_origin(Lisp_Object record, Lisp_Object origin)
 {
     constexpr int most = 80000; // undoing keeps little memory free
     if (hashtable_fullness(origins) >= most) {
-        Lisp_Object old = origins;
-        origins = new_origins();
+        int count = 0;
         hashtable_map_c(
-            [](Lisp_Object key, Lisp_Object value, void*) { puthash(key, value, origins); }, old,
-            nullptr);
-        if (hashtable_fullness(origins) > most / 2) // those letters are taken for new ones then
-            origins = new_origins();
+            [](Lisp_Object, Lisp_Object, void* counter) { ++*static_cast<int*>(counter); }, origins,
+            &count);
+        Lisp_Object old = origins;
+        bool keep = count <= most / 2; // else those letters are taken for new ones then
+        origins = new_origins(keep ? count : 100);
+        if (keep)
+            hashtable_map_c(
+                [](Lisp_Object key, Lisp_Object value, void*) { puthash(key, value, origins); },
+                old, nullptr);
     }
     puthash(record, origin, origins);
 }
@@ -183,15 +186,17 @@ void undo_record_insertion(buffer* b, int start, int length)
         newest_change_is_by_author(b)) {
         Lisp_Object before = undo_origin(newest);
         if (before != t && is_cons(before) == is_cons(origin)) {
-            cdr_of(newest) = box_int(start + length);
             if (origin != nil)
                 undo_set_origin(newest, cons(car_of(origin), before));
+            cdr_of(newest) = box_int(start + length);
             return;
         }
     }
-    push_change(b, cons(box_int(start), box_int(start + length)));
+    // The record comes last: without memory for the rest, nothing will be inserted.
+    Lisp_Object record = cons(box_int(start), box_int(start + length));
     if (origin != nil)
-        undo_set_origin(car_of(b->undo_list), origin);
+        undo_set_origin(record, origin);
+    push_change(b, record);
 }
 
 // TEXT, or that of the last deletion if it is the same: a command may replace millions of them.
@@ -402,7 +407,8 @@ Lisp_Object undo_boundary()
 
 static bool memory_is_short()
 {
-    constexpr size_t little = 1 << 20, enough = 16 << 20;
+    // One change may take a megabyte, where the table of origins grows.
+    constexpr size_t little = 2 << 20, enough = 16 << 20;
     if (arena_room_before_reserve() >= little)
         return false;
     collect_garbage();
@@ -477,7 +483,7 @@ void register_symbols_undo()
 void register_variables_undo()
 {
     last_undo_buffer = user_mark = deletion_undone = nil;
-    origins = new_origins();
+    origins = new_origins(100);
     register_static_root(&origins);
     register_static_root(&deletion_undone);
     undo_in_progress = 0;

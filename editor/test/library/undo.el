@@ -17,20 +17,26 @@
                 (undo 3)
                 (list (car buffer-undo-list) (cadr buffer-undo-list))))
 
-(check "a large change is undone as a whole also where there is no memory for recording that" t
-       (let ((text (make-string 200000 ?a)) hog)
-         (save-excursion
-           (set-buffer (get-buffer-create "undo"))
-           (insert text)
-           (undo-boundary)
-           (goto-char 1)
-           (while (search-forward "a" nil t) (replace-match "xy"))
-           (condition-case nil (while t (setq hog (cons (make-vector 2500 0) hog))) (error nil))
-           (undo 1)
-           (setq hog nil)
-           (garbage-collect)
-           (prog1 (string= (buffer-string) text)
-             (kill-buffer (current-buffer))))))
+(defun undone-in-little-memory-p (free change)
+  "Say whether undoing CHANGE brings back all letters where only FREE times 10 KB are left."
+  (let ((text (make-string 200000 ?a)) hog)
+    (save-excursion
+      (set-buffer (get-buffer-create "undo"))
+      (insert text)
+      (undo-boundary)
+      (goto-char 1)
+      (eval change)
+      (condition-case nil (while t (setq hog (cons (make-vector 2500 0) hog))) (error nil))
+      (setq hog (nthcdr free hog))
+      (garbage-collect)
+      (undo 1)
+      (setq hog nil)
+      (garbage-collect)
+      (prog1 (string= (buffer-string) text)
+        (kill-buffer (current-buffer))))))
+(check "a large change is undone as a whole also where there is no memory for recording that" '(t t)
+       (list (undone-in-little-memory-p 0 '(while (search-forward "a" nil t) (replace-match "xy")))
+             (undone-in-little-memory-p 600 '(while (not (eobp)) (delete-char 1)))))
 
 (check "a word that was put into capitals is there again at once, also when the text was saved meanwhile" "one\n"
        (in-folder
