@@ -191,6 +191,27 @@ static void settle_broken_words()
 
 // ---- Symbols
 
+static const fixS* find_use(const symbolS* symbol)
+{
+    const fixS* use = nullptr;
+    for_sections([&](segT segment) {
+        for (const fixS* fixup = seg_info(segment)->fix_root; fixup && !use; fixup = fixup->fx_next)
+            if (fixup->fx_addsy == symbol || fixup->fx_subsy == symbol)
+                use = fixup;
+    });
+    return use;
+}
+
+// Many labels of a source share a number: the line tells which one is missing.
+static void report_missing_label(const symbolS* symbol, const char* readable)
+{
+    constexpr char message[] = "local label %s is not defined";
+    if (const fixS* use = find_use(symbol))
+        koda_bad_where(use->fx_file, use->fx_line, message, readable);
+    else
+        koda_bad(message, readable);
+}
+
 // Whether the symbol belongs into the object.
 static bool settle_symbol(symbolS* symbol)
 {
@@ -206,7 +227,7 @@ static bool settle_symbol(symbolS* symbol)
     if (!S_IS_DEFINED(symbol) && name) {
         const char* readable = decode_local_label_name(name);
         if (readable != name)
-            koda_bad("local label %s is not defined", readable);
+            report_missing_label(symbol, readable);
     }
     if (!S_IS_DEFINED(symbol) && S_GET_VALUE(symbol) != 0)
         S_SET_SEGMENT(symbol, bfd_com_section_ptr);

@@ -92,6 +92,11 @@ class Errors(unittest.TestCase):
                 self.assertEqual([m.split(": ", 1)[1] for m in result.messages[1:]], [message])
                 self.assertEqual((result.status, result.object), (1, None))
 
+    def test_a_missing_local_label_is_told_where_it_is_used(self):
+        result = assemble("nop\njz 5f\n.long 6f\nnop\n")
+        self.assertEqual([m.split(" (")[0] for m in result.messages[1:]], [
+            "a.s:2: Error: local label \"5\"", "a.s:3: Error: local label \"6\""])
+
     def test_a_refused_string_ends_its_own_line(self):
         for start in ".stabs", ".xstabs", ".print", '.print "a\\0"', '.section "a\\0"':
             with self.subTest(start):
