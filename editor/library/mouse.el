@@ -158,7 +158,13 @@ A minibuffer that asks nothing is no window for the mouse."
     (when window
       (select-window window)
       (setq point-before-scrolling nil)
-      (if (and position (event-over-text-area-p event)) (goto-char position)))))
+      (if (and position (or (event-over-text-area-p event) (mouse-left-of-text-p event))) (goto-char position)))))
+
+(defun mouse-left-of-text-p (event)
+  "Say whether the mouse was on the left border of the frame at EVENT. Who aims at the beginning of a line gets there.
+The right border is at the scrollbar."
+  (and (event-over-border-p event)
+       (< (event-x-pixel event) (frame-property (event-channel event) 'internal-border-width))))
 
 (defun mouse-drag-region (event)
   "Go to where the mouse is, and select the text that it is dragged over.

@@ -592,6 +592,12 @@ class Mouse(Widgets):
         self.screen.point(*self.place(2, 0))
         self.screen.click(2)
         self.wait_for("(buffer-substring 20 28)", '"fourfive"')
+        # Left of the text there is a border. That on the right is none of it.
+        for x in 1, int(self.eval("(frame-pixel-width)")) - 2:
+            self.screen.point(x, self.place(1, 0)[1])
+            self.screen.click(1)
+            self.wait_until_idle()
+            self.check("(point)", "9")
         # Clicks in two windows are none in a row, also at the same place of a text.
         self.eval("(progn (goto-char 1) (split-window-vertically) (sit-for 0))")
         below = int(self.eval("(nth 1 (window-pixel-edges (next-window)))"))
