@@ -16,10 +16,12 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <ctime>
 #include <poll.h>
 #include <string_view>
 #include <sys/ioctl.h>
+#include <thread>
 #include <unistd.h>
 
 using std::string_view;
@@ -29,9 +31,10 @@ constexpr int moment = 50; // milliseconds: what a terminal sends at once comes 
 // A text that somebody wants to end, or that was given up, is over when nothing came for so many seconds:
 // the sign of its end may be lost.
 constexpr int patience = 1;
-// What people type at once, or their keyboards for them, is not longer. The rest of a text that comes after a while is,
-// unless the text ends with it.
-constexpr int most_typed_at_once = 100;
+// When a text goes on after a while, it brings its end or more bytes within so many milliseconds. People type fewer,
+// even with a key held down.
+constexpr std::chrono::milliseconds longest_gap{300};
+constexpr int most_typed_in_gap = 40;
 
 static string_view bytes_of(const tty_input& input)
 {
@@ -125,9 +128,8 @@ static bool text_begins(tty_input* input, int descriptor)
     return true;
 }
 
-// The text may hold the sign of its end, too. It has ended when nothing follows that. WAS_SILENT says that what comes now
-// comes after a while.
-static bool text_has_ended(const console* c, int descriptor, bool was_silent)
+// The text may hold the sign of its end, too. It has ended when nothing follows that.
+static bool text_has_ended(const console* c, int descriptor)
 {
     tty_input* input = &tty_data(c)->input;
     for (;;) {
@@ -143,7 +145,7 @@ static bool text_has_ended(const console* c, int descriptor, bool was_silent)
             input->is_unwanted = true;
             input->bytes.cur = input->searched = int(beginning_sign.size());
         }
-        if (read_bytes(input, descriptor, SIZE_MAX, has_sign || was_silent ? moment : 0) <= 0)
+        if (read_bytes(input, descriptor, SIZE_MAX, has_sign ? moment : 0) <= 0)
             return has_sign;
     }
 }
@@ -264,14 +266,17 @@ bool read_key_event_from_fd(event* e, console* c, int descriptor)
             return false;
     }
     if (input->is_pasting || text_begins(input, descriptor)) {
-        bool has_ended = text_has_ended(c, descriptor, text_was_silent);
+        // A slow connection may bring a text in small parts, and the first one alone looks like typed keys.
+        if (text_was_silent)
+            std::this_thread::sleep_for(longest_gap);
+        bool has_ended = text_has_ended(c, descriptor);
         // A connection may break within a text while the terminal stays, for the next connection. Then the sign of the
         // end never comes, and what comes after a while was typed, or is another text.
         if (text_was_silent && !input->is_unwanted) {
             string_view text = bytes_of(*input).substr(0, size_t(size)),
                         rest = bytes_of(*input).substr(size_t(size));
             if (rest.starts_with(beginning_sign) ||
-                (!has_ended && rest.size() <= most_typed_at_once))
+                (!has_ended && rest.size() <= most_typed_in_gap))
                 return take_text(e, c, size - size_of_begun_letter(text), size);
         }
         if (!has_ended)

@@ -1383,13 +1383,16 @@ class Session(SessionTest):
             time.sleep(0.1)
             self.type(begin[length:] + b"\x18%d" % length + end, f"^X{length}")
         # A connection that breaks takes the sign of the end with it, and by the next one keys are typed. A slow one has
-        # the sign, or more than anybody types at once.
+        # the sign, or more than anybody types, but maybe in parts.
         for half, rest, shown in ((b"Hu\xe1\xba", b"\x11\x18", "\nHu^X"), (b"tea", begin + b"pot" + end, "\nteapot"),
                                   (b"1" + end[:3], end[3:] + b"2", "\n12"), (b"3", b"\x18" * 200 + end, "\n3^X^X")):
             self.type("M-> RET")
             self.type(begin + half)
             time.sleep(2.1)
-            self.type(rest, shown)
+            for start in range(0, len(rest), 30):
+                self.terminal.type(rest[start:start + 30])
+                time.sleep(0.1)
+            self.expect(shown)
         # Who writes the codes of terminals does not wait for such a sign.
         tries = itertools.count()
 
