@@ -308,7 +308,8 @@ Point stays at its text or, if that is another one now, in its line and column."
 Private files in directories for temporary ones, as programs make them for their users to edit, have no backup.")
 
 (defvar require-final-newline 'ask
-  "*Non-nil means that a saved text gets a newline at its end when there is none, after a question if `ask'.")
+  "*Non-nil means that a saved text gets a newline at its end when there is none, after a question if `ask'.
+Who is writing at the end then is not asked: the newline comes, unless the file had none when it was read.")
 
 (defvar write-file-hooks nil
   "Functions that are called before a buffer is saved; one that returns non-nil has saved it.")
@@ -414,13 +415,14 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                      (not (save-excursion
                             (goto-char (point-min))
                             (search-forward "\0" nil t)))
-                     (or (not (eq require-final-newline 'ask))
-                         (eobp)         ; the user is still writing: an answer would be the text's next letter
-                         (neighbour-at-p (point-max)) ; so is somebody else
-                         ;; So it would be elsewhere if he types on before he can see the question.
-                         (and (or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
-                              (let ((other-keys-mean-no t)) ; he may write on later, too
-                                (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))))))
+                     (cond ((not (eq require-final-newline 'ask)))
+                           ;; Somebody is still writing there: an answer would be the text's next letter. Some files,
+                           ;; such as those of passwords, must stay without a newline.
+                           ((or (eobp) (neighbour-at-p (point-max))) (not without-final-newline))
+                           ;; So it would be elsewhere if he types on before he can see the question.
+                           ((or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
+                            (let ((other-keys-mean-no t)) ; he may write on later, too
+                              (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))))))
     (widen)                             ; others may have narrowed the text since the question
     (if wanted
         (save-excursion
@@ -428,7 +430,8 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
             (goto-char (point-max))
             (condition-case nil         ; a hook for changes that fails does not prevent the saving
                 (insert "\n")
-              (error nil)))))))
+              (error nil)))))
+    (if (eq (char-before (point-max)) ?\n) (setq without-final-newline nil))))
 
 (defun writes-on-p ()
   "Say whether the user goes on writing at once.

@@ -1,5 +1,10 @@
 ;;; files.el --- reading and writing files
 
+(defvar without-final-newline nil
+  "Non-nil if the file that the buffer visits had no newline at its end when it was read, and has got none since.")
+(make-variable-buffer-local 'without-final-newline)
+(put 'without-final-newline 'permanent-local t)
+
 (defun insert-file-contents (filename &optional visit start end replace)
   "Insert the contents of the file FILENAME after point.
 Return a list of its absolute name and the number of characters inserted.
@@ -9,7 +14,8 @@ START and END tell which part of the file to insert, in bytes from its beginning
 With REPLACE, the contents take the place of the text that is there. What both have in common at the
 beginning and at the end stays, and with it the markers there."
   (offer-to-drop-missing-functions 'after-insert-file-functions)
-  (insert-file-contents-internal filename visit start end replace))
+  (prog1 (insert-file-contents-internal filename visit start end replace)
+    (if visit (setq without-final-newline (not (memq (char-before (point-max)) '(nil ?\n)))))))
 
 (defun confirm-overwriting (file)
   "Ask whether FILE may get a new text if it exists. It is an error if it may not, or if the text is closed then."

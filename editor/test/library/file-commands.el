@@ -364,14 +364,16 @@
                    (list (file-text (concat folder "f")) (file-text buffer-auto-save-file-name))))
                '(nil 5)))
 
-(check "a text that was written to its end gets its newline, and no byte comes to data that hold a NUL"
-       '("text!\n" "da\0ta!")
-       (mapcar (lambda (text)
-                 (in-visited-file text
-                   (type "!")
-                   (let ((require-final-newline 'ask)) (save-buffer))
+(check "a text written to its end gets its newline, unless its file has none; data that hold a NUL get no byte"
+       '("text\n!\n" "!\n" "text!" "text\n!\n" "da\0ta\n!")
+       (mapcar (lambda (texts)          ; what f holds, and what is saved before the end is written
+                 (in-visited-file (car texts)
+                   (let ((require-final-newline 'ask))
+                     (dolist (text (append (cdr texts) '("!")))
+                       (type text)
+                       (save-buffer)))
                    (file-text (concat folder "f"))))
-               '("text" "da\0ta")))
+               '(("text\n") ("") ("text") ("text" "\n") ("da\0ta\n"))))
 
 ;; MARK stands before a text that is decoded; once there is none to decode, that fails.
 (setq decoding-fails nil
