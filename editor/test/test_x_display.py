@@ -338,6 +338,12 @@ class Input(OnDisplay):
         self.screen.key("c", "Control_L")  # typed ahead
         self.screen.key("Greek_psi")
         self.expect("sequence")
+        # So it does where a keyboard of another script has a mark in place of a letter.
+        self.eval("(define-key global-map [(control w)] '(lambda () (interactive) (note 'letter)))")
+        self.screen.label_key(25, "apostrophe")
+        self.screen.label_key(38, "hebrew_shin")
+        self.screen.key("apostrophe", "Control_L")
+        self.expect("letter")
         self.screen.label_key(29, "Cyrillic_en")
         self.eval("(define-key global-map 'f5 '(lambda () (interactive) (note (y-or-n-p \"Sure? \"))))")
         self.screen.key("F5")

@@ -8,6 +8,8 @@
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 
+#include <X11/extensions/XKB.h>
+
 #include <cctype>
 #include <string>
 #include <string_view>
@@ -105,18 +107,44 @@ constexpr std::string_view latin_keys[] = {
     "!@#$%^&*()_+\0\0QWERTYUIOP{}\0\0ASDFGHJKL:\"~\0|ZXCVBNM<>?"sv,
 };
 
+static char latin_key(const XKeyEvent& key, int shifted)
+{
+    size_t place = size_t(key.keycode) - 10;
+    return place < latin_keys[shifted].size() ? latin_keys[shifted][place] : '\0';
+}
+
+// What a key without modifiers is in the keyboard's present layout.
+static KeySym plain_keysym(XKeyEvent key, unsigned keycode)
+{
+    char text[8];
+    KeySym keysym = NoSymbol;
+    key.keycode = keycode;
+    key.state = XkbBuildCoreState(0, XkbGroupForCoreState(key.state));
+    XLookupString(&key, text, sizeof text, &keysym, nullptr);
+    return keysym;
+}
+
+// Hebrew keyboards have ' where w is on others, and Greek ones ; where q is. Marks that need Shift or AltGr there are
+// meant: they may be on no other key.
+static bool is_mark_for_letter(const XKeyEvent& key, KeySym keysym)
+{
+    constexpr unsigned place_of_a = 38;
+    return keysym > XK_space && keysym <= XK_asciitilde && std::ispunct(int(keysym)) &&
+           std::isalpha(latin_key(key, 0)) && plain_keysym(key, key.keycode) == keysym &&
+           is_in_other_script(plain_keysym(key, place_of_a));
+}
+
 KeySym x_keysym_of_command(const device* d, const XKeyEvent& key, KeySym keysym)
 {
-    if (!is_in_other_script(keysym))
+    if (!is_in_other_script(keysym) && !is_mark_for_letter(key, keysym))
         return keysym;
     int shifted = key.state & ShiftMask ? 1 : 0; // in every second column
     for (int column = shifted; column < x_data(d)->keyboard.keysyms_per_keycode; column += 2) {
         KeySym other = x_keysym_of_key(d, KeyCode(key.keycode), column);
-        if (other > XK_space && other <= XK_asciitilde)
+        if (other > XK_space && other <= XK_asciitilde && other != keysym)
             return other;
     }
-    size_t place = size_t(key.keycode) - 10;
-    char latin = place < latin_keys[shifted].size() ? latin_keys[shifted][place] : '\0';
+    char latin = latin_key(key, shifted);
     return latin ? KeySym(latin) : keysym;
 }
 
