@@ -136,6 +136,11 @@ static int open_without_links(const char* path, int flags, int mode)
 template <class Open> static int open_or_make(Open open, int flags)
 {
     int file = open(flags);
+    // Servers let their clients keep a file that these read. They are asked for it then, and need a moment.
+    for (int attempt = 0; file < 0 && errno == EWOULDBLOCK && attempt < 200; ++attempt) {
+        poll(nullptr, 0, 10);
+        file = open(flags);
+    }
     return file < 0 && errno == ENOENT ? open(flags | O_CREAT) : file;
 }
 

@@ -1,5 +1,6 @@
 """What a failing write leaves behind, and what an editor that is killed."""
 
+import fcntl
 import os
 import random
 import resource
@@ -114,6 +115,17 @@ class SideBySide(FolderTest):
                     self.assertEqual(log.read(), b"log\n")
             with open(self.path("log"), "rb") as file:
                 self.assertEqual(file.read(), seen)
+
+    def test_a_file_that_a_server_keeps_for_a_client_is_saved(self):
+        with open(self.write("text", "old\n"), "rb") as kept:
+            give_back = lambda *_: fcntl.fcntl(kept, fcntl.F_SETLEASE, fcntl.F_UNLCK)
+            self.addCleanup(signal.signal, signal.SIGIO, signal.signal(signal.SIGIO, give_back))
+            fcntl.fcntl(kept, fcntl.F_SETLEASE, fcntl.F_RDLCK)
+            form = '(progn (find-file "text") (insert "new\n") (save-buffer))'
+            subprocess.run([program("tessel-tty"), "-batch", "-eval", form], cwd=self.folder,
+                           env=os.environ | {"HOME": self.folder}, capture_output=True, timeout=PATIENCE, check=True)
+        with open(self.path("text"), "rb") as file:
+            self.assertEqual(file.read(), b"new\nold\n")
 
     @needs_namespaces
     def test_editors_in_containers_see_which_of_them_changes_a_file(self):
