@@ -68,6 +68,17 @@ void add_cref(const char* name, bfd* file, asection* section)
     ref->def |= !bfd_is_und_section(section) && !bfd_is_com_section(section);
 }
 
+void forget_crefs(const bfd* file)
+{
+    for (auto entry = crefs.begin(); entry != crefs.end();) {
+        std::vector<cref_ref>& refs = entry->second;
+        refs.erase(std::remove_if(refs.begin(), refs.end(),
+                                  [&](const cref_ref& ref) { return ref.abfd == file; }),
+                   refs.end());
+        entry = refs.empty() ? crefs.erase(entry) : std::next(entry);
+    }
+}
+
 void output_cref(FILE* stream)
 {
     finfo(stream, "\nCross Reference Table\n\n%-50sFile\n", "Symbol");

@@ -216,9 +216,11 @@ static void unattached_reloc(bfd_link_info*, const char* name, bfd* file, asecti
 }
 
 static bool notice(bfd_link_info*, bfd_link_hash_entry* h, bfd_link_hash_entry*, bfd* file,
-                   asection* section, bfd_vma, flagword)
+                   asection* section, bfd_vma address, flagword)
 {
     // No symbol: a stage in the handling of a library that may not be needed.
+    if (!h && address == notice_not_needed)
+        forget_crefs(file);
     if (!h || section->flags & SEC_LINKER_CREATED)
         return true;
     const char* name = h->root.string;

@@ -341,9 +341,9 @@ class Scripts(Project):
         self.archive("libc.a", {"c.o": ["c"]})
         self.write("all", "GROUP(-lbd -lc AS_NEEDED(libnever.so))\nINCLUDE more\nOUTPUT(never)")
         self.write("more", "SEARCH_DIR(.) ENTRY(_start);")
-        self.compile("-fPIC", never="never: ret")
+        self.compile("-fPIC", never=".globl never\nnever: ret")
         self.link("-shared", "never.o", "-o", "libnever.so")
-        self.link("-o", "x", "-L.", "a.o", "all")
+        self.assertNotIn("never", self.link("-o", "x", "-L.", "a.o", "all", "--cref"))
         self.assertEqual(self.execute("x"), (5, ""))
         self.write("text", "no script\n")
         self.assertEqual(self.tether("a.o", "text")[::2], (1, "tether:text: file format not recognized; treating as linker "
