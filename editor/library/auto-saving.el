@@ -365,7 +365,8 @@ Once the text is saved, another user who changes the same file may use the name.
   (let* ((count 0)
          (recovered (auto-save-files-of-changed-texts))
          (offered recovered))
-    (dolist (list (lists-of-other-runs nil))
+    ;; Of several lost texts of a file, the first gets the buffer that visits it: that is the newest.
+    (dolist (list (sort (lists-of-other-runs nil) 'file-newer-than-file-p))
       (let (left)
         (dolist (entry (if (file-exists-p list) (read-auto-save-list list))) ; another may have named the same only
           (if (or (member (cdr entry) recovered)

@@ -182,6 +182,17 @@
                 (unwind-protect (recover-session) (fset 'message (symbol-function 'saved-message)))
                 messages))))
 
+(check "of a file's texts that two runs have lost, the newest gets the buffer that visits it, whatever the runs' numbers"
+       "newest\n"
+       (after-crash
+        (put-file "#f<2>#" "newest\n")
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (while (not (file-newer-than-file-p "own/list-99999998-abcdef" "own/list-99999999-abcdef"))
+          (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f<2>#\n")))
+        (recover-session)
+        (save-excursion (set-buffer "f") (buffer-string))))
+
 (check "the list names what was auto-saved of a text that gets another file, also where it cannot be moved there"
        '((("g" "#g#") t) (("g" "#f<2>#") nil))
        (let ((rename-file (symbol-function 'rename-file)))
