@@ -63,11 +63,12 @@ With a prefix argument, search for a regular expression."
                             (isearch-longer (car states) (if regexp (regexp-quote text) text) regexp))
                            (t 'unread))))
             (cond ((consp new)
-                   ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference.
+                   ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference,
+                   ;; unless it brings another alternative.
                    (if (and (not (or (isearch-found-p new) (isearch-unfinished-p new)))
-                            (or (isearch-found-p (car states))
-                                (isearch-unfinished-p (car states))
-                                (string= (isearch-text new) (isearch-text (car states)))))
+                            (or (string= (isearch-text new) (isearch-text (car states)))
+                                (and (not (and regexp executing-kbd-macro))
+                                     (or (isearch-found-p (car states)) (isearch-unfinished-p (car states))))))
                        (ding))
                    (push new states))
                   ((eq new 'back) (if (cdr states) (pop states) (ding)))
@@ -75,7 +76,9 @@ With a prefix argument, search for a regular expression."
                    (if (isearch-found-p (car states))
                        (progn (goto-char start) (signal 'quit nil))
                      (while (not (isearch-found-p (car states))) (pop states))))
-                  (t (if (isearch-unfinished-p (car states)) (ding))
+                  (t (if (or (isearch-unfinished-p (car states))
+                             (and regexp executing-kbd-macro (not (isearch-found-p (car states)))))
+                         (ding))
                      (setq done t)
                      (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))
           (if (eq window (selected-window)) (goto-char (isearch-place (car states)))))
