@@ -52,7 +52,11 @@
   (interactive)
   (cond ((eq (console-type) 'x) (iconify-frame))
         ((others-agree-p "Others use this editor, too; stop it for all? ")
-         (do-auto-save t)               ; who came to the shell by mistake may not know the way back
+         ;; Who came to the shell by mistake may not know the way back. Many programs undo by C-z: if he has just deleted
+         ;; much, the longer text that was auto-saved before stays, as it would not without messages.
+         (condition-case nil
+             (do-auto-save)
+           (error (let (auto-save-hook) (do-auto-save)))) ; the hook has a mistake
          (suspend-quill))))
 
 (defun find-file-other-frame (name)

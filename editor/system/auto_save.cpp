@@ -97,14 +97,16 @@ static bool has_shrunk_a_lot(const buffer* b)
            is_string(b->file_name);
 }
 
-static bool is_postponed(buffer* b, time_t now, bool quiet)
+static bool is_postponed(buffer* b, time_t now, bool no_message)
 {
     if (preparing_for_armageddon)
         return false;
     if (b->autosave_failure_time >= 0 && now - b->autosave_failure_time < pause_seconds)
         return true;
-    if (quiet || !disable_when_buffer_shrinks || !has_shrunk_a_lot(b))
+    if (no_message || !disable_when_buffer_shrinks || !has_shrunk_a_lot(b))
         return false;
+    if (selected_frame_asks()) // the user is told next time
+        return true;
     echo_message("Buffer %s has shrunk a lot; auto save turned off there", as_string(b->name).data);
     b->saved_size = box_int(-1);
     pause_one_second();
@@ -157,6 +159,8 @@ static bool auto_save_buffer(buffer* b, time_t started)
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
     make_buffer_current(b);
+    if (disable_when_buffer_shrinks && preparing_for_armageddon && has_shrunk_a_lot(b))
+        b->saved_size = box_int(-1); // nobody can be told: the longer text stays, too
     choose_auto_save_file(false);
     bool written =
         write_auto_save_file() || (choose_auto_save_file(true) && write_auto_save_file());
@@ -278,7 +282,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
             if (!b->live() || (current_only != nil && b != original) || !needs_auto_save(b) ||
                 (find_file_name_handler(b->auto_save_file_name, symbols.write_region) != nil) !=
                     with_handlers ||
-                is_postponed(b, started, quiet) || !b->live())
+                is_postponed(b, started, no_message != nil) || !b->live())
                 continue;
             if (!any && !quiet)
                 show("Auto-saving...", nullptr);

@@ -190,15 +190,20 @@ class Recovery(SessionTest):
         self.assertEqual(self.kept(), ["text"])
 
     def test_what_was_written_after_a_long_piece_had_gone_is_kept_beside_it(self):
-        self.start(self.text)
-        self.type("M-: (insert-char ?x 9000) RET", "C9001")
-        self.type("M-x do-auto-save RET", "Auto-saving...done")
-        self.type("C-_ new", "newold\n")
-        self.type("M-x do-auto-save RET", "has shrunk a lot")
-        self.type("er SPC", "newer old")
-        self.hang_up()
-        self.assertEqual([self.content(self.path(f"work/#text{number}#")) for number in ("", "<2>")],
-                         ["x" * 9000 + "old\n", "newer old\n"])
+        # Many programs undo by C-z. Within a question, the editor cannot tell of it.
+        for save, told in ("M-x do-auto-save RET", "has shrunk a lot"), ("C-z", "has shrunk a lot"), ("M-x C-z C-g", ""):
+            with self.subTest(save):
+                self.start(self.text)
+                self.type("M-: (insert-char ?x 9000) RET", "C9001")
+                self.type("M-x do-auto-save RET", "Auto-saving...done")
+                self.type("C-_ new", "newold\n")
+                self.type(save, told)
+                self.type("er SPC", "newer old")
+                self.hang_up()
+                saved = [self.path(f"work/#text{number}#") for number in ("", "<2>")]
+                self.assertEqual([self.content(name) for name in saved], ["x" * 9000 + "old\n", "newer old\n"])
+                for name in saved:
+                    os.remove(name)
 
     def test_a_suspended_editor_has_kept_its_text_and_can_be_ended(self):
         path = f"{os.path.dirname(program('tessel-tty'))}:{os.environ['PATH']}"  # its name may have blanks
@@ -206,7 +211,7 @@ class Recovery(SessionTest):
                                  environment=self.environment | {"PS1": "ready> ", "PATH": path})
         self.addCleanup(self.terminal.close)
         self.type(f"tessel-tty {self.text} RET", "--All--")
-        self.type("new SPC", "new old")
+        self.type("M-: (setq auto-save-hook 'mistake) RET new SPC", "new old")
         self.type("C-z", "Stopped", "ready>")
         self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
         self.type("kill %1; while kill -0 %1; do sleep 0.1; done 2>/dev/null; echo It has en\\ded RET",
