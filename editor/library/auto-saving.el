@@ -223,12 +223,14 @@ names of theirs with a star or blank."
       (set-buffer buffer)
       (auto-save-long-note))))
 
-(defun auto-save-long-note ()
-  "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so."
+(defun auto-save-long-note (&optional short)
+  "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so.
+With SHORT, it may be a short one."
   (and auto-save-default (> auto-save-interval 0) (not (noninteractive))
        (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
        (>= (buffer-size)
-           (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
+           (if short 1
+             (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0))))
        (= buffer-saved-size 0)          ; else the user has ended it
        (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
            (not (string-match "\\`[* ]" (buffer-name))))

@@ -329,7 +329,7 @@ Who is writing at the end then is not asked: the newline comes, unless the file 
                       "(No changes need to be saved, but others have changed the file)"
                     "(No changes need to be saved)")))
         ((null buffer-file-name)
-         (write-file (read-file-name "File to save in: ")))
+         (write-file (read-name-to-save-in "File to save in: ")))
         (t
          ;; Where the name leads now, the text goes: that is another file when a link was changed.
          (let* ((file-of-settled-lock (settle-lock)) ; what the file holds is looked at behind that question
@@ -534,9 +534,15 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
       (buffer-gets-file file)
       (if ended (setq buffer-auto-save-file-name nil)))))
 
+(defun read-name-to-save-in (prompt)
+  "Ask with PROMPT for the file that the current text is to be saved in.
+Whoever wants to save a note wants to keep it, however short it is: it can be recovered if it gets into no file."
+  (auto-save-long-note t)
+  (read-file-name prompt nil buffer-file-name))
+
 (defun write-file (name)
   "Save the current buffer as the file NAME, which it visits from now on."
-  (interactive (list (read-file-name "Write file: " nil buffer-file-name)))
+  (interactive (list (read-name-to-save-in "Write file: ")))
   (set-visited-file-name name)          ; this asks about another editor's lock
   (let ((file-of-settled-lock buffer-file-truename))
     (save-visited-file)))

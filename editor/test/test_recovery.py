@@ -143,6 +143,15 @@ class Recovery(SessionTest):
         self.type("yes RET", "xxx", "Recover ")
         self.type("yes RET", "xxx", "save it to keep it")
 
+    def test_a_short_note_is_kept_once_its_user_has_tried_to_save_it(self):
+        for count, command in enumerate(("C-x C-s", "C-x C-w"), 1):
+            self.start()
+            self.type("note", "note")
+            self.type(f"{command} to/nowhere RET", "does not exist")
+            self.terminal.type(keys("C-x C-c"))
+            self.assertEqual(self.wait_for_end(), 0)
+            self.assertEqual(sum("scratch" in file for file in self.kept()), count)
+
     def test_a_page_that_belongs_to_no_file_is_not_closed_without_a_question(self):
         self.start()
         for begin, close in (("C-h t", "C-x k RET"), ("C-x b one RET", "C-x 4 0"), ("C-x b two RET", "C-x C-v new RET")):
