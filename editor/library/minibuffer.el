@@ -332,10 +332,11 @@ grew, or `stuck'."
     character))
 
 (defun command-event-p (event)
-  "Say whether EVENT chooses a command in a menu, is a pasted text, a click into a text, or a key with a command or prefix.
+  "Say whether EVENT is a command, the prefix of one, a pasted text or a click into a text.
+Menus and the close buttons of frames send commands, too.
 Letters that no character stands for are none. The wheel shows more of what is asked about."
   (let ((type (event-type event)))
-    (cond ((eq type 'misc-user) (or (eq (event-function event) 'call-interactively) (pasted-text event)))
+    (cond ((eq type 'misc-user) (or (memq (event-function event) '(call-interactively eval)) (pasted-text event)))
           ((eq type 'key-press) (or (key-binding (vector event)) (lookup-key function-key-map (vector event))))
           ((eq type 'button-press) (and (null executing-kbd-macro) ; a command is none of the answers there
                                         (event-over-text-area-p event) (memq (event-button event) '(1 2 3))

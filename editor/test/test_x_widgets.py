@@ -157,15 +157,17 @@ class Menus(Widgets):
 
     def test_a_command_from_a_menu_ends_replacing_with_questions(self):
         self.start()
-        self.eval("""(progn (insert "one") (goto-char 1) (setq current-menubar '(("Edit" ["End" end-of-buffer t]))))""")
         self.screen.focus(self.window())
-        self.screen.key("percent", "Alt_L")
-        self.screen.type("o\rx\r")
-        self.wait_until_idle()
-        self.screen.drag(1, (10, 10), (10, 30))
-        self.wait_for("(point)", "4")
-        self.screen.type("y")
-        self.wait_for("(buffer-string)", '"oney"')
+        for command in "end-of-buffer", "(goto-char 4)":  # a close button sends such a form, too
+            self.eval(f"""(progn (erase-buffer) (insert "one") (goto-char 1)
+                                 (setq current-menubar '(("Edit" ["End" {command} t]))))""")
+            self.screen.key("percent", "Alt_L")
+            self.screen.type("o\rx\r")
+            self.wait_until_idle()
+            self.screen.drag(1, (10, 10), (10, 30))
+            self.wait_for("(point)", "4")
+            self.screen.type("y")
+            self.wait_for("(buffer-string)", '"oney"')
 
     def test_each_display_has_its_own_menu(self):
         self.start()
