@@ -148,7 +148,8 @@ Who has typed a lost text anew is not reminded of it for ever."
       (progn (rename-auto-save-file)
              ;; A buffer that had shrunk a lot is saved again, too.
              (setq buffer-saved-size (max buffer-saved-size 0)))
-    (setq buffer-auto-save-file-name nil))
+    (setq buffer-auto-save-file-name nil
+          buffer-saved-size -1))        ; `auto-save-long-notes' must not begin it again
   (if (interactive-p) (message "Auto-save %s" (if buffer-auto-save-file-name "on" "off")))
   buffer-auto-save-file-name)
 

@@ -171,8 +171,10 @@ class Recovery(SessionTest):
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
 
-        for count, end in enumerate((leave, self.hang_up), 1):
+        for begin, end, count in (("", leave, 1), ("", self.hang_up, 2),
+                                  ("C-u 0 M-x auto-save-mode RET", self.hang_up, 2)):  # it may hold a secret
             self.start()
+            self.type(begin)
             self.type("M-: (insert-char ?x 400) RET", "--C401--")  # too few keys for an auto-save
             end()
             self.assertEqual(sum("scratch" in file for file in self.kept()), count)
