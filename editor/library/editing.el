@@ -242,8 +242,9 @@ Behind digits it ends the argument, so that the next key may be a digit, too."
 
 (defun read-prefix-argument (factor digits negative)
   "Read the rest of a prefix argument and set `prefix-arg' to it.
-FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no part of it is left unread."
-  (let (event more)
+FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no part of it is left unread.
+A command whose argument is larger than any integer is not run: it would get another one."
+  (let (event more too-large)
     (while (progn
              (setq event (with-meta-from-escape (next-event-typed-here) "0123456789-")
                    more (and (eq (event-type event) 'key-press)
@@ -251,9 +252,14 @@ FACTOR, DIGITS and NEGATIVE hold what was typed of it. The first key that is no 
              (cond ((memq more '(nil end)) nil)
                    ((eq more '-) (setq negative t))
                    ((eq more 'again) (setq factor (* 4 factor)))
-                   (t (setq digits (+ (* 10 (or digits 0)) more))))
+                   (t (let ((longer (+ (* 10 (or digits 0)) more)))
+                        (if (/= (/ longer 10) (or digits 0)) (setq too-large t))
+                        (setq digits longer))))
              (and more (not (eq more 'end)))))
     (or more (setq unread-command-events (cons event unread-command-events)))
+    (when (or too-large (= factor 0))
+      (read-key-sequence nil)
+      (error "The argument is too large"))
     (setq prefix-arg (cond (digits (if negative (- digits) digits))
                            (negative '-)
                            (t (list factor))))))

@@ -185,6 +185,15 @@ class Session(SessionTest):
         self.type("C-u 100000000a C-g", "Quit")
         self.type("M-: (< (buffer-size) 100000000) RET", "\nt")
 
+    def test_no_command_gets_another_argument_than_was_typed(self):
+        self.start(self.write("text", "one\n"))
+        self.type("C-u 134217727 C-f", "End of buffer")
+        # A barcode scanner types behind a forgotten ESC.
+        for typed, text in (("ESC 4012345678901 RET", "one\n|"), ("C-u -268435457 C-x 2", "one\n||"),
+                            ("C-u " * 14 + "RET", "one\n|||")):
+            self.type(typed, "The argument is too large")
+            self.type("|", text + "\n" * 8)  # neither a line nor a window more
+
     def test_names_are_completed(self):
         self.write("only-this.txt", "found\n")
         self.start()
