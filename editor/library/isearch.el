@@ -8,6 +8,7 @@
 (defun isearch-unfinished-p (state)
   "Say whether STATE has no regular expression yet, but the beginning of one, such as [0-9."
   (eq (nth 2 state) 'unfinished))
+(defun isearch-failed-p (state) "Say whether the text of STATE was not found." (null (nth 2 state)))
 (defun isearch-forward-p (state) "Say whether STATE searches forward." (nth 3 state))
 (defun isearch-wrapped-p (state) "Say whether STATE has gone on at the other end of the buffer." (nth 4 state))
 (defun isearch-other-end (state) "Return the other end of what was found last." (nth 5 state))
@@ -64,11 +65,11 @@ With a prefix argument, search for a regular expression."
                            (t 'unread))))
             (cond ((consp new)
                    ;; The bell also ends a keyboard macro. More text for a search that has failed makes no difference,
-                   ;; unless it brings another alternative.
-                   (if (and (not (or (isearch-found-p new) (isearch-unfinished-p new)))
-                            (or (string= (isearch-text new) (isearch-text (car states)))
-                                (and (not (and regexp executing-kbd-macro))
-                                     (or (isearch-found-p (car states)) (isearch-unfinished-p (car states))))))
+                   ;; unless it brings another alternative. No macro goes on at the other end of the buffer.
+                   (if (if (string= (isearch-text new) (isearch-text (car states)))
+                           (or (isearch-failed-p new) (and executing-kbd-macro (isearch-failed-p (car states))))
+                         (and (isearch-failed-p new)
+                              (not (or (isearch-failed-p (car states)) (and regexp executing-kbd-macro)))))
                        (ding))
                    (push new states))
                   ((eq new 'back) (if (cdr states) (pop states) (ding)))
@@ -77,7 +78,7 @@ With a prefix argument, search for a regular expression."
                        (progn (goto-char start) (signal 'quit nil))
                      (while (not (isearch-found-p (car states))) (pop states))))
                   (t (if (or (isearch-unfinished-p (car states))
-                             (and regexp executing-kbd-macro (not (isearch-found-p (car states)))))
+                             (and regexp executing-kbd-macro (isearch-failed-p (car states))))
                          (ding))
                      (setq done t)
                      (if (eq new 'unread) (setq unread-command-events (cons event unread-command-events))))))

@@ -185,7 +185,7 @@
         "|3 lines matching \"$\" in buffer edits:\n    1:a\n    2:\n    3:b\n"))
 
 (check "a search that fails ends a keyboard macro, a regexp that is being typed does not; the mark is where the last one started"
-       '((error "z#z#z#" 5) (error "z#z#z#" 5) (error "z#z#z#" 5) (error "zzz" nil) (error "zzz" nil))
+       '((error "z#z#z#" 5) (error "z#z#z#" 5) (error "z#z#z#" 5) (error "zz" 1) (error "zzz" nil) (error "zzz" nil))
        (mapcar (lambda (keys)
                  (save-excursion
                    (switch-to-buffer "macro")
@@ -193,7 +193,7 @@
                    (goto-char 1)
                    (prog1 (list (condition-case e (execute-kbd-macro keys 0) (error (car e))) (buffer-string) (mark t))
                      (kill-buffer "macro"))))
-               '("\C-sz\r#" "\C-u\C-s\\(z\\|[xy]\\)\r#" "\C-u\C-sa\\|z\r#" "\C-u\C-s[a]\r#" "\C-u\C-s[z\r#")))
+               '("\C-sz\r#" "\C-u\C-s\\(z\\|[xy]\\)\r#" "\C-u\C-sa\\|z\r#" "\C-u\C-sz\C-s\r\C-k" "\C-u\C-s[a]\r#" "\C-u\C-s[z\r#")))
 
 (check "searching and going to an end of the text leave the active region its mark, and set one otherwise"
        '("a\ne" "a\n" "d\ne" "a\nc\nd\ne")
