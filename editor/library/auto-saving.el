@@ -390,7 +390,8 @@ Once the text is saved, another user who changes the same file may use the name.
                        (recover-text (cdr entry))
                        (unless (outlives-crash-p (cdr entry)) (setq left t)))
               (setq left t))))
-        (do-auto-save t)                ; writes the list of this run, which has what was recovered
+        ;; That of this run has what was recovered. Nothing is auto-saved here: the user may look for what he has deleted.
+        (list-auto-save-files)
         (unless left
           (delete-list list))))
     (if (= count 0) (message "(No auto-saved files to recover)"))))

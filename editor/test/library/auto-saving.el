@@ -193,6 +193,18 @@
         (recover-session)
         (save-excursion (set-buffer "f") (buffer-string))))
 
+(check "who has deleted his text by mistake and looks for it among those of earlier runs still has what was auto-saved"
+       "long text\n"
+       (after-crash
+        (make-directory "own")
+        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
+        (find-file "g")
+        (insert "long text\n")
+        (do-auto-save t)
+        (erase-buffer)
+        (recover-session)
+        (file-text "#g#")))
+
 (check "the list names what was auto-saved of a text that gets another file, also where it cannot be moved there"
        '((("g" "#g#") t) (("g" "#f<2>#") nil))
        (let ((rename-file (symbol-function 'rename-file)))
