@@ -58,6 +58,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
          (search (cond (words 'search-whole-words) (regexp 're-search-forward) (t 'search-forward)))
          (folds-elsewhere case-fold-search)
          (case-fold-search (and case-fold-search (not (has-capitals-p from regexp))))
+         (exactly (or (not case-fold-search) (has-capitals-p to regexp))) ; who types capitals means them
          (whole-letters t)
          (syntax-of-names (if words (make-syntax-of-names)))
          (count 0)
@@ -87,7 +88,7 @@ QUERY, REGEXP and WORDS say whether to ask, what FROM is, and whether only whole
               (if (memq answer '(no quit))
                   (push (list (copy-marker start t)) places)
                 (store-match-data match)
-                (replace-match to (not case-fold-search) (not regexp))
+                (replace-match to exactly (not regexp))
                 (setq count (1+ count))
                 (if query (push (list (copy-marker start t) old (point-marker)) places))))
             (if (eq answer 'all) (setq query nil))

@@ -144,6 +144,7 @@
 (edits "replacing"
        ("|a cat, Cat" (replace-string "cat" "dog") "a dog, Dog|")
        ("|a Foo" (let (case-fold-search) (replace-string "Foo" "bar")) "a bar|")
+       ("|to Ann, ANN" (replace-string "ann" "A:lle") "to A:lle, A:lle|")
        ("|ab12" (replace-regexp "\\([a-z]+\\)\\([0-9]+\\)" "\\2\\1") "12ab|")
        ("|aaa" (replace-regexp "x*" "-") "-a-a-a-|")
        ("|\303\251a" (replace-regexp "x*" "-") "-\303\251-a-|")
