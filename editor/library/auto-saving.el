@@ -118,7 +118,7 @@ They can be older than FILE: others may have saved theirs while the user was cha
     (error nil)))                       ; the file can be visited all the same
 
 (defvar texts-heard-of nil
-  "What `left-auto-save-files' has told of the buffer's file when the user opened it, until he saves the buffer.")
+  "Those of `left-auto-save-files' that the user has read about when he opened the buffer's file, until he saves it.")
 (make-variable-buffer-local 'texts-heard-of)
 (put 'texts-heard-of 'permanent-local t)
 
@@ -130,6 +130,21 @@ They can be older than FILE: others may have saved theirs while the user was cha
         (unless (and (file-readable-p told) (member (car entry) (lines-of-file told)))
           (setq news t))))
     news))
+
+(defun tell-of-texts (texts format &rest arguments)
+  "Tell by a message, made as `message' does, of TEXTS that were left of the current buffer's file.
+The user has read it if it shows for a second. On a slow machine, he types on before it is there."
+  (let ((told (list (current-buffer) texts (apply 'message format arguments))))
+    (if (noninteractive)
+        (setq texts-heard-of texts)     ; what was printed stays
+      (add-timeout 1 'hear-of-texts told))))
+
+(defun hear-of-texts (told)
+  "Take it that the user has read what `tell-of-texts' has TOLD, if that still shows."
+  (when (and (buffer-live-p (car told)) (eq (cdr (car message-stack)) (nth 2 told)))
+    (save-excursion
+      (set-buffer (car told))
+      (setq texts-heard-of (nth 1 told)))))
 
 (defun remember-texts-heard-of ()
   "Remember that the user knows of the texts in `texts-heard-of', as he has saved another text in spite of them.

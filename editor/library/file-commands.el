@@ -227,14 +227,15 @@ afterwards, but would leave a backup."
   (let* ((left (left-auto-save-files buffer-file-name))
          (saved (newer-auto-save-file buffer-file-name left))
          (newest (delq nil (mapcar (lambda (entry) (if (equal (car entry) saved) entry)) left))))
-    (setq texts-heard-of (or newest left)) ; who takes the newest one has not heard of those before it
+    (setq texts-heard-of nil)
     (normal-mode)
     (run-hook-telling-errors 'find-file-hooks)
     ;; Told last, where no message of a hook hides it.
     (cond ((and (null newest) (hears-of-text-p left))
-           (message "Older text of yours was never saved; consider M-x recover-session"))
-          (saved
-           (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))))
+           (tell-of-texts left "Older text of yours was never saved; consider M-x recover-session"))
+          (saved                        ; who takes the newest one has not heard of those before it
+           (tell-of-texts (or newest left) "Auto save file %s is newer; consider M-x recover-file"
+                          (file-name-nondirectory saved))))))
 
 (defun run-hook-telling-errors (hook)
   "Call the functions of HOOK, a symbol. An error in one is told, and no reason to give up what was done before."

@@ -247,12 +247,7 @@ meant, and `=' and a VALUE may follow it if the option has an argument."
   "Visit the file START-UP-NAME and go to START-UP-LINE; in batch mode, load the file."
   (if (noninteractive)
       (load (command-line-file-name start-up-name) nil t)
-    (find-file (command-line-file-name start-up-name))
-    (if texts-heard-of                  ; what was told of them hides what was told of the files before
-        (dolist (buffer (delq (current-buffer) (buffer-list)))
-          (save-excursion
-            (set-buffer buffer)
-            (setq texts-heard-of nil)))))
+    (find-file (command-line-file-name start-up-name)))
   (if start-up-line (goto-line start-up-line)))
 
 (defun command-line-file-name (name)

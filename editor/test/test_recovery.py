@@ -6,6 +6,7 @@ import resource
 import signal
 import subprocess
 import termios
+import time
 
 from collection import program
 from screen import Terminal
@@ -92,6 +93,19 @@ class Recovery(SessionTest):
         self.wait_for_end()
         self.start(self.text)
         self.expect("Older text of yours was never saved")
+
+    def test_a_lost_text_is_told_of_until_its_user_has_had_time_to_read_that(self):
+        self.start(self.text)
+        self.type("new SPC", "new old")
+        self.hang_up()
+        for pause, told in (0, "recover-file"), (1.5, "recover-session"), (0, ""):
+            self.start(self.text)
+            self.expect(told)
+            self.assertEqual("consider" in self.terminal.screen.text(), told != "")
+            time.sleep(pause)
+            self.type("newer SPC C-x C-s", "Wrote")
+            self.terminal.type(keys("C-x C-c"))
+            self.wait_for_end()
 
     def test_the_text_is_kept_when_its_auto_save_file_or_directory_is_gone(self):
         self.start(self.text)
