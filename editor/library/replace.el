@@ -311,19 +311,29 @@ Behind the last newline there is no line, though a pattern may match the empty t
   "Delete the lines from here on that match REGEXP."
   (interactive "*sDelete lines matching regexp: ")
   (save-excursion
-    (while (search-matching-line regexp)
-      ;; A match that ends with a newline has nothing of the line behind it.
-      (or (and (bolp) (> (point) (match-beginning 0))) (forward-line 1))
-      (delete-region (save-excursion (goto-char (match-beginning 0)) (beginning-of-line) (point))
-                     (point)))))
+    ;; Lines in a row go as one text: undoing has no room for each line of several large logs.
+    (let* ((start (point-at-bol)) (end start))
+      (while (search-matching-line regexp)
+        ;; A match that ends with a newline has nothing of the line behind it.
+        (or (and (bolp) (> (point) (match-beginning 0))) (forward-line 1))
+        (let ((line (save-excursion (goto-char (match-beginning 0)) (beginning-of-line) (point))))
+          (when (> line end)
+            (delete-region start end)
+            (setq start (- line (- end start))))
+          (setq end (point))))
+      (delete-region start end))))
 
 (defun delete-non-matching-lines (regexp)
   "Delete the lines from here on that do not match REGEXP."
   (interactive "*sKeep lines matching regexp: ")
   (save-excursion
     (or (bolp) (forward-line 1))
-    (while (not (eobp))
-      (let ((start (point)) (end (save-excursion (end-of-line) (point))))
-        (if (search-as-typed 're-search-forward regexp end)
-            (forward-line 1)
-          (delete-region start (save-excursion (forward-line 1) (point))))))))
+    (let ((start (point)))              ; of the lines that go, as one text, when the next one that stays is found
+      (while (not (eobp))
+        (let ((stays (search-as-typed 're-search-forward regexp (save-excursion (end-of-line) (point)))))
+          (when stays
+            (beginning-of-line)
+            (delete-region start (point)))
+          (forward-line 1)
+          (if stays (setq start (point)))))
+      (delete-region start (point)))))

@@ -185,6 +185,20 @@
        ("|a\n\nb\n" (progn (occur "$") (set-buffer "*Occur*") (goto-char (point-min)))
         "|3 lines matching \"$\" in buffer edits:\n    1:a\n    2:\n    3:b\n"))
 
+(check "lines in a row are deleted as one text, so that undoing has room for those of several large logs"
+       '(("x\nx\nx\n" "x\nx\n") ("x\nx\nx\n" "x\nx\n"))
+       (mapcar (lambda (deletion)
+                 (save-excursion
+                   (set-buffer (get-buffer-create "lines"))
+                   (buffer-enable-undo (current-buffer))
+                   (insert "x\nx\na\nx\nx\nx\n")
+                   (goto-char 1)
+                   (setq buffer-undo-list nil)
+                   (eval deletion)
+                   (prog1 (delq nil (mapcar 'car-safe (delq nil buffer-undo-list)))
+                     (kill-buffer "lines"))))
+               '((delete-matching-lines "x") (delete-non-matching-lines "a"))))
+
 (check "a search that fails ends a keyboard macro, a regexp that is being typed does not; the mark is where the last one started"
        '((error "z#z#z#" 5) (error "z#z#z#" 5) (error "z#z#z#" 5) (error "zz" 1) (error "zzz" nil) (error "zzz" nil))
        (mapcar (lambda (keys)
