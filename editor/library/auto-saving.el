@@ -233,26 +233,36 @@ Another editor changes the same file, and both may be ended at the same moment."
 (defun auto-save-long-notes ()
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.
 Those are \"*scratch*\", what is written into the first lesson, and the buffers that users make; programs begin the
-names of theirs with a star or blank."
+names of theirs with a star or blank. Notes may be shorter, but nobody wants to hear of old trials in Lisp."
   (dolist (buffer (buffer-list))
     (save-excursion
       (set-buffer buffer)
-      (auto-save-long-note))))
+      (auto-save-long-note 'if-sentence))))
 
 (defun auto-save-long-note (&optional short)
   "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so.
-With SHORT, it may be a short one."
+With SHORT, it may be a short one; with `if-sentence', one that has a sentence."
   (and auto-save-default (> auto-save-interval 0) (not (noninteractive))
        (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
-       (>= (buffer-size)
-           (if short 1
-             (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0))))
+       (> (buffer-size) 0)
+       (or (eq short t)
+           (>= (buffer-size)
+               (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
+           (and short (not (equal (buffer-name) "*Tutorial*")) (has-sentence-p)))
        (= buffer-saved-size 0)          ; else the user has ended it
        (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
            (not (string-match "\\`[* ]" (buffer-name))))
        (let ((name (auto-save-file-name-of (auto-saved-file) nil t)))
          ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
          (if (file-writable-p name) (setq buffer-auto-save-file-name name)))))
+
+(defun has-sentence-p ()
+  "Say whether the buffer has a line with several words that does not look like Lisp or what it has printed."
+  (save-excursion
+    (save-restriction
+      (widen)
+      (goto-char (point-min))
+      (re-search-forward "^[^][ \t\n\"'`#;()][^\n]* [^ \t\n\"'`#;()]" nil t))))
 
 (defun auto-save-long-note-before-its-end ()
   "Do what `auto-save-long-note' does if the user is about to kill the current buffer: then he is asked.

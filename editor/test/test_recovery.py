@@ -142,20 +142,22 @@ class Recovery(SessionTest):
             self.assertEqual("x" * 6000 in self.content(self.path("work/#text#")), saved)
 
     def test_pages_that_belong_to_no_file_are_kept(self):
-        # Who takes the first lesson may write on there.
-        for begin, name, length, count in (("", "scratch", 200, 0), ("", "scratch", 301, 1),
-                                           ("C-h t", "Tutorial", 200, 0), ("C-h t", "Tutorial", 301, 1)):
+        # Who takes the first lesson may write on there. In a short text, only sentences are notes.
+        for begin, name, text, count in (("", "scratch", "x" * 200, 0), ("", "scratch", "x" * 301, 1),
+                                         ("C-h t", "Tutorial", "x" * 200, 0), ("C-h t", "Tutorial", "x" * 301, 1),
+                                         ("", "scratch", "(insert 'a \"b c\")", 1), ("", "scratch", "Call Anna!", 2)):
             self.start()
             self.type(begin, name)
-            self.type("x" * length, f"--C{length + 1}--")
+            self.type(text.encode(), f"--C{len(text) + 1}--")
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
             self.assertEqual(sum(name in file for file in self.kept()), count)
         self.start()
         self.expect("M-x recover-session brings back texts")
         self.type("M-x recover-session RET", "Recover ")
-        self.type("yes RET", "xxx", "Recover ")
-        self.type("yes RET", "xxx", "save it to keep it")
+        for _ in range(2):
+            self.type("yes RET", "Recover ")
+        self.type("yes RET", "save it to keep it")
 
     def test_a_short_note_is_kept_once_its_user_has_tried_to_save_it(self):
         for count, command in enumerate(("C-x C-s", "C-x C-w"), 1):
