@@ -97,6 +97,19 @@ static etree_type* exp_in_parentheses()
     return result;
 }
 
+static bool reads_length; // of a memory region
+
+// All memory is a byte longer than a number can tell, so LENGTH = 4096M ends with the last address.
+static addressT value_of(const token& number)
+{
+    constexpr addressT last_address = 0xffffffff;
+    if (number.integer <= last_address)
+        return addressT(number.integer);
+    if (!reads_length)
+        fatal("%P%F:%S: number does not fit into 32 bits\n");
+    return last_address;
+}
+
 static etree_type* operand()
 {
     nested_rule rule;
@@ -136,7 +149,7 @@ static etree_type* operand()
         return exp_binop(first.code, left, right);
     }
     case INT:
-        return exp_intop(first.integer);
+        return exp_intop(value_of(first));
     case NAME:
         return exp_nameop(NAME, first.name);
     default:
@@ -521,7 +534,9 @@ static void memory()
         expect(':');
         region->origin = region->current = region_value(ORIGIN, "origin");
         accept(',');
+        reads_length = true;
         region->length = region_value(LENGTH, "length");
+        reads_length = false;
         accept(',');
     } while (!accept('}'));
 }
@@ -819,7 +834,7 @@ static void mri_alias_command()
     const char* wanted = name();
     expect(',');
     if (next_is(INT))
-        mri_alias(wanted, nullptr, take().integer);
+        mri_alias(wanted, nullptr, value_of(take()));
     else
         mri_alias(wanted, name(), 0);
 }

@@ -208,18 +208,14 @@ constexpr char hexadecimal[] = "0123456789ABCDEFabcdef";
 
 struct number {
     size_t length = 0; // of its text; 0: there is none
-    addressT value = 0;
+    uint64_t value = 0;
 };
 
-// What is larger than the last address stands for it: LENGTH = 4096M is all memory.
-addressT within_addresses(unsigned long value)
-{
-    return addressT(std::min(value, 0xfffffffful));
-}
+constexpr uint64_t size_of_memory = 1ul << 32;
 
-addressT value_of(const char* digits, size_t length, int base)
+uint64_t value_of(const char* digits, size_t length, int base)
 {
-    return within_addresses(strtoul(std::string(digits, length).c_str(), nullptr, base));
+    return std::min(strtoul(std::string(digits, length).c_str(), nullptr, base), size_of_memory);
 }
 
 // Digits and the letter of their base: 1fh, 101b, 17o, 9d.
@@ -250,7 +246,8 @@ number plain_number(const char* text)
     char after = text[result.length];
     if (after && strchr("KkMm", after)) {
         ++result.length;
-        result.value = within_addresses(result.value * (strchr("Kk", after) ? 1024ul : 1048576ul));
+        result.value =
+            std::min(result.value * (strchr("Kk", after) ? 1024 : 1048576), size_of_memory);
     }
     return result;
 }

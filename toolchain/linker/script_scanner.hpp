@@ -120,7 +120,7 @@ enum lex_state : unsigned {
 
 struct token {
     int code;
-    addressT integer = 0;       // of INT
+    uint64_t integer = 0;       // of INT; 1 << 32 stands for all that is larger
     const char* name = nullptr; // of names, kept
 };
 

@@ -25,6 +25,8 @@ SECTIONS {
 ERRORS = [
     ("a = 1 / 0;", "x.ld:2 / by zero"),
     ("a = 1 % 0;", "x.ld:2 % by zero"),
+    ("SECTIONS { .a : { *(.text) QUAD(0x00cf9a000000ffff) } }", ":x.ld:2: number does not fit into 32 bits"),
+    ("a = 4096M;", ":x.ld:2: number does not fit into 32 bits"),
     ("a = b;", "x.ld:2: undefined symbol `b' referenced in expression"),
     ("SECTIONS { .a SIZEOF(.b) : { *(.text) } .b : { *(.data) } }", ": SIZEOF forward reference of section .b"),
     ("SECTIONS { .a ADDR(.c) : { *(.text) } }", ": ADDR uses undefined section .c"),
