@@ -287,9 +287,10 @@ His programs and keyboard macros may kill what they have made. `kill-buffer' cal
 
 (defun delete-auto-save-files-at-the-end ()
   "Delete what was auto-saved of texts that nobody needs any more, and let the end of the editor write none of them.
-Those are the texts of all files: the user was asked. Changed texts without a file can be recovered."
+Those are the texts of all files: the user was asked. Changed texts without a file can be recovered, unless he has
+erased them, or moved them elsewhere: nothing would come back."
   (dolist (buffer (buffer-list))
-    (if (or (buffer-file-name buffer) (not (buffer-modified-p buffer)))
+    (if (or (buffer-file-name buffer) (not (buffer-modified-p buffer)) (= (buffer-size buffer) 0))
         (save-excursion
           (set-buffer buffer)
           (delete-auto-save-file-if-necessary)

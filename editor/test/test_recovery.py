@@ -160,11 +160,12 @@ class Recovery(SessionTest):
         self.type("yes RET", "save it to keep it")
 
     def test_a_short_note_is_kept_once_its_user_has_tried_to_save_it(self):
-        for count, command in enumerate(("C-x C-s", "C-x C-w"), 1):
+        # One that he has erased since then is not.
+        for command, erase, count in ("C-x C-s", "", 1), ("C-x C-w", "", 2), ("C-x C-s", "C-a C-k ", 2):
             self.start()
             self.type("note", "note")
             self.type(f"{command} to/nowhere RET", "does not exist")
-            self.terminal.type(keys("C-x C-c"))
+            self.terminal.type(keys(f"{erase}C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
             self.assertEqual(sum("scratch" in file for file in self.kept()), count)
 
