@@ -149,12 +149,15 @@ The user has read it if it shows for a second. On a slow machine, he types on be
 (defun remember-texts-heard-of ()
   "Remember that the user knows of the texts in `texts-heard-of', as he has saved another text in spite of them.
 Who has typed a lost text anew is not reminded of it for ever."
-  (dolist (entry texts-heard-of)
-    (if (and (file-exists-p (cdr entry)) (hears-of-text-p (list entry)))
-        (condition-case nil             ; the disk may be full
-            (write-region (concat (car entry) "\n") nil (told-of-list (cdr entry)) t 'quiet)
-          (error nil))))
+  (mapcar 'remember-text-heard-of texts-heard-of)
   (setq texts-heard-of nil))
+
+(defun remember-text-heard-of (entry)
+  "Remember that the user knows of the text of ENTRY: (FILE . LIST), or (AUTO-SAVE-FILE . LIST) if it has no file."
+  (if (and (file-exists-p (cdr entry)) (hears-of-text-p (list entry)))
+      (condition-case nil               ; the disk may be full
+          (write-region (concat (car entry) "\n") nil (told-of-list (cdr entry)) t 'quiet)
+        (error nil))))
 
 (defun auto-save-mode (&optional argument)
   "Begin or end to auto-save the current buffer; with a prefix argument, begin if it is positive."
@@ -415,6 +418,7 @@ Once the text is saved, another user who changes the same file may use the name.
                          (switch-to-buffer (generate-new-buffer (file-name-nondirectory (cdr entry)))))
                        (recover-text (cdr entry))
                        (unless (outlives-crash-p (cdr entry)) (setq left t)))
+              (if (null (car entry)) (remember-text-heard-of (cons (cdr entry) list)))
               (setq left t))))
         ;; That of this run has what was recovered. Nothing is auto-saved here: the user may look for what he has deleted.
         (list-auto-save-files)
@@ -423,13 +427,14 @@ Once the text is saved, another user who changes the same file may use the name.
     (if (= count 0) (message "(No auto-saved files to recover)"))))
 
 (defun notes-to-recover-p ()
-  "Say whether earlier runs of the editor have left auto-saved texts of no file.
+  "Say whether earlier runs of the editor have left auto-saved texts of no file that the user has not refused.
 Of files, their user hears when he opens them; here, a server that does not answer could hold up the start."
   (condition-case nil
       (let (found)
         (dolist (list (lists-of-other-runs nil))
           (dolist (entry (read-auto-save-list list))
-            (if (and (null (car entry)) (auto-saved-by-owner-p (cdr entry) nil))
+            (if (and (null (car entry)) (auto-saved-by-owner-p (cdr entry) nil)
+                     (hears-of-text-p (list (cons (cdr entry) list))))
                 (setq found t))))
         found)
     (error nil)))                       ; the editor starts all the same

@@ -155,6 +155,11 @@ class Recovery(SessionTest):
         self.start()
         self.expect("M-x recover-session brings back texts")
         self.type("M-x recover-session RET", "Recover ")
+        self.type("no RET no RET no RET x", "--C2--")
+        # Who wants none of them is not told of them again, but can still get them.
+        self.start()
+        self.expect("C-x C-c ends")
+        self.type("M-x recover-session RET", "Recover ")
         for _ in range(2):
             self.type("yes RET", "Recover ")
         self.type("yes RET", "save it to keep it")
