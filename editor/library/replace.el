@@ -217,25 +217,27 @@ last newline."
 (defvar replace-command-event nil
   "The event that the user has typed in place of an answer, if it has a command.")
 
-(defun replace-read-answer ()
-  "Return the character of the next key. If it is no answer, but a command, set `replace-command-event'."
-  (let ((character (read-answer 0)))
-    (if (or (assq character replace-answers) (not (command-key-p character)))
+(defun replace-read-answer (frame)
+  "Return the character of the next key. If it is no answer, but a command, set `replace-command-event'.
+Whatever the user types in another frame than FRAME, where he was asked, is a command: he writes there."
+  (let* ((character (read-answer 0)) (here (eq (selected-frame) frame)))
+    (if (and here (or (assq character replace-answers) (not (command-key-p character))))
         character
       (setq replace-command-event (with-meta-from-escape (copy-event last-input-event) "" t))
-      (or (event-to-character replace-command-event) character))))
+      (if here (or (event-to-character replace-command-event) character) 0))))
 
 (defun replace-ask (start from to)
   "Ask about the match between START and point. Return `yes', `no', `all', `last', `back' or `quit'."
   (isearch-highlight start (point))
   (auto-show-make-point-visible)
-  (let ((question (format "Query replacing %s with %s: " from to)) answer)
+  (let ((question (format "Query replacing %s with %s: " from to)) (frame (selected-frame)) answer)
     (unwind-protect
         (save-excursion                 ; the user may go to another frame meanwhile
           (while (null answer)
             (message "%s(? for help) " question)
             (let (replace-command-event)
-              (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers) 'replace-read-answer)
+              (setq answer (cdr (assq (read-answer-to question (mapcar 'car replace-answers)
+                                                      (lambda () (replace-read-answer frame)))
                                       replace-answers)))
               ;; Who goes on with a command has forgotten the question. What it reads, such as a name, is no answer.
               (when (and (null answer) replace-command-event)

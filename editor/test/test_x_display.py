@@ -621,7 +621,7 @@ class Input(OnDisplay):
         type_in("first", ("percent", "Alt_L"), ("a",), ("Return",), ("b",), ("Return",), ("y",))
         type_in("other", ("exclam",))
         self.wait_for('''(mapcar '(lambda (name) (save-excursion (set-buffer name) (buffer-string)))
-                                 '("*scratch*" "text"))''', '("0123 b b" "0123 a")')
+                                 '("*scratch*" "text"))''', '("0123 b a" "!0123 a")')
 
     def test_shift_keys_that_are_caps_lock_together(self):
         self.start()
