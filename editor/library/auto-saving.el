@@ -240,18 +240,18 @@ names of theirs with a star or blank. Notes may be shorter, but nobody wants to 
   (dolist (buffer (buffer-list))
     (save-excursion
       (set-buffer buffer)
-      (auto-save-long-note 'if-sentence))))
+      (auto-save-long-note 'if-note))))
 
 (defun auto-save-long-note (&optional short)
   "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so.
-With SHORT, it may be a short one; with `if-sentence', one that has a sentence."
+With SHORT, it may be a short one; with `if-note', one that is none of Lisp."
   (and auto-save-default (> auto-save-interval 0) (not (noninteractive))
        (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
        (> (buffer-size) 0)
        (or (eq short t)
            (>= (buffer-size)
                (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
-           (and short (not (equal (buffer-name) "*Tutorial*")) (has-sentence-p)))
+           (and short (not (equal (buffer-name) "*Tutorial*")) (is-note-p)))
        (= buffer-saved-size 0)          ; else the user has ended it
        (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
            (not (string-match "\\`[* ]" (buffer-name))))
@@ -259,13 +259,16 @@ With SHORT, it may be a short one; with `if-sentence', one that has a sentence."
          ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
          (if (file-writable-p name) (setq buffer-auto-save-file-name name)))))
 
-(defun has-sentence-p ()
-  "Say whether the buffer has a line with several words that does not look like Lisp or what it has printed."
+(defun is-note-p ()
+  "Say whether the buffer has some letters, and more than Lisp that was tried out and what that has printed."
   (save-excursion
     (save-restriction
       (widen)
       (goto-char (point-min))
-      (re-search-forward "^[^][ \t\n\"'`#;()][^\n]* [^ \t\n\"'`#;()]" nil t))))
+      (if (not (re-search-forward "^[(;]" nil t))
+          (>= (buffer-size) 5)
+        (goto-char (point-min))         ; several words that begin a line are no Lisp
+        (re-search-forward "^[^][ \t\n\"'`#;()][^\n]* [^ \t\n\"'`#;()]" nil t)))))
 
 (defun auto-save-long-note-before-its-end ()
   "Do what `auto-save-long-note' does if the user is about to kill the current buffer: then he is asked.

@@ -142,13 +142,13 @@ class Recovery(SessionTest):
             self.assertEqual("x" * 6000 in self.content(self.path("work/#text#")), saved)
 
     def test_pages_that_belong_to_no_file_are_kept(self):
-        # Who takes the first lesson may write on there. In a short text, only sentences are notes.
-        for begin, name, text, count in (("", "scratch", "x" * 200, 0), ("", "scratch", "x" * 301, 1),
-                                         ("C-h t", "Tutorial", "x" * 200, 0), ("C-h t", "Tutorial", "x" * 301, 1),
-                                         ("", "scratch", "(insert 'a \"b c\")", 1), ("", "scratch", "Call Anna!", 2)):
+        # Who takes the first lesson may write on there. Lisp that was tried out is no note.
+        for begin, name, text, count in (("C-h t", "Tutorial", "x" * 200, 0), ("C-h t", "Tutorial", "x" * 301, 1),
+                                         ("", "scratch", "(insert 'a \"b c\")", 0), ("", "scratch", "071155", 1),
+                                         ("", "scratch", "(a)\rCall Anna!", 2)):
             self.start()
             self.type(begin, name)
-            self.type(text.encode(), f"--C{len(text) + 1}--")
+            self.type(text.encode(), f"--C{len(text.split(chr(13))[-1]) + 1}--")
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
             self.assertEqual(sum(name in file for file in self.kept()), count)
