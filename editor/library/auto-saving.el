@@ -237,10 +237,11 @@ Another editor changes the same file, and both may be ended at the same moment."
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.
 Those are \"*scratch*\", what is written into the first lesson, and the buffers that users make; programs begin the
 names of theirs with a star or blank. Notes may be shorter, but nobody wants to hear of old trials in Lisp."
-  (dolist (buffer (buffer-list))
-    (save-excursion
-      (set-buffer buffer)
-      (auto-save-long-note 'if-note))))
+  (save-match-data                      ; a command may be asking whether to replace what it has found
+    (dolist (buffer (buffer-list))
+      (save-excursion
+        (set-buffer buffer)
+        (auto-save-long-note 'if-note)))))
 
 (defun auto-save-long-note (&optional short)
   "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so.

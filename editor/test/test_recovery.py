@@ -164,6 +164,11 @@ class Recovery(SessionTest):
             self.type("yes RET", "Recover ")
         self.type("yes RET", "save it to keep it")
 
+    def test_auto_saving_a_note_leaves_a_command_what_it_has_found(self):
+        self.start()
+        self.type("Call Anna", "Anna")
+        self.type('M-: (progn (search-backward "ll") (do-auto-save) (replace-match "ke")) RET', "Cake Anna")
+
     def test_a_short_note_is_kept_once_its_user_has_tried_to_save_it(self):
         # One that he has erased since then is not.
         for command, erase, count in ("C-x C-s", "", 1), ("C-x C-w", "", 2), ("C-x C-s", "C-a C-k ", 2):
