@@ -55,18 +55,22 @@ static void pause_one_second()
         call_lisp_1(symbols.sleep_for, box_int(1));
 }
 
-// The message blinks.
-static void show_failure(Lisp_Object buffer)
+// The message blinks. A full disk takes no text at all: keys wait for the message about the first one,
+// not for one about each.
+static void show_failure(Lisp_Object buffer, bool first)
 {
     if (gc_in_progress || preparing_for_armageddon || !as<::buffer>(buffer)->live())
         return;
     echo_area_clear(selected_frame(), symbols.auto_saving, true);
-    ding(t, symbols.auto_save_error, nil);
+    if (first)
+        ding(t, symbols.auto_save_error, nil);
     for (const char* text : {"Auto-saving...error for %s", "Auto-saving...error!for %s",
                              "Auto-saving...error for %s"}) {
         if (!as<::buffer>(buffer)->live())
             return;
         show(text, as<::buffer>(buffer));
+        if (!first)
+            return;
         pause_one_second();
     }
 }
@@ -154,7 +158,7 @@ static bool write_auto_save_file()
 }
 
 // False: the next call has to try again.
-static bool auto_save_buffer(buffer* b, time_t started)
+static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
 {
     Lisp_Object saved = to_lisp(b), original = current_buffer();
     gc_protect guard(saved, original);
@@ -168,7 +172,7 @@ static bool auto_save_buffer(buffer* b, time_t started)
     if (now - started > slow_seconds)
         b->autosave_failure_time = now;
     if (!written)
-        show_failure(saved);
+        show_failure(saved, all_saved);
     set_buffer_if_live(original);
     if (!written || !b->live())
         return written;
@@ -287,7 +291,7 @@ Lisp_Object do_auto_save(Lisp_Object no_message, Lisp_Object current_only)
             if (!any && !quiet)
                 show("Auto-saving...", nullptr);
             any = true;
-            all_saved &= auto_save_buffer(b, started);
+            all_saved &= auto_save_buffer(b, started, all_saved);
         }
     }
     if (any)

@@ -115,3 +115,19 @@
                (list (do-auto-save) (file-text "#f#") attempts)
              (fmakunbound 'choose-auto-save-file)
              (kill-buffer "hopeless")))))
+
+(check "keys wait for one message of three seconds, however many texts a full disk does not take"
+       3
+       (in-saved-buffer 2
+         (let ((buffers (mapcar 'get-buffer-create '("a" "b"))) (sleep-for (symbol-function 'sleep-for)) (seconds 0))
+           (mapcar '(lambda (buffer)
+                      (set-buffer buffer)
+                      (setq buffer-auto-save-file-name "/no/such/folder")
+                      (insert "text"))
+                   buffers)
+           (fset 'sleep-for '(lambda (pause) (setq seconds (+ seconds pause))))
+           (unwind-protect
+               (let (noninteractive) (do-auto-save))
+             (fset 'sleep-for sleep-for)
+             (mapcar 'kill-buffer buffers))
+           seconds)))
