@@ -232,6 +232,11 @@ Another editor changes the same file, and both may be ended at the same moment."
       (set-buffer buffer)
       (setq own-auto-save-files (delete name own-auto-save-files)))))
 
+(defvar auto-saved-unasked nil
+  "The auto-save file that `auto-save-long-notes' has chosen for the current buffer. Nil: its user wants to keep it.")
+(make-variable-buffer-local 'auto-saved-unasked)
+(put 'auto-saved-unasked 'permanent-local t)
+
 ;; Not everybody knows that what he types belongs to no file until it is saved once.
 (defun auto-save-long-notes ()
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.
@@ -241,11 +246,12 @@ names of theirs with a star or blank. Notes may be shorter, but nobody wants to 
     (dolist (buffer (buffer-list))
       (save-excursion
         (set-buffer buffer)
-        (auto-save-long-note 'if-note)))))
+        (if (auto-save-long-note 'if-note) (setq auto-saved-unasked buffer-auto-save-file-name))))))
 
 (defun auto-save-long-note (&optional short)
   "Begin to auto-save the current buffer if `auto-save-long-notes' is for such texts. Return non-nil if so.
 With SHORT, it may be a short one; with `if-note', one that is none of Lisp."
+  (if (eq short t) (setq auto-saved-unasked nil))
   (and auto-save-default (> auto-save-interval 0) (not (noninteractive))
        (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
        (> (buffer-size) 0)
@@ -273,7 +279,13 @@ With SHORT, it may be a short one; with `if-note', one that is none of Lisp."
 
 (defun auto-save-long-note-before-its-end ()
   "Do what `auto-save-long-note' does if the user is about to kill the current buffer: then he is asked.
-His programs and keyboard macros may kill what they have made. `kill-buffer' calls this."
+His programs and keyboard macros may kill what they have made. `kill-buffer' calls this.
+A short note goes without a question, whether or not it happens to be auto-saved already."
+  (when (and auto-saved-unasked
+             (equal auto-saved-unasked buffer-auto-save-file-name)
+             (< (buffer-size) auto-save-interval))
+    (setq buffer-auto-save-file-name nil
+          buffer-saved-size (min buffer-saved-size 0))) ; auto-saving begins anew if the buffer stays
   (if (and (null executing-kbd-macro)
            (or (consp this-command)     ; chosen in a menu
                (memq this-command '(kill-buffer delete-windows-and-buffer buffer-menu-execute))))

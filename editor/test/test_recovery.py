@@ -186,6 +186,12 @@ class Recovery(SessionTest):
             self.type("M-: (insert-char ?x 300) RET", "--C301--")  # too few keys for an auto-save
             self.type(close, "kill anyway?")
             self.type("no RET", "xxx")
+        # A short one is, also when it happens to be auto-saved already, unless its user has tried to save it.
+        short = "C-x b short RET Call Anna M-: (do-auto-save) RET "
+        self.type(f'{short}C-x k RET M-: (list 1 (get-buffer SPC "short")) RET', "(1 nil)")
+        self.type(f"{short}C-x C-s to/nowhere RET", "does not exist")
+        self.type("C-x k RET", "kill anyway?")
+        self.type("no RET", "Call Anna")
         # What a program makes and kills is its own.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
