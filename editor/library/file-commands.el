@@ -93,7 +93,10 @@ Minor modes have one. They are for the user: no text switches off its own auto-s
   "Edit the file NAME in place of the current buffer, which is killed."
   (interactive (list (read-file-name "Find alternate file: " nil buffer-file-name)))
   (let ((old (current-buffer)) (tick (buffer-modified-tick)))
-    (if (and (buffer-modified-p) (or buffer-file-name buffer-auto-save-file-name (auto-save-long-note))
+    (if (and (buffer-modified-p)
+             (or buffer-file-name buffer-auto-save-file-name
+                 ;; Who means C-x C-f does not want to lose a short note, either.
+                 (auto-save-long-note (if (null executing-kbd-macro) 'if-note)))
              (not (yes-or-no-p (format "Buffer %s is modified; kill anyway? " (buffer-name)))))
         (error "Aborted"))
     (if (eq (buffer-visiting name) old)

@@ -192,6 +192,9 @@ class Recovery(SessionTest):
         self.type(f"{short}C-x C-s to/nowhere RET", "does not exist")
         self.type("C-x k RET", "kill anyway?")
         self.type("no RET", "Call Anna")
+        # Who takes C-x C-v for C-x C-f has not given up any.
+        self.type("C-x b note RET Call Tom C-x C-v new RET", "kill anyway?")
+        self.type("no RET", "Call Tom")
         # What a program makes and kills is its own.
         self.type('M-: (save-excursion (set-buffer (get-buffer-create "new")) (insert-char ?x 300) (kill-buffer nil)) RET',
                   "\nt")
