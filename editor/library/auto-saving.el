@@ -258,13 +258,27 @@ With SHORT, it may be a short one; with `if-note', one that is none of Lisp."
        (or (eq short t)
            (>= (buffer-size)
                (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
-           (and short (not (equal (buffer-name) "*Tutorial*")) (is-note-p)))
+           (if (equal (buffer-name) "*Tutorial*")
+               (>= (letters-beside-lesson) auto-save-interval)
+             (and short (is-note-p))))
        (= buffer-saved-size 0)          ; else the user has ended it
        (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
            (not (string-match "\\`[* ]" (buffer-name))))
        (let ((name (auto-save-file-name-of (auto-saved-file) nil t)))
          ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
          (if (file-writable-p name) (setq buffer-auto-save-file-name name)))))
+
+(defun letters-beside-lesson ()
+  "Return how many letters the words have that are not from the first lesson. Its user may have erased that."
+  (save-excursion
+    (save-restriction
+      (widen)
+      (goto-char (point-min))
+      (let ((count 0))
+        (while (re-search-forward "[^ \t\n]+" nil t)
+          (let ((word (match-string 0)))
+            (if (not (string-match (regexp-quote word) tutorial-text)) (setq count (+ count (length word))))))
+        count))))
 
 (defun is-note-p ()
   "Say whether the buffer has some letters, and more than Lisp that was tried out and what that has printed."

@@ -142,8 +142,9 @@ class Recovery(SessionTest):
             self.assertEqual("x" * 6000 in self.content(self.path("work/#text#")), saved)
 
     def test_pages_that_belong_to_no_file_are_kept(self):
-        # Who takes the first lesson may write on there. Lisp that was tried out is no note.
-        for begin, name, text, count in (("C-h t", "Tutorial", "x" * 200, 0), ("C-h t", "Tutorial", "x" * 301, 1),
+        # Who takes the first lesson may write on there, or in its place. Lisp that was tried out is no note.
+        for begin, name, text, count in (("C-h t", "Tutorial", "x" * 200, 0),
+                                         ("C-h t C-x h C-w", "Tutorial", "x" * 301, 1),
                                          ("", "scratch", "(insert 'a \"b c\")", 0), ("", "scratch", "071155", 1),
                                          ("", "scratch", "(a)\rCall Anna!", 2)):
             self.start()
