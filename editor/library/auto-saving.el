@@ -298,6 +298,7 @@ A short note goes without a question, whether or not it happens to be auto-saved
   (when (and auto-saved-unasked
              (equal auto-saved-unasked buffer-auto-save-file-name)
              (< (buffer-size) auto-save-interval))
+    (delete-auto-save-file-if-necessary)
     (setq buffer-auto-save-file-name nil
           buffer-saved-size (min buffer-saved-size 0))) ; auto-saving begins anew if the buffer stays
   (if (and (null executing-kbd-macro)
