@@ -22,7 +22,7 @@
 #include <utility>
 
 static constinit struct {
-    symbol_global call_for_neighbour{"call-for-neighbour"};
+    symbol_global call_for_neighbour{"call-for-neighbour"}, inhibit_quit{"inhibit-quit"};
 } symbols;
 
 struct pending_timeout {
@@ -190,6 +190,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object c
     uint32_t quits_before = quits_by_character;
     int depth = binding_depth();
     bind_change_author(change_author::program);
+    bind_dynamically(symbols.inhibit_quit, nil); // no matter who waits: C-g ends only the function
     Lisp_Object condition = call_with_every_error_caught(
         [&] { return call_where_added(console, function, object); }, &failed);
     unwind_to_depth(depth);
