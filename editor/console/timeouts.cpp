@@ -190,7 +190,11 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object c
     uint32_t quits_before = quits_by_character;
     int depth = binding_depth();
     bind_change_author(change_author::program);
-    bind_dynamically(symbols.inhibit_quit, nil); // no matter who waits: C-g ends only the function
+    if (inhibit_quit != nil) { // who waits must not be ended, but C-g ends the function
+        push_unwind_handler(restore_quit_flag, quit_flag);
+        quit_flag = nil;
+        bind_dynamically(symbols.inhibit_quit, nil);
+    }
     Lisp_Object condition = call_with_every_error_caught(
         [&] { return call_where_added(console, function, object); }, &failed);
     unwind_to_depth(depth);

@@ -22,6 +22,9 @@ inline void quit_check()
         quit_check_slow();
 }
 
+// An unwind handler, for who has put aside that the user wants to quit.
+Lisp_Object restore_quit_flag(Lisp_Object saved);
+
 // Would the quit check quit? Looks for the quit character, but runs no Lisp.
 bool quit_is_due();
 

@@ -233,16 +233,10 @@ static void write_list_file(Lisp_Object name)
     write_or_remove(path.insert(path.rfind('/') + 1, "versions-of-"), versions);
 }
 
-// Unwind handlers.
+// An unwind handler.
 static Lisp_Object restore_auto_saving(Lisp_Object saved)
 {
     auto_saving_in_progress = saved != nil;
-    return nil;
-}
-static Lisp_Object restore_quit_flag(Lisp_Object saved)
-{
-    if (saved != nil)
-        quit_flag = saved;
     return nil;
 }
 

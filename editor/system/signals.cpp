@@ -319,6 +319,13 @@ static Lisp_Object restore_quit_check(Lisp_Object saved)
     return nil;
 }
 
+Lisp_Object restore_quit_flag(Lisp_Object saved)
+{
+    if (saved != nil)
+        quit_flag = saved;
+    return nil;
+}
+
 void begin_no_quit_check()
 {
     bind_dynamically(symbols.inhibit_quit, t);

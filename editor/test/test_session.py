@@ -313,8 +313,9 @@ class Session(SessionTest):
             self.type("C-g", "\nQuit")
             self.assertNotIn("Warnings", self.terminal.screen.text())
         # So they can while a command waits that must not be ended.
-        self.type("""M-: (let ((f '(lambda (ignored) (setq inhibited inhibit-quit)))) (add-timeout 0.1 f nil)
-                     (let ((inhibit-quit t)) (sit-for 0.5)) (list 1 inhibited)) RET""".replace("\n", " "), "(1 nil)")
+        self.type("""M-: (let ((f '(lambda (ignored) (setq heard (list inhibit-quit))))) (add-timeout 0.1 f nil)
+                     (let ((inhibit-quit t)) (setq quit-flag t) (sleep-for 0.5) (prog1 (cons quit-flag heard)
+                     (setq quit-flag nil)))) RET""".replace("\n", " "), "(t nil)")
 
     def test_a_question_that_was_hidden_is_asked_again(self):
         self.start()
