@@ -209,7 +209,7 @@ What others have written stays as it is. FAILED means that the file that was cho
 may be full, or its directory gone. Return nil if there is no other place."
   (let ((file (auto-saved-file)) (name buffer-auto-save-file-name))
     (cond ((not failed)
-           ;; A text that has shrunk a lot is not auto-saved until the editor ends. The longer one stays then.
+           ;; A text that has shrunk a lot gets another file. The longer one stays.
            (if (and (or (< buffer-saved-size 0) (not (member name own-auto-save-files))) (file-exists-p name))
                (setq name (auto-save-file-name-of file))))
           ((member name (auto-save-names file t)) (setq name nil))

@@ -84,12 +84,13 @@ static bool is_missing_at_the_end(Lisp_Object file)
     return preparing_for_armageddon && access(name_text(file), F_OK) != 0;
 }
 
-// At the end, what was written since a text has shrunk a lot is saved, too: into a file of its own, by
+// What is written after a text has shrunk a lot is saved, too: into a file of its own, by
 // `choose-auto-save-file'.
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
-           (saved_size(b) >= 0 || (preparing_for_armageddon && is_string(b->file_name))) &&
+           (saved_size(b) >= 0 || b->auto_save_begins_anew ||
+            (preparing_for_armageddon && is_string(b->file_name))) &&
            (b->autosave_modify_count < b->text->modify_count ||
             is_missing_at_the_end(b->auto_save_file_name));
 }
@@ -113,6 +114,7 @@ static bool is_postponed(buffer* b, time_t now, bool no_message)
         return true;
     echo_message("Buffer %s has shrunk a lot; auto save turned off there", as_string(b->name).data);
     b->saved_size = box_int(-1);
+    b->auto_save_begins_anew = true;
     pause_one_second();
     return true;
 }
@@ -178,6 +180,7 @@ static bool auto_save_buffer(buffer* b, time_t started, bool all_saved)
         return written;
     b->autosave_modify_count = b->text->modify_count;
     b->saved_size = box_int(text_size(b));
+    b->auto_save_begins_anew = false;
     return true;
 }
 
@@ -336,8 +339,8 @@ constinit primitive auto_save_primitives[] = {
 constinit forwarded_variable auto_save_variables[] = {
     // The file that lists all auto-save files, for the time after a crash; nil: none does.
     {"auto-save-list-file-name", list_file_name},
-    // *Non-nil means that a buffer that has become much smaller is no longer auto-saved.
-    // Its text may have been deleted by mistake.
+    // *Non-nil means that a buffer that has become much smaller is not auto-saved where it was before.
+    // Its text may have been deleted by mistake. What is written from then on gets another file.
     {"disable-auto-save-when-buffer-shrinks", disable_when_buffer_shrinks},
 };
 

@@ -65,13 +65,14 @@
             (set-buffer "in-text")
             (set-buffer-modified-p nil)))))
 
-(check "a buffer that has shrunk a lot is left alone, unless nobody could be told"
-       '((4000 t) (-1 nil) (4000 t))
+(check "a buffer that has shrunk a lot is left alone once, unless nobody could be told"
+       '((4000 t 4000) (-1 nil 4000) (4000 t 4000))
        (mapcar '(lambda (sizes)
                   (in-saved-buffer (car sizes)
                     (delete-region 1 (- (point-max) 4000))
                     (do-auto-save (nth 1 sizes))
-                    (list buffer-saved-size (file-exists-p "#f#"))))
+                    (list buffer-saved-size (file-exists-p "#f#")
+                          (progn (do-auto-save) buffer-saved-size))))
                '((5000 nil) (6000 nil) (6000 t))))
 
 (check "the list names all auto-save files that are needed after a crash"

@@ -66,6 +66,7 @@ struct buffer : lcrecord_head, buffer_slots {
     uint32_t visited_mode;       // its type and permissions; 0: not known
     int64_t autosave_failure_time;
     int32_t autosave_modify_count;
+    bool auto_save_begins_anew; // next time, although saved_size is negative
     int32_t window_start_memo;
     static record_type_pair type;
 
