@@ -251,6 +251,7 @@ static void note_unmodified(const file_read& file, bool unlock)
         b->undo_list = nil;
     b->text->save_count = b->autosave_modify_count = b->text->modify_count;
     b->saved_size = box_int(b->text->end_char - 1);
+    b->auto_save_begins_anew = false;
     if (!unlock)
         return;
     if (b->file_truename != nil)

@@ -212,6 +212,7 @@ static void note_saved(buffer* b, Lisp_Object visited)
         return;
     b->text->save_count = b->text->modify_count;
     b->saved_size = box_int(b->text->end_char - 1);
+    b->auto_save_begins_anew = false;
     b->file_name = visited;
     mark_changed_everywhere(change_kind::modeline);
 }
