@@ -285,9 +285,20 @@ Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n)
     return nil;
 }
 
+// (count-as-typed TEXT)
+// Let the letters of TEXT, which a command has inserted, count for auto-saving as if they had been typed.
+// The text that they were cut from may be saved without them: then no file has them.
+static Lisp_Object count_as_typed(Lisp_Object text)
+{
+    check_string(text);
+    count_pasted_letters(as_string(text).size);
+    return nil;
+}
+
 // ---- Start-up
 
 constinit primitive typed_event_primitives[] = {
+    {"count-as-typed", count_as_typed, required(1)},
     {"recent-keys", recent_keys},
     {"this-command-keys", this_command_keys},
     {"reset-this-command-lengths", reset_this_command_lengths},

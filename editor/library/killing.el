@@ -193,6 +193,7 @@ A capital letter finds no small one, as in searches."
 (defun yank-text (text)
   "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
   (insert-copied-text text)
+  (if (null executing-kbd-macro) (count-as-typed text)) ; one that yanks often would wait for the disk each time
   (setq text-yanked text)
   (if yank-beginning (set-marker yank-beginning nil))
   (setq yank-beginning (copy-marker (mark t) t)))

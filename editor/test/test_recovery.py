@@ -141,6 +141,17 @@ class Recovery(SessionTest):
                 self.type("y", "y" * count + "old")
             self.assertEqual("x" * 6000 in self.content(self.path("work/#text#")), saved)
 
+    def test_a_yanked_text_counts_as_if_it_had_been_typed(self):
+        self.write("work/text", "x" * 300 + "\n")
+        self.start(self.text, self.path("work/new"))
+        self.type("C-x b text RET", "xxx")
+        self.type("C-x h C-w C-x C-s", "Wrote")  # now no file has it
+        self.type("C-x b new RET", "new  ")
+        self.type("C-y", "xxx")
+        for count in range(1, 13):
+            self.type("y", "y" * count)
+        self.assertIn("x" * 300, self.content(self.path("work/#new#")))
+
     def test_pages_that_belong_to_no_file_are_kept(self):
         # Who takes the first lesson may write on there, or in its place. Lisp that was tried out is no note.
         for begin, name, text, count in (("C-h t", "Tutorial", "x" * 200, 0),
