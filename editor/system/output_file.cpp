@@ -269,6 +269,8 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     name = path;
     // The old text stays while it is not known whether there is room for the new one.
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
+    if (old_text_stands()) // a server may have dated it when it was closed
+        fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
     return true;
 }
 
@@ -391,6 +393,15 @@ bool output_file::take_name()
     return done;
 }
 
+// A busy disk may take many seconds for the new text, and others do not wait that long to save theirs.
+bool output_file::others_changed_old_text()
+{
+    struct stat now;
+    return old.st_ino != 0 && fstatat(directory, name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+           (now.st_dev != old.st_dev || now.st_ino != old.st_ino || now.st_size != old.st_size ||
+            now.st_mtim.tv_sec != old.st_mtim.tv_sec || now.st_mtim.tv_nsec != old.st_mtim.tv_nsec);
+}
+
 // A file server may date the file when it is closed, by a clock of its own. Others may change the file from
 // then on: they do not move its date far.
 void output_file::note_final_date()
@@ -420,6 +431,10 @@ bool output_file::finish(bool forced)
     note_final_date();
     if (!replaces)
         return true;
+    if (others_changed_old_text()) {
+        errno = ESTALE;
+        return false;
+    }
     if (!take_name())
         return false;
     beside.clear();

@@ -41,7 +41,8 @@ public:
     bool write(const void* bytes, size_t size); // ends early when the user quits
     // Nothing follows. Dates and permissions that are set before may be lost.
     bool end_text();
-    // FORCED to the disk, so that the text outlives a power failure.
+    // FORCED to the disk, so that the text outlives a power failure. ESTALE: others have changed the file since
+    // it was opened, and theirs stays.
     bool finish(bool forced = true);
     // Leaves the file as it is to stay after a failure.
     void give_up();
@@ -58,6 +59,7 @@ private:
     bool write_beside(const char* path, bool is_true_name);
     bool open_beside(const std::string& path, bool through_links);
     void give_up_beside();
+    bool others_changed_old_text();
     bool take_name();
     void note_final_date();
     bool write_waiting();

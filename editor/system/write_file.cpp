@@ -333,7 +333,8 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
         if (reason == EINTR)
             quit_check();
         signal_error_formatted("IO error writing %s: %s", name_text(filename),
-                               std::strerror(reason));
+                               reason == ESTALE ? "others have changed it meanwhile"
+                                                : std::strerror(reason));
     }
     if (visit != nil && !visiting)
         return nil;

@@ -111,3 +111,15 @@ TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
         EXPECT_EQ(file.written().st_mtime, server_time);
     }
 }
+
+TEST_F(output_file_test, what_others_write_meanwhile_stays)
+{
+    output_file file;
+    EXPECT_TRUE(file.create(path.c_str(), 0666) && file.write("new", 3));
+    std::ofstream(path) << "theirs";
+    EXPECT_FALSE(file.finish());
+    EXPECT_EQ(errno, ESTALE);
+    std::string text;
+    std::ifstream(path) >> text;
+    EXPECT_EQ(text, "theirs");
+}
