@@ -394,12 +394,12 @@ bool output_file::take_name()
 }
 
 // A busy disk may take many seconds for the new text, and others do not wait that long to save theirs.
+// Inodes and parts of seconds tell nothing: some file systems forget them while nobody has the file open.
 bool output_file::others_changed_old_text()
 {
     struct stat now;
     return old.st_ino != 0 && fstatat(directory, name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
-           (now.st_dev != old.st_dev || now.st_ino != old.st_ino || now.st_size != old.st_size ||
-            now.st_mtim.tv_sec != old.st_mtim.tv_sec || now.st_mtim.tv_nsec != old.st_mtim.tv_nsec);
+           (now.st_size != old.st_size || now.st_mtime != old.st_mtime);
 }
 
 // A file server may date the file when it is closed, by a clock of its own. Others may change the file from
