@@ -38,14 +38,21 @@ static void open_input_method(x_device_data* data)
     std::setlocale(LC_CTYPE, own.c_str());
 }
 
-// Neither in ASCII nor one of the keys that have a function.
+// Such letters need no tables. Who types for others, as password stores do, puts a letter on a key for a moment
+// only: it would be gone when the tables are read.
+static bool is_latin_1(KeySym keysym)
+{
+    return keysym >= XK_nobreakspace && keysym <= XK_ydiaeresis;
+}
+
+// Neither in Latin-1 nor one of the keys that have a function.
 static bool is_in_tables(XKeyEvent* key)
 {
     constexpr KeySym first_dead = XK_dead_grave, first_function = 0xfe00;
     char text[8];
     KeySym keysym = NoSymbol;
     XLookupString(key, text, sizeof text, &keysym, nullptr);
-    return (keysym >= XK_nobreakspace && keysym < first_function) ||
+    return (keysym > XK_ydiaeresis && keysym < first_function) ||
            (keysym >= first_dead && keysym < 0xff00) || keysym == XK_Multi_key ||
            keysym >= 0x1000000;
 }
@@ -98,6 +105,8 @@ KeySym x_look_up_key(const device* d, XKeyEvent* key, std::string* text)
             keysym = NoSymbol;
     } else {
         XLookupString(key, bytes, sizeof bytes, &keysym, nullptr);
+        if (is_latin_1(keysym))
+            *text = {char(0xc0 | keysym >> 6), char(0x80 | (keysym & 0x3f))};
     }
     return keysym;
 }
