@@ -271,6 +271,12 @@ bool output_file::create(const char* path, int mode, bool is_true_name)
     in_place = S_ISREG(old.st_mode) && (in_proc || !write_beside(path, is_true_name));
     if (old_text_stands()) // a server may have dated it when it was closed
         fstatat(directory, name.c_str(), &old, AT_SYMLINK_NOFOLLOW);
+    // A busy disk may have needed seconds to tell that nothing can be written beside it.
+    if (in_place && !in_proc && others_changed_old_text()) {
+        in_place = false; // nor is theirs cut to the old size
+        errno = ESTALE;
+        return false;
+    }
     return true;
 }
 
@@ -398,7 +404,8 @@ bool output_file::take_name()
 bool output_file::others_changed_old_text()
 {
     struct stat now;
-    return old.st_ino != 0 && fstatat(directory, name.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+    int links = in_place ? 0 : AT_SYMLINK_NOFOLLOW;
+    return old.st_ino != 0 && fstatat(directory, name.c_str(), &now, links) == 0 &&
            (now.st_size != old.st_size || now.st_mtime != old.st_mtime);
 }
 

@@ -30,7 +30,7 @@ public:
     // These are false on a failure; errno tells why.
 
     // The file that PATH leads to, or a new one with MODE. A true name leads over no links: whoever
-    // put one there since wants the text to go astray.
+    // put one there since wants the text to go astray. ESTALE: others have changed the file at this moment.
     bool create(const char* path, int mode, bool is_true_name = false);
     // A new file in place of whatever is called PATH, for those who may read the file that the
     // descriptor LIKE (-1: none) has open.

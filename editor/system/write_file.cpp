@@ -186,6 +186,13 @@ static bool create_output(output_file& output, const char* path, bool visiting)
     return output.create_anew(path, visited);
 }
 
+static void signal_writing_failed(Lisp_Object filename, int reason)
+{
+    signal_error_formatted("IO error writing %s: %s", name_text(filename),
+                           reason == ESTALE ? "others have changed it meanwhile"
+                                            : std::strerror(reason));
+}
+
 // Opens the file, or signals why not.
 static void open_output(output_file& output, Lisp_Object filename, bool append, bool visiting,
                         Lisp_Object lock_name)
@@ -202,6 +209,8 @@ static void open_output(output_file& output, Lisp_Object filename, bool append, 
         return;
     int reason = errno;
     lock_unless_auto_saving(release_file_lock, lock_name);
+    if (reason == ESTALE)
+        signal_writing_failed(filename, reason);
     errno = reason;
     signal_file_error_errno(failed, list_of_one(filename));
 }
@@ -332,9 +341,7 @@ Lisp_Object write_region_internal(Lisp_Object start, Lisp_Object end, Lisp_Objec
     if (!written) {
         if (reason == EINTR)
             quit_check();
-        signal_error_formatted("IO error writing %s: %s", name_text(filename),
-                               reason == ESTALE ? "others have changed it meanwhile"
-                                                : std::strerror(reason));
+        signal_writing_failed(filename, reason);
     }
     if (visit != nil && !visiting)
         return nil;

@@ -8,11 +8,14 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 static std::string steps;
 static bool names_are_kept; // no file gets the name of another
+static bool modes_are_kept; // no file gets the permissions of another
+static std::function<void()> on_removal;
 constexpr time_t server_time = 1'000'000'000;
 
 // As where all may put files, and others have some.
@@ -58,6 +61,22 @@ int renameat(int old_folder, const char* old_name, int new_folder, const char* n
         return -1;
     }
     return int(syscall(SYS_renameat2, old_folder, old_name, new_folder, new_name, 0));
+}
+
+int fchmod(int file, mode_t mode) noexcept
+{
+    if (modes_are_kept) {
+        errno = EPERM;
+        return -1;
+    }
+    return int(syscall(SYS_fchmod, file, mode));
+}
+
+int unlinkat(int folder, const char* name, int flags) noexcept
+{
+    if (on_removal)
+        on_removal();
+    return int(syscall(SYS_unlinkat, folder, name, flags));
 }
 
 struct output_file_test : testing::Test {
@@ -110,6 +129,22 @@ TEST_F(output_file_test, a_text_goes_to_the_disk_before_it_replaces_another)
         EXPECT_EQ(steps, expected);
         EXPECT_EQ(file.written().st_mtime, server_time);
     }
+}
+
+TEST_F(output_file_test, what_others_write_before_a_text_goes_in_place_stays)
+{
+    on_removal = [this] { std::ofstream(path) << "theirs"; };
+    chmod(path.c_str(), 0644);
+    modes_are_kept = true;
+    output_file file;
+    EXPECT_FALSE(file.create(path.c_str(), 0666));
+    EXPECT_EQ(errno, ESTALE);
+    file.give_up();
+    modes_are_kept = false;
+    on_removal = nullptr;
+    std::string text;
+    std::ifstream(path) >> text;
+    EXPECT_EQ(text, "theirs");
 }
 
 TEST_F(output_file_test, what_others_write_meanwhile_stays)
