@@ -11,6 +11,7 @@
 #include "core/errors.hpp"
 #include "core/lists.hpp"
 #include "core/services.hpp"
+#include "core/start_up.hpp"
 #include "display/frame.hpp"
 #include "display/redisplay.hpp"
 #include "lisp/bindings.hpp"
@@ -33,6 +34,7 @@ event_queue current_command_keys;
 int next_event_count;
 
 static int auto_save_interval, keys_since_auto_save;
+static bool text_may_be_left; // after it was pasted: a timeout will look
 static bool letter_was_ended; // by the last key
 
 constexpr int recent_event_count = 100;
@@ -46,7 +48,7 @@ static Lisp_Object last_input_event, last_input_char, last_input_time;
 bool last_input_is_new;
 
 static constinit struct {
-    symbol_global auto_save_hook{"auto-save-hook"};
+    symbol_global auto_save_hook{"auto-save-hook"}, auto_save_if_left{"auto-save-if-left"};
 } symbols;
 
 // ---- Auto-saves
@@ -68,11 +70,8 @@ static bool auto_save_telling_errors()
 
 // An error would take the key away, and come back with the next one. It is one of `auto-save-hook':
 // without that, the text can be saved all the same. Who has quit breaks this off a second time if it takes long.
-static void auto_save_when_due()
+static void auto_save_now()
 {
-    if (auto_save_interval <= 0 || keys_since_auto_save <= std::max(auto_save_interval, 20) ||
-        user_input_pending())
-        return;
     keys_since_auto_save = 0;
     if (auto_save_telling_errors())
         return;
@@ -82,6 +81,13 @@ static void auto_save_when_due()
     unwind_to_depth(depth);
 }
 
+static void auto_save_when_due()
+{
+    if (auto_save_interval > 0 && keys_since_auto_save > std::max(auto_save_interval, 20) &&
+        !user_input_pending())
+        auto_save_now();
+}
+
 // The last byte of a letter comes into the text only behind its event: until then, half of the letter is there.
 void auto_save_behind_letter()
 {
@@ -89,14 +95,32 @@ void auto_save_behind_letter()
         auto_save_when_due();
 }
 
-// They count as if they had been typed. But a text that has shrunk a lot since an auto-save has no more of them, so
-// that waits for some keys: one of them may undo what was pasted by mistake.
-static void count_pasted_letters(int64_t count)
+// They count as if they had been typed. But the next auto-save waits for some keys, or for some seconds without any:
+// the user may undo at once what he has pasted by mistake.
+static int most_pasted_keys()
 {
     constexpr int keys_to_undo = 10;
-    int64_t most = std::max(auto_save_interval, 20) - keys_to_undo;
+    return std::max(auto_save_interval, 20) - keys_to_undo;
+}
+static void count_pasted_letters(int64_t count)
+{
+    constexpr int milliseconds_to_undo = 5'000;
+    if (keys_since_auto_save + count >= most_pasted_keys() && !noninteractive &&
+        !std::exchange(text_may_be_left, true))
+        schedule_timeout(milliseconds_to_undo, 0, symbols.auto_save_if_left, nil, false);
     keys_since_auto_save =
-        std::max(keys_since_auto_save, int(std::min(keys_since_auto_save + count, most)));
+        std::max(keys_since_auto_save,
+                 int(std::min<int64_t>(keys_since_auto_save + count, most_pasted_keys())));
+}
+
+// (auto-save-if-left IGNORED)
+// Auto-save what was pasted some seconds ago, if the user has not gone on since.
+static Lisp_Object auto_save_if_left(Lisp_Object)
+{
+    text_may_be_left = false;
+    if (auto_save_interval > 0 && keys_since_auto_save >= most_pasted_keys())
+        auto_save_now();
+    return nil;
 }
 
 // ---- The last events
@@ -298,6 +322,7 @@ static Lisp_Object count_as_typed(Lisp_Object text)
 // ---- Start-up
 
 constinit primitive typed_event_primitives[] = {
+    {"auto-save-if-left", auto_save_if_left, required(1)},
     {"count-as-typed", count_as_typed, required(1)},
     {"recent-keys", recent_keys},
     {"this-command-keys", this_command_keys},

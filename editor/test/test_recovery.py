@@ -151,6 +151,8 @@ class Recovery(SessionTest):
         for count in range(1, 13):
             self.type("y", "y" * count)
         self.assertIn("x" * 300, self.content(self.path("work/#new#")))
+        self.type("C-x C-s C-y", "Auto-saving...done")  # the user has left
+        self.assertIn("y" + "x" * 300, self.content(self.path("work/#new#")))
 
     def test_pages_that_belong_to_no_file_are_kept(self):
         # Who takes the first lesson may write on there, or in its place. Lisp that was tried out is no note.
