@@ -17,6 +17,7 @@
 #include "lisp/opaque.hpp"
 #include "system/signals.hpp"
 #include "system/timer_queue.hpp"
+#include "text/excursions.hpp"
 #include "text/undo.hpp"
 
 #include <utility>
@@ -188,6 +189,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object c
 {
     bool failed;
     uint32_t quits_before = quits_by_character;
+    bool region_stays = zquill_region_stays; // of the command that waits
     int depth = binding_depth();
     bind_change_author(change_author::program);
     if (inhibit_quit != nil) { // who waits must not be ended, but C-g ends the function
@@ -198,6 +200,7 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object c
     Lisp_Object condition = call_with_every_error_caught(
         [&] { return call_where_added(console, function, object); }, &failed);
     unwind_to_depth(depth);
+    zquill_region_stays = region_stays;
     pending_timeout* next = find_timeout(id);
     if (!failed) {
         if (next)

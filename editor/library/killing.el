@@ -185,7 +185,8 @@ A capital letter finds no small one, as in searches."
   "Insert TEXT, without newlines at its end where a name is asked for: whole lines are copied, but no name ends so."
   (insert (if (and minibuffer-completion-table (window-minibuffer-p (selected-window)))
               (substring text 0 (string-match "\n*\\'" text))
-            text)))
+            text))
+  (if (null executing-kbd-macro) (count-as-typed text))) ; one that yanks often would wait for the disk each time
 
 (defvar text-yanked nil
   "The text that was yanked last.")
@@ -193,7 +194,6 @@ A capital letter finds no small one, as in searches."
 (defun yank-text (text)
   "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
   (insert-copied-text text)
-  (if (null executing-kbd-macro) (count-as-typed text)) ; one that yanks often would wait for the disk each time
   (setq text-yanked text)
   (if yank-beginning (set-marker yank-beginning nil))
   (setq yank-beginning (copy-marker (mark t) t)))

@@ -317,6 +317,11 @@ class Session(SessionTest):
                      (let ((inhibit-quit t)) (setq quit-flag t) (sleep-for 0.5) (prog1 (cons quit-flag heard)
                      (setq quit-flag nil)))) RET""".replace("\n", " "), "(t nil)")
 
+    def test_a_timeout_leaves_the_region_to_the_command_that_waits(self):
+        self.start()
+        self.type("""M-: (progn (add-timeout 0.1 '(lambda (ignored) (with-output-to-temp-buffer "a" (princ "a"))) nil)
+                     (setq zquill-region-stays t) (sleep-for 0.3) (list 1 zquill-region-stays)) RET""".replace("\n", " "), "(1 t)")
+
     def test_a_question_that_was_hidden_is_asked_again(self):
         self.start()
         for form, answer, shown in (('(message "News")', "", "\nNews"), ('(read-string "Name: ")', "RET", "\nName:")):
