@@ -310,6 +310,17 @@ class Input(OnDisplay):
         self.screen.key("b", "Alt_L")
         self.wait_for("(list (buffer-string) (point))", '("    aB!\xe9+1A" 10)')
 
+    def test_letters_that_need_no_tables(self):
+        # Some programs put a letter on a key for a moment only. While tables are read, the next one is gone.
+        tables = self.write("tables", "")
+        self.start(LC_ALL="C.UTF-8", XCOMPOSEFILE=tables)
+        os.remove(tables)
+        os.mkfifo(tables)  # it can't be read: nobody writes there
+        for keycode, name in enumerate(("eacute", "U0142", "U0175"), 248):
+            self.screen.label_key(keycode, name)
+            self.screen.key(name)
+        self.wait_for("(buffer-string)", '"\xe9\u0142\u0175"'.encode().decode("latin-1"))
+
     def test_letters_in_utf_8(self):
         self.start(LC_ALL="C.UTF-8")
         names = "eacute", "EuroSign", "Cyrillic_ve", "dead_acute", "dead_circumflex", "Greek_alpha"

@@ -2,6 +2,7 @@
 // of ASCII. The X library's tables know what keys give together; here it has no say in where keys go.
 
 #include "core/services.hpp"
+#include "text/letters.hpp"
 #include "x11/x_device.hpp"
 #include "x11/x_events.hpp"
 
@@ -44,12 +45,6 @@ static void choose_window(const device* d)
     x_data(d)->composes_letters = true;
 }
 
-// Such letters need no tables.
-static bool is_latin_1(KeySym keysym)
-{
-    return keysym >= XK_nobreakspace && keysym <= XK_ydiaeresis;
-}
-
 // Keyboards of Khmer and Arabic have keys that stand for two letters.
 static bool is_composed(KeySym keysym)
 {
@@ -58,12 +53,20 @@ static bool is_composed(KeySym keysym)
            page == 0x1001700 || page == 0x100fe00;
 }
 
-// Neither in Latin-1 nor one of the keys that have a function.
+// Latin-1 and keysyms that are numbers in Unicode need no tables. 0: any other key.
+static char32_t letter_of(KeySym keysym)
+{
+    constexpr KeySym unicode = 0x1000000;
+    KeySym code = keysym >= unicode ? keysym - unicode : keysym;
+    bool is_letter = code >= XK_nobreakspace && code <= (code == keysym ? XK_ydiaeresis : 0x10ffff);
+    return is_letter ? char32_t(code) : 0;
+}
+
+// Neither such a letter nor one of the keys that have a function.
 static bool is_in_tables(KeySym keysym)
 {
     constexpr KeySym first_function = 0xfe00;
-    return (keysym > XK_ydiaeresis && keysym < first_function) || is_composed(keysym) ||
-           keysym >= 0x1000000;
+    return (keysym > XK_ydiaeresis && keysym < first_function) || is_composed(keysym);
 }
 
 void x_close_input_method(device* d)
@@ -118,8 +121,8 @@ KeySym x_look_up_key(const device* d, XKeyEvent* key, std::string* text)
             keysym = NoSymbol;
     } else {
         XLookupString(key, bytes, sizeof bytes, &keysym, nullptr);
-        if (is_latin_1(keysym))
-            *text = {char(0xc0 | keysym >> 6), char(0x80 | (keysym & 0x3f))};
+        if (char32_t letter = letter_of(keysym))
+            text->assign(bytes, size_t(put_letter(letter, bytes)));
     }
     return keysym;
 }
