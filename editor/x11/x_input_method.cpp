@@ -29,31 +29,17 @@ static void open_input_method(x_device_data* data)
     XSetLocaleModifiers("@im=none");
     data->input_method = XOpenIM(data->display, nullptr, nullptr, nullptr);
     if (data->input_method) {
-        data->input_context = XCreateIC(data->input_method, XNInputStyle,
-                                        XIMPreeditNothing | XIMStatusNothing, nullptr);
+        Window window = window_of_input_context(data->display);
+        data->input_context =
+            XCreateIC(data->input_method, XNInputStyle, XIMPreeditNothing | XIMStatusNothing,
+                      XNClientWindow, window, XNFocusWindow, window, nullptr);
     }
+    if (data->input_context)
+        XSetICFocus(data->input_context);
     std::setlocale(LC_CTYPE, own.c_str());
 }
 
-// The library needs a window only to compose letters. It asks the server about that, and hears of keys that have changed.
-static void choose_window(const device* d)
-{
-    XIC context = x_data(d)->input_context;
-    Window window = window_of_input_context(x_display(d));
-    XSetICValues(context, XNClientWindow, window, XNFocusWindow, window, nullptr);
-    XSetICFocus(context);
-    x_data(d)->composes_letters = true;
-}
-
-// Keyboards of Khmer and Arabic have keys that stand for two letters.
-static bool is_composed(KeySym keysym)
-{
-    KeySym page = keysym & ~KeySym(0xff);
-    return (keysym >= XK_dead_grave && keysym < 0xff00) || keysym == XK_Multi_key ||
-           page == 0x1001700 || page == 0x100fe00;
-}
-
-// Latin-1 and keysyms that are numbers in Unicode need no tables. 0: any other key.
+// Latin-1, and what has its number in Unicode. 0: any other key.
 static char32_t letter_of(KeySym keysym)
 {
     constexpr KeySym unicode = 0x1000000;
@@ -62,11 +48,30 @@ static char32_t letter_of(KeySym keysym)
     return is_letter ? char32_t(code) : 0;
 }
 
-// Neither such a letter nor one of the keys that have a function.
-static bool is_in_tables(KeySym keysym)
+// Keys with accents, keys of Khmer and Arabic that stand for two letters, and letters whose keysyms are older than
+// Unicode.
+static bool is_in_tables(XKeyEvent* key)
 {
-    constexpr KeySym first_function = 0xfe00;
-    return (keysym > XK_ydiaeresis && keysym < first_function) || is_composed(keysym);
+    constexpr KeySym first_dead = XK_dead_grave, first_function = 0xfe00;
+    char text[8];
+    KeySym keysym = NoSymbol;
+    XLookupString(key, text, sizeof text, &keysym, nullptr);
+    KeySym page = keysym & ~KeySym(0xff);
+    return (keysym > XK_ydiaeresis && keysym < first_function) ||
+           (keysym >= first_dead && keysym < 0xff00) || keysym == XK_Multi_key ||
+           page == 0x1001700 || page == 0x100fe00;
+}
+
+// Null: keys have what is on them, and no more. The tables are large, and many users never need them. Nor can
+// everybody wait for them: password stores put a letter on a key for a moment only, and then the next one.
+static XIC input_context_for(const device* d, XKeyEvent* key)
+{
+    x_device_data* data = x_data(d);
+    if (!data->input_context && !data->has_no_input_method && is_in_tables(key)) {
+        open_input_method(data);
+        data->has_no_input_method = !data->input_context;
+    }
+    return data->input_context;
 }
 
 void x_close_input_method(device* d)
@@ -78,30 +83,15 @@ void x_close_input_method(device* d)
         XCloseIM(data->input_method);
     data->input_context = nullptr;
     data->input_method = nullptr;
-    data->composes_letters = false;
 }
 
-// Without an input context, keys have what is on them, and no more. The tables are large, and many users never need
-// them. Who types for others, as password stores do, puts a letter on a key for a moment only: the one that has the
-// tables read is looked up before the server is asked for anything.
 bool x_key_begins_letter(const device* d, XKeyEvent* key, bool is_command)
 {
-    x_device_data* data = x_data(d);
-    if (!data->input_context) {
-        char text[8];
-        KeySym keysym = NoSymbol;
-        XLookupString(key, text, sizeof text, &keysym, nullptr);
-        if (data->has_no_input_method || !is_in_tables(keysym))
-            return false;
-        open_input_method(data);
-        data->has_no_input_method = !data->input_context;
-        if (!data->input_context || !is_composed(keysym))
-            return false;
-    }
-    if (!data->composes_letters)
-        choose_window(d);
+    XIC context = input_context_for(d, key);
+    if (!context)
+        return false;
     if (is_command) {
-        XFree(Xutf8ResetIC(data->input_context));
+        XFree(Xutf8ResetIC(context));
         return false;
     }
     return XFilterEvent(reinterpret_cast<XEvent*>(key), window_of_input_context(key->display));

@@ -72,7 +72,6 @@ struct x_device_data {
     XIM input_method; // opened for the first key that needs it
     XIC input_context;
     bool has_no_input_method;
-    bool composes_letters;        // the input context has a window
     bool types_utf_8;             // letters outside of ASCII are several bytes
     Lisp_Object wm_command_frame; // the one that tells session managers how to start the editor
     Lisp_Object owned_selections; // ((SELECTION VALUE TIME) ...)
