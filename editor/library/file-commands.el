@@ -542,7 +542,9 @@ If NAME is a directory, the file gets the name that it has. Ask first when there
   "Ask with PROMPT for the file that the current text is to be saved in.
 Whoever wants to save a note wants to keep it, however short it is: it can be recovered if it gets into no file."
   (auto-save-long-note t)
-  (read-file-name prompt nil buffer-file-name))
+  (let ((text (current-buffer)))
+    (prog1 (read-file-name prompt nil buffer-file-name)
+      (set-buffer text))))              ; if its frame was closed meanwhile, the question has moved to another text
 
 (defun write-file (name)
   "Save the current buffer as the file NAME, which it visits from now on."

@@ -42,6 +42,13 @@
                  ;; Text from "*scratch*".
                  (progn (lisp-interaction-mode) (write-file "h") major-mode)))))
 
+(check "the text that a new name was asked for gets it, also if the question has moved to another one" "asked"
+       (in-visited-file "asked"
+         (let ((read (symbol-function 'read-file-name)))
+           (fset 'read-file-name (lambda (&rest ignored) (set-buffer (get-buffer-create "other")) "g"))
+           (unwind-protect (call-interactively 'write-file) (fset 'read-file-name read)))
+         (file-text (concat folder "g"))))
+
 (check "no file is replaced without a question, whichever way a buffer gets it"
        '(("old" "Canceled") ("old" "Canceled") ("old" "Canceled") ("theirs" "Not saved; C-x C-w saves the text under another name"))
        (mapcar (lambda (way)
