@@ -31,7 +31,7 @@ class nested_rule {
 public:
     nested_rule()
     {
-        constexpr int deepest = 10000;
+        constexpr int deepest = 5000;
         if (++depth > deepest)
             syntax_error("parser stack overflow");
     }
