@@ -56,9 +56,7 @@ int put_letter(char32_t code, char* bytes)
 
 char32_t with_case(char32_t code, bool upper)
 {
-    // Georgian begins no word with a capital. Its capitals are for texts that have no other letters.
-    bool is_georgian = code >= 0x10d0 && code <= 0x10ff;
-    if (!letters || code < 0x80 || code >= damaged || (upper && is_georgian))
+    if (!letters || code < 0x80 || code >= damaged)
         return code;
     auto changed =
         char32_t(upper ? towupper_l(wint_t(code), letters) : towlower_l(wint_t(code), letters));
