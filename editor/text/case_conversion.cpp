@@ -22,9 +22,12 @@ class case_converter {
 
     char32_t converted(char32_t code) const
     {
-        if (mode == case_mode::initials && in_word)
+        // Georgian begins no word with a capital: these are for texts that have no other letters.
+        bool is_georgian = (code >= 0x10d0 && code <= 0x10ff) || (code >= 0x1c90 && code <= 0x1cbf);
+        bool is_initial = !in_word && !is_georgian;
+        if (mode == case_mode::initials && !is_initial)
             return code;
-        return with_case(b, code, mode == case_mode::up || (mode != case_mode::down && !in_word));
+        return with_case(b, code, mode == case_mode::up || (mode != case_mode::down && is_initial));
     }
 
     bool ends_word(std::string_view rest) const
