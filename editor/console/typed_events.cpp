@@ -114,7 +114,7 @@ static void count_pasted_letters(int64_t count)
 }
 
 // (auto-save-if-left IGNORED)
-// Auto-save what was pasted some seconds ago, if the user has not gone on since.
+// Auto-save what was pasted some seconds ago, unless enough keys have come since to do so.
 static Lisp_Object auto_save_if_left(Lisp_Object)
 {
     text_may_be_left = false;
