@@ -24,7 +24,6 @@
 #include "lisp/printer.hpp"
 #include "text/buffer.hpp"
 #include "text/excursions.hpp"
-#include "text/marker.hpp"
 #include "text/undo.hpp"
 
 #include <string>
@@ -36,8 +35,7 @@ static constinit struct {
     symbol_global top_level{"top-level"}, load{"load"}, command_error{"command-error"},
         external_debugging_output{"external-debugging-output"}, inhibit_quit{"inhibit-quit"},
         standard_output{"standard-output"}, standard_input{"standard-input"}, exit{"exit"},
-        console_lost{"console-lost"}, command_loop_1{"command-loop-1"},
-        disabled_command_hook{"disabled-command-hook"};
+        command_loop_1{"command-loop-1"}, disabled_command_hook{"disabled-command-hook"};
 } symbols;
 
 // (really-early-error-handler DATA)
@@ -109,24 +107,6 @@ static void handle_command_error(Lisp_Object condition)
         show_error(condition);
 }
 
-// Who quits again meanwhile must not end a question or recursive edit that somebody else has begun.
-static void handle_command_error_and_go_on(Lisp_Object condition)
-{
-    uint32_t quits_before = quits_by_character;
-    bool failed;
-    Lisp_Object problem = call_with_every_error_caught(
-        [=] {
-            handle_command_error(condition);
-            return nil;
-        },
-        &failed);
-    if (!failed)
-        return;
-    if (car_of(problem) != errors.quit || quits_by_character == quits_before)
-        signal(car_of(problem), cdr_of(problem));
-    read_quit_character_again();
-}
-
 // ---- The loop
 
 // A message over the minibuffer goes away by itself.
@@ -148,31 +128,6 @@ void make_selected_buffer_current()
         make_buffer_current(as<buffer>(as<window>(w)->shown_buffer));
 }
 
-// (quit-for-lost-console)
-// Quit what was begun at a terminal or display that is gone.
-// Others go on where they are, also if their text is restored as it was before.
-[[noreturn]] Lisp_Object quit_for_lost_console()
-{
-    Lisp_Object w = selected_window_or_nil();
-    auto* b = is_window(w) ? as<buffer>(as<window>(w)->shown_buffer) : current_buffer_record;
-    signal_condition_noreturn(errors.quit,
-                              list_of_two(symbols.console_lost, copy_marker(b->point_marker, nil)));
-}
-
-static Lisp_Object console_of_loop; // where the question or recursive edit began that goes on
-
-// Somebody waits for its end, to answer his own question. A keyboard macro has a loop of its own.
-static void end_loop_of_lost_console()
-{
-    if (!object_is_dead(console_of_loop) || executing_kbd_macro != nil)
-        return;
-    const question* waiting = question_in(active_minibuffer_window());
-    if (waiting && waiting->level == command_loop_level)
-        waiting = waiting->outer;
-    if (waiting || key_is_awaited())
-        throw_to(symbols.exit, symbols.console_lost);
-}
-
 static bool is_single_key_macro(Lisp_Object macro)
 {
     return (is_string(macro) || is_vector(macro)) && length(macro) == box_int(1);
@@ -191,7 +146,6 @@ static Lisp_Object command_loop_1()
         debug_on_next_call = false; // who steps through a command has come to its end
         make_selected_buffer_current();
         quit_check();
-        end_loop_of_lost_console();
         let_message_pass();
         next_event(event, nil);
         make_selected_buffer_current(); // a timeout may have selected another window meanwhile
@@ -215,35 +169,24 @@ static void forget_half_typed_keys()
     c->prefix_arg = nil;
 }
 
-static Lisp_Object end_command_loop(Lisp_Object outer_console)
+static Lisp_Object end_command_loop(Lisp_Object)
 {
-    if (!object_is_dead(console_of_loop)) // else somebody else goes on with his keys
-        forget_half_typed_keys();
-    console_of_loop = outer_console;
+    forget_half_typed_keys();
     return nil;
-}
-
-static bool tells_of_lost_console(Lisp_Object condition)
-{
-    Lisp_Object data = cdr_of(condition);
-    return is_cons(data) && car_of(data) == symbols.console_lost;
 }
 
 Lisp_Object run_command_loop(bool catch_errors)
 {
     if (!catch_errors)
         return command_loop_entry();
-    push_unwind_handler(end_command_loop, console_of_loop);
-    console_of_loop = selected_console_value;
+    push_unwind_handler(end_command_loop, nil);
     bind_change_author(change_author::command);
-    for (bool lost = false;;) {
-        if (!lost)
-            forget_half_typed_keys();
+    for (;;) {
+        forget_half_typed_keys();
         bool failed;
         Lisp_Object condition = call_with_every_error_caught(command_loop_entry, &failed);
-        lost = failed && tells_of_lost_console(condition);
         if (failed)
-            handle_command_error_and_go_on(condition);
+            handle_command_error(condition);
     }
 }
 
@@ -276,8 +219,6 @@ static Lisp_Object recursive_edit()
     Lisp_Object thrown = call_under_catch(symbols.exit, [] { return run_command_loop(true); });
     if (thrown == t)
         signal(errors.quit, nil);
-    if (thrown == symbols.console_lost)
-        quit_for_lost_console();
     return unwind_to_depth(depth);
 }
 
@@ -337,7 +278,6 @@ constinit primitive command_loop_primitives[] = {
     {"really-early-error-handler", report_early_error},
     {"recursive-edit", recursive_edit, interactive("")},
     {"command-loop-1", command_loop_1},
-    {"quit-for-lost-console", quit_for_lost_console},
 };
 
 constinit forwarded_variable command_loop_variables[] = {
@@ -361,8 +301,7 @@ void register_symbols_command_loop()
 
 void register_variables_command_loop()
 {
-    top_level = leave_window_hook = enter_window_hook = console_of_loop = nil;
-    register_static_root(&console_of_loop);
+    top_level = leave_window_hook = enter_window_hook = nil;
     disabled_command_hook = symbols.disabled_command_hook;
     define_forwarded_variables(command_loop_variables);
 }

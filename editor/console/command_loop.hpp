@@ -30,9 +30,7 @@ extern event_queue current_command_keys; // copies of those that the running com
 Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt);
 Lisp_Object dispatch_event(Lisp_Object event);
-bool key_is_awaited(); // by a command that others have interrupted
 Lisp_Object discard_input();
-[[noreturn]] Lisp_Object quit_for_lost_console();
 
 // The user does not know that a filter, a timer or a hook is at work between two keys. When he quits meanwhile,
 // that is for what he is asked, and is read there as a key.
@@ -40,13 +38,12 @@ void read_quit_character_again(); // it has ended such a program
 void handle_event_between_keys(Lisp_Object event);
 void handle_event_while_key_is_awaited(Lisp_Object event); // at the selected console
 
-// Where somebody is, while others are served at another console. The values want protection from the collector.
+// Where the user is, while something happens at another console. The values want protection from the collector.
 struct selected_place {
     Lisp_Object console, window, buffer;
 };
 selected_place current_place();
 void return_from_other_console(const selected_place& place);
-void continue_own_row(); // what the user of the selected console has selected and done last counts again
 
 // ---- Variables
 
@@ -61,24 +58,17 @@ void run_pre_idle_hook_when_idle();
 
 // A key, button or choice that was read. FRESH: for the first time.
 void note_user_event(Lisp_Object event, bool fresh);
-extern bool last_input_is_new; // not one that was read before
 // Auto-save now if that was due when a letter was ended.
 void auto_save_behind_letter();
 // VARIABLE keeps one event record, which is overwritten; COMPLAINT is the error when somebody gave
 // it back.
 void keep_event(Lisp_Object* variable, Lisp_Object event, const char* complaint);
 
-// ---- Who types where (typists.cpp)
-
-bool no_terminal_has_keys(); // what comes next is typed now
-void note_typist(const event* e);
-
 // ---- Keyboard macros (keyboard_macro.cpp)
 
 extern Lisp_Object executing_kbd_macro; // nil, or the string or vector that is being executed
 void kbd_macro_record_event(Lisp_Object event, console* c); // if C is defining one
 void stop_defining_kbd_macro(console* c);
-bool kbd_macro_comes_next(); // before what was left unread when it began
 void kbd_macro_next_event(Lisp_Object event);
 Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count);
 
@@ -90,7 +80,6 @@ void define_key_sequence_primitives();
 void define_key_sequence_variables();
 void define_typed_event_primitives();
 void define_typed_event_variables();
-void define_typist_variables();
 void define_focus_symbols();
 void define_dispatch_primitives();
 void define_dispatch_variables();

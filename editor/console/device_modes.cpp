@@ -101,7 +101,8 @@ bool others_go_on_without_it()
 {
     bool others = false;
     for_each_device([&](const device* d) {
-        others |= d->ops != &stream_console_type && d->console != controlling_terminal_console;
+        others |= d->ops != &stream_console_type && d->console != controlling_terminal_console &&
+                  as<console>(d->console)->input_watched; // else it was given back to its shell
     });
     if (!others || !hung_up_terminal_is_closed())
         return false;

@@ -39,7 +39,7 @@ Lisp_Object this_command, last_command;
 Lisp_Object command_start_buffer;
 int command_start_point;
 static Lisp_Object pre_command_hook, post_command_hook;
-static Lisp_Object consoles_asked, console_of_last_command, buttons_held;
+static Lisp_Object buttons_held;
 static Lisp_Object last_command_event, last_command_char, current_mouse_event;
 
 static constinit struct {
@@ -48,7 +48,6 @@ static constinit struct {
         current_prefix_arg{"current-prefix-arg"}, mouse_motion_handler{"mouse-motion-handler"},
         make_point_visible{"auto-show-make-point-visible"}, lambda{"lambda"}, exit{"exit"},
         run{"run"}, undefined_keystroke_sequence{"undefined-keystroke-sequence"},
-        keep_for_later{"keep-for-later"}, continue_own_row{"continue-own-row"},
         inhibit_quit{"inhibit-quit"};
 } symbols;
 
@@ -93,8 +92,7 @@ void handle_internal_event(Lisp_Object event)
         break;
     case timeout:
         if (e->timeout.function != nil)
-            run_timeout(e->timeout.timeout_id, e->timeout.function, e->timeout.object,
-                        e->timeout.console);
+            run_timeout(e->timeout.timeout_id, e->timeout.function, e->timeout.object);
         break;
     case magic:
         backend_magic_event(e);
@@ -153,7 +151,7 @@ void return_from_other_console(const selected_place& place)
     set_buffer_if_live(place.buffer);
 }
 
-// Who turns to his display, or opens a terminal, selects it. That is no answer for who is asked elsewhere.
+// Who turns to his display, or opens a terminal, selects it. That is no answer to a question at another one.
 void handle_event_while_key_is_awaited(Lisp_Object event)
 {
     selected_place asked = current_place();
@@ -168,18 +166,6 @@ static void call_if_defined(Lisp_Object function)
 {
     if (follow_function_indirection(function, false) != unbound_marker)
         call_lisp_0(function);
-}
-
-// What others select, undo or kill in several steps is kept for them.
-static void continue_row_of(Lisp_Object console)
-{
-    if (console != console_of_last_command)
-        call_if_defined(symbols.continue_own_row);
-}
-
-void continue_own_row()
-{
-    continue_row_of(selected_console_value);
 }
 
 static void before_command()
@@ -262,7 +248,6 @@ static void call_command(console* c, const event* e)
     }
 }
 
-// Behind `continue_row_of': the command is the next one in its user's row.
 static void run_command_for_event(command_builder* builder, Lisp_Object event)
 {
     const struct event* e = as_event(event);
@@ -283,9 +268,7 @@ static void run_command_for_event(command_builder* builder, Lisp_Object event)
         return;
     if (c->prefix_arg == nil) {
         last_command = this_command;
-        // Where others have kept the command waiting, its user may have half typed the next one.
-        if (builder->last_event == nil)
-            reset_command_builder(c, false);
+        reset_command_builder(c, false);
     } else {
         // The keys of the argument and those of the command it is for are one sequence to the user.
         echo_keys_after_pause(builder);
@@ -339,7 +322,6 @@ static void reject_key_sequence(command_builder* builder)
         return;
     }
     stop_defining_kbd_macro(c);
-    continue_row_of(builder->console); // the error below ends his
     // Whether it came as a key or as a signal depends on how fast it was typed.
     bool quits = as_event(builder->last_event)->type_code == key_press &&
                  event_matches_key(as_event(builder->last_event), box_char(c->quit_char));
@@ -356,24 +338,18 @@ static void dispatch_key(command_builder* builder, Lisp_Object event)
 {
     int depth = binding_depth();
     bind_dynamically(symbols.inhibit_quit, t); // else the keys would still wait for more
-    Lisp_Object found = command_builder_add_event(builder, event, true);
+    Lisp_Object found = unwind_to_depth(depth, command_builder_add_event(builder, event, true));
+    if (is<keymap>(found))
+        return;
     if (found == nil) {
-        unwind_to_depth(depth);
         reject_key_sequence(builder);
         return;
     }
-    gc_protect guard(found, event);
-    // Others may show another part of his text, and the undo boundary is his.
-    continue_row_of(builder->console);
-    if (!is<keymap>(found)) {
-        this_command = found;
-        undo_boundary_before_command(builder, found);
-        if (builder->last_event != nil && equal(event, builder->last_event) == nil)
-            event = copy_event(builder->last_event);
-    }
-    unwind_to_depth(depth);
-    if (!is<keymap>(found))
-        run_command_for_event(builder, event);
+    this_command = found;
+    undo_boundary_before_command(builder, found);
+    if (builder->last_event != nil && equal(event, builder->last_event) == nil)
+        event = copy_event(builder->last_event);
+    run_command_for_event(builder, event);
 }
 
 // ---- Menus
@@ -390,8 +366,6 @@ static Lisp_Object command_of_choice(const event* e)
 
 static void dispatch_choice(command_builder* builder, Lisp_Object event)
 {
-    gc_protect guard(event);
-    continue_row_of(builder->console);
     this_command = command_of_choice(as_event(event));
     builder->undo_countdown = 0;
     if (as<console>(builder->console)->prefix_arg == nil && executing_kbd_macro == nil &&
@@ -400,18 +374,8 @@ static void dispatch_choice(command_builder* builder, Lisp_Object event)
     run_command_for_event(builder, event);
 }
 
-bool key_is_awaited()
-{
-    return consoles_asked != nil;
-}
-
-static bool key_is_awaited_at(Lisp_Object console)
-{
-    return key_is_awaited() && memq(console, consoles_asked) != nil;
-}
-
-// Somebody has released his mouse button while the command loop of another one reads. Until his command goes on, he may
-// have used what he has selected.
+// The button was released while the user is asked something. Until his command goes on, he may have used what he has
+// selected.
 static void end_drag(Lisp_Object console, Lisp_Object release)
 {
     Lisp_Object held = assq(console, buttons_held);
@@ -422,7 +386,6 @@ static void end_drag(Lisp_Object console, Lisp_Object release)
     setcdr(held, nil);
     if (!is_cons(drag))
         return;
-    continue_row_of(console);
     call_lisp(car_of(drag), release, car_of(cdr_of(drag)));
 }
 
@@ -436,13 +399,13 @@ Lisp_Object dispatch_event(Lisp_Object event)
     if (object_is_dead(as_event(event)->channel))
         return nil;
     Lisp_Object c = event_console_or_default(event);
-    if (c != selected_console_value)
-        select_console(c);
-    if (executing_kbd_macro == nil && command_event_type_p(as_event(event)) && key_is_awaited_at(c))
-        return call_lisp_1(symbols.keep_for_later, event);
     Lisp_Object builder_object = as<console>(c)->command_builder;
     gc_protect guard(builder_object); // the command may delete the console
     auto* builder = as<command_builder>(builder_object);
+    if (c != selected_console_value) {
+        select_console(c);
+        builder->undo_countdown = 0; // what was typed elsewhere meanwhile is undone by itself
+    }
     switch (as_event(event)->type_code) {
     case button_release:
         end_drag(c, event);
@@ -484,14 +447,8 @@ constinit forwarded_variable dispatch_variables[] = {
     // The running command.
     // It may set this to what the next one shall see in `last-command'.
     {"this-command", this_command},
-    // The terminals and displays where a key is awaited while a command runs for others elsewhere.
-    // What is typed there is the answer, and no command: `keep-for-later' gets it.
-    {"consoles-asked", consoles_asked},
-    // The terminal or display whose user has typed the last command.
-    // Before that of another one, `continue-own-row' is called.
-    {"console-of-last-command", console_of_last_command},
     // The displays where commands await the release of a mouse button, the last one first: ((CONSOLE . HELD) ...).
-    // HELD gets nil when somebody else's command loop reads it. If it was (FOLLOW DRAG), FOLLOW is called with the event
+    // HELD gets nil when another command loop reads it. If it was (FOLLOW DRAG), FOLLOW is called with the event
     // and DRAG.
     {"buttons-held", buttons_held},
 };
@@ -507,8 +464,8 @@ void define_dispatch_primitives()
 void define_dispatch_variables()
 {
     pre_command_hook = post_command_hook = last_command_event = last_command_char =
-        current_mouse_event = last_command = this_command = command_start_buffer = consoles_asked =
-            console_of_last_command = buttons_held = nil;
+        current_mouse_event = last_command = this_command = command_start_buffer = buttons_held =
+            nil;
     register_static_root(&command_start_buffer);
     define_forwarded_variables(dispatch_variables);
 }

@@ -40,7 +40,6 @@ static Lisp_Object event_mark_method(Lisp_Object object, mark_function mark)
     case timeout:
         mark(e->timeout.function);
         mark(e->timeout.object);
-        mark(e->timeout.console);
         break;
     case magic_eval:
         mark(e->magic_eval.object);

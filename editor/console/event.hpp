@@ -63,7 +63,6 @@ struct event {
         struct {
             int32_t timer_id, timeout_id;
             Lisp_Object function, object;
-            Lisp_Object console; // as in run_timeout
         } timeout;
         struct {
             Lisp_Object function, object;

@@ -27,9 +27,8 @@ extern event_source_ops* current_event_source;
 extern Lisp_Object quitting_console; // where the quit character was typed that was read last
 event_source_ops& event_source_or_error(const char* batch_text);
 
-// event_source_reading, fake_quit_char_pending, quit_is_meant_elsewhere, backend_poll_quit,
-// watch_process_output, unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in
-// core/services.hpp.
+// event_source_reading, fake_quit_char_pending, backend_poll_quit, watch_process_output,
+// unwatch_process_output, poke_signal_event_pipe and run_async_timeout are in core/services.hpp.
 bool backend_input_pending(bool user_only);
 void backend_next_event(event* e);
 void backend_magic_event(event* e);
@@ -44,13 +43,12 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
                      Lisp_Object object, bool async);
 void cancel_timeout(int id, bool async);
 bool timeout_pending_p(int id, bool async);
-// The timer with this low-level id is due: gives what run_timeout wants, arms it again when it
+// The timer with this low-level id is due: gives its function and object, arms it again when it
 // repeats, and returns its id.
-int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object,
-                     Lisp_Object* console);
+int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object);
 // Calls the function of a timeout that has fired. An error in it is not one of whoever waits for the
-// user or for something else: it becomes a warning. CONSOLE was selected when the timeout was added.
-void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object console);
+// user or for something else: it becomes a warning.
+void run_timeout(int id, Lisp_Object function, Lisp_Object object);
 // SECONDS as milliseconds; an error for what no timeout can be.
 int64_t timeout_milliseconds(Lisp_Object seconds, bool zero_allowed);
 

@@ -20,8 +20,7 @@
 
 Lisp_Object executing_kbd_macro;
 static Lisp_Object reading_answer;
-static int kbd_macro_index;             // of the next element
-static Lisp_Object unread_behind_macro; // what was left unread when it began
+static int kbd_macro_index; // of the next element
 
 static constinit struct {
     symbol_global execute_kbd_macro{"execute-kbd-macro"}, reading_answer{"reading-answer"};
@@ -160,11 +159,6 @@ static bool is_in_letter(const lisp_string& macro, int index)
     return has_letters() && character_at(first, macro.size, byte_at).bytes > 1;
 }
 
-bool kbd_macro_comes_next()
-{
-    return executing_kbd_macro != nil && unread_command_events == unread_behind_macro;
-}
-
 // Whether the element at INDEX was recorded, and AS_ANSWER tells whether to a question.
 static bool was_recorded(Lisp_Object macro, int index, bool as_answer)
 {
@@ -210,12 +204,6 @@ static Lisp_Object kbd_macro_restore(Lisp_Object saved) // (MACRO . INDEX)
     return nil;
 }
 
-static Lisp_Object restore_unread_behind_macro(Lisp_Object saved)
-{
-    unread_behind_macro = saved;
-    return nil;
-}
-
 static bool is_macro(Lisp_Object x)
 {
     return is_string(x) || is_vector(x);
@@ -238,9 +226,8 @@ Lisp_Object execute_kbd_macro(Lisp_Object macro, Lisp_Object count_argument)
     int depth = binding_depth();
     push_unwind_handler(kbd_macro_restore,
                         transient_cons(executing_kbd_macro, box_int(kbd_macro_index)));
-    push_unwind_handler(restore_unread_behind_macro, unread_behind_macro);
-    unread_behind_macro = unread_command_events;
-    bind_dynamically(symbols.reading_answer, nil); // others may execute it while somebody is asked
+    bind_dynamically(symbols.reading_answer,
+                     nil); // a timeout may execute it while the user is asked
     do {
         executing_kbd_macro = macro;
         kbd_macro_index = 0;
@@ -293,8 +280,7 @@ void register_symbols_kbd_macro()
 
 void register_variables_kbd_macro()
 {
-    executing_kbd_macro = unread_behind_macro = reading_answer = nil;
-    register_static_root(&unread_behind_macro);
+    executing_kbd_macro = reading_answer = nil;
     define_forwarded_variables(kbd_macro_variables);
 }
 

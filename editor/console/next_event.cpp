@@ -155,27 +155,10 @@ bool is_quit_character(event* e)
 
 using work_clock = std::chrono::steady_clock;
 static work_clock::time_point last_event_came;
-static Lisp_Object last_event_console; // where it was typed; nil: nowhere
-
-static void note_arrival(const event* e)
-{
-    last_event_came = work_clock::now();
-    last_event_console = command_event_type_p(e) ? event_console_or_default(to_lisp(e)) : nil;
-}
 
 bool command_has_just_begun()
 {
     return work_clock::now() - last_event_came < std::chrono::milliseconds(250);
-}
-
-bool quit_is_meant_elsewhere(Lisp_Object console)
-{
-    if (console == nil)
-        console = controlling_terminal_console;
-    // What was typed elsewhere may have been read and not yet selected its console.
-    return last_event_console != nil &&
-           (console != selected_console_value || console != last_event_console) &&
-           command_has_just_begun();
 }
 
 void next_event_from_source(Lisp_Object target, bool allow_queued)
@@ -184,20 +167,17 @@ void next_event_from_source(Lisp_Object target, bool allow_queued)
     request_focus_of_selected_frames(allow_queued);
     if (allow_queued && deferred_event_queue.head != nil) {
         Lisp_Object queued = deferred_event_queue.pop();
-        note_arrival(as_event(queued));
+        last_event_came = work_clock::now();
         copy_event(queued, target);
         deallocate_event(queued);
         return;
     }
     event* e = as_event(target);
-    bool is_typed_now = no_terminal_has_keys();
     backend_next_event(e);
-    note_arrival(e);
-    if (is_typed_now)
-        note_typist(e);
+    last_event_came = work_clock::now();
     if (e->type_code == timeout)
-        e->timeout.timeout_id = take_due_timeout(e->timeout.timer_id, false, &e->timeout.function,
-                                                 &e->timeout.object, &e->timeout.console);
+        e->timeout.timeout_id =
+            take_due_timeout(e->timeout.timer_id, false, &e->timeout.function, &e->timeout.object);
     else if (is_quit_character(e)) {
         quit_flag = t;
         quitting_console = e->channel;
@@ -291,7 +271,7 @@ static void run_pre_idle_hook_between_keys()
 // Returns whether the event is a new one, not one that was read before.
 static bool read_next_event(Lisp_Object event)
 {
-    if (unread_command_events != nil && !kbd_macro_comes_next()) {
+    if (unread_command_events != nil) {
         take_from_unread_list(event);
         return false;
     }
@@ -371,40 +351,15 @@ Lisp_Object next_event(Lisp_Object event, Lisp_Object prompt)
 // `next-event'.
 Lisp_Object next_command_event(Lisp_Object event, Lisp_Object prompt)
 {
-    Lisp_Object asked = selected_console_value;
-    gc_protect guard(event, asked);
-    if (prompt == nil && is<console>(asked))
-        echo_keys_after_pause(as<command_builder>(as<console>(asked)->command_builder));
+    if (Lisp_Object c = selected_console_value; prompt == nil && is<console>(c))
+        echo_keys_after_pause(as<command_builder>(as<console>(c)->command_builder));
+    gc_protect guard(event);
     for (;;) {
         event = next_event(event, prompt);
         prompt = nil;
-        bool is_wanted = command_event_type_p(as_event(event));
-        if (!is_wanted)
-            handle_event_while_key_is_awaited(event);
-        if (object_is_dead(asked)) {
-            if (is_wanted) // by somebody else, who begins a command
-                unread_command_events = cons(copy_event(event), unread_command_events);
-            quit_for_lost_console();
-        }
-        if (is_wanted)
+        if (command_event_type_p(as_event(event)))
             return event;
-    }
-}
-
-// What the user has typed behind a command while that waited for others was read then and put back. If no such
-// command has failed, the last key is a new one; a key may be put back then that came too early for an answer.
-static void forget_keys_kept()
-{
-    if (last_input_is_new)
-        return;
-    Lisp_Object* place = &unread_command_events;
-    for (int left = unbox_int(safe_length(*place)); left > 0; --left) {
-        Lisp_Object e = car_of(*place);
-        if (is_live_command_event(e) && as_event(e)->recorded_later &&
-            event_console_or_default(e) == selected_console_value)
-            *place = cdr_of(*place);
-        else
-            place = &cdr_of(*place);
+        handle_event_while_key_is_awaited(event);
     }
 }
 
@@ -431,7 +386,6 @@ Lisp_Object discard_input()
             kept.append(copy_event(event));
     }
     tty_forget_pasted_text(c);
-    forget_keys_kept();
     deallocate_event(event);
     // Whoever looks for input may find that a display is lost, and queue its end.
     kept.append_chain(deferred_event_queue.head);
@@ -486,13 +440,12 @@ void register_variables_event_stream()
 {
     focus_follows_mouse = false;
     pre_idle_hook = unread_command_events = unread_command_event = keyboard_translate_table =
-        latin_letters_wanted = quitting_console = last_event_console = nil;
+        latin_letters_wanted = quitting_console = nil;
     define_forwarded_variables(next_event_variables);
     deferred_event_queue = {nil, nil};
     register_static_root(&deferred_event_queue.head);
     register_static_root(&quitting_console);
     define_typed_event_variables();
-    define_typist_variables();
     async_event_pending = 0;
     create_timeout_lists();
     define_key_sequence_variables();

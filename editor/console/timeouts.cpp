@@ -2,7 +2,6 @@
 // the middle of whatever is running.
 
 #include "console/command_loop.hpp"
-#include "console/console.hpp"
 #include "console/event_source.hpp"
 #include "console/start_up_steps.hpp"
 #include "core/allocate.hpp"
@@ -23,13 +22,13 @@
 #include <utility>
 
 static constinit struct {
-    symbol_global call_for_neighbour{"call-for-neighbour"}, inhibit_quit{"inhibit-quit"};
+    symbol_global inhibit_quit{"inhibit-quit"};
 } symbols;
 
 struct pending_timeout {
     int32_t id;       // as Lisp knows it
     int32_t timer_id; // of the timer that is armed for it
-    Lisp_Object function, object, console;
+    Lisp_Object function, object;
     timeval due;
     int64_t resignal_ms; // 0: only once
     bool error_told = false;
@@ -49,7 +48,6 @@ static pending_timeout& timeout_in(Lisp_Object record)
 static Lisp_Object pending_timeout_mark(Lisp_Object record, mark_function mark)
 {
     mark(timeout_in(record).function);
-    mark(timeout_in(record).console);
     return timeout_in(record).object;
 }
 
@@ -85,13 +83,9 @@ int schedule_timeout(int64_t milliseconds, int64_t resignal_milliseconds, Lisp_O
 {
     if (!async)
         event_source_or_error(refusal);
-    pending_timeout timeout{next_timeout_id(async),
-                            0,
-                            function,
-                            object,
-                            selected_console_value,
-                            time_of_day_after(milliseconds),
-                            resignal_milliseconds};
+    pending_timeout timeout{
+        next_timeout_id(async), 0, function, object, time_of_day_after(milliseconds),
+        resignal_milliseconds};
     arm(opaque_free_list_take(free_timeouts, &timeout), async);
     return timeout.id;
 }
@@ -144,8 +138,7 @@ static timeval next_due_time(const timeval& due, int64_t interval)
     return then;
 }
 
-int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object,
-                     Lisp_Object* console)
+int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Object* object)
 {
     Lisp_Object record = take_timeout(&pending_timeout::timer_id, timer_id, async);
     lisp_assert(record != nil);
@@ -153,7 +146,6 @@ int take_due_timeout(int timer_id, bool async, Lisp_Object* function, Lisp_Objec
     int id = timeout.id;
     *function = timeout.function;
     *object = timeout.object;
-    *console = timeout.console;
     if (timeout.resignal_ms) {
         timeout.due = next_due_time(timeout.due, timeout.resignal_ms);
         arm(record, async);
@@ -175,17 +167,7 @@ static pending_timeout* find_timeout(int id)
 // A function that never ends would come back for ever, and keep the user from everything else.
 constexpr int most_times_given_up = 3;
 
-// What users let happen later is for their own texts, not for those of others who type meanwhile.
-static Lisp_Object call_where_added(Lisp_Object console, Lisp_Object function, Lisp_Object object)
-{
-    bool was_elsewhere =
-        console != selected_console_value && !object_is_dead(console) &&
-        follow_function_indirection(symbols.call_for_neighbour, false) != unbound_marker;
-    return was_elsewhere ? call_lisp_3(symbols.call_for_neighbour, console, function, object)
-                         : call_lisp_1(function, object);
-}
-
-void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object console)
+void run_timeout(int id, Lisp_Object function, Lisp_Object object)
 {
     bool failed;
     uint32_t quits_before = quits_by_character;
@@ -197,8 +179,8 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object c
         quit_flag = nil;
         bind_dynamically(symbols.inhibit_quit, nil);
     }
-    Lisp_Object condition = call_with_every_error_caught(
-        [&] { return call_where_added(console, function, object); }, &failed);
+    Lisp_Object condition =
+        call_with_every_error_caught([&] { return call_lisp_1(function, object); }, &failed);
     unwind_to_depth(depth);
     zquill_region_stays = region_stays;
     pending_timeout* next = find_timeout(id);
@@ -221,8 +203,8 @@ void run_timeout(int id, Lisp_Object function, Lisp_Object object, Lisp_Object c
 
 void run_async_timeout(int timer_id)
 {
-    Lisp_Object function, object, console;
-    int id = take_due_timeout(timer_id, true, &function, &object, &console);
+    Lisp_Object function, object;
+    int id = take_due_timeout(timer_id, true, &function, &object);
     gc_protect guard(function, object);
     int depth = binding_depth();
     bind_change_author(change_author::program);

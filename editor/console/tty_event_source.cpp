@@ -52,7 +52,7 @@ static void take_first_timer(event* e)
 {
     timer_was_last = true;
     e->type_code = event_type_code::timeout;
-    e->timeout = {timer_queue_pop(&tty_timer_queue), 0, nil, nil, nil};
+    e->timeout = {timer_queue_pop(&tty_timer_queue), 0, nil, nil};
 }
 
 static bool take_due_timer(event* e)

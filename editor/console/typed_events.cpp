@@ -45,7 +45,6 @@ static Lisp_Object dribble_stream;
 
 Lisp_Object help_char, help_form;
 static Lisp_Object last_input_event, last_input_char, last_input_time;
-bool last_input_is_new;
 
 static constinit struct {
     symbol_global auto_save_hook{"auto-save-hook"}, auto_save_if_left{"auto-save-if-left"};
@@ -255,7 +254,6 @@ void note_user_event(Lisp_Object event, bool is_fresh)
     keep_event(&last_input_event, event, "Someone deallocated last-input-event!");
     last_input_char = event_to_character(last_input_event, nil, nil, nil);
     note_input_time();
-    last_input_is_new = is_fresh;
     if (is_fresh)
         record_fresh_event(event);
     if (is_recorded)
@@ -342,8 +340,6 @@ constinit forwarded_variable typed_event_variables[] = {
     // When the last event of the user came, as the upper and lower 16 bits of the seconds.
     // It is a cons, which is used again for the next one.
     {"last-input-time", last_input_time},
-    // Whether `last-input-event' was read for the first time, not from `unread-command-events'.
-    {"last-input-is-new", read_only(last_input_is_new)},
     // *The key that shows `help-form', and after a prefix runs `prefix-help-command'.
     {"help-char", help_char},
     // When non-nil, a form that is evaluated when `help-char' is typed.

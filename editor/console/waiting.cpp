@@ -3,7 +3,6 @@
 
 #include "console/command_loop.hpp"
 #include "console/event_source.hpp"
-#include "console/tty_console.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
@@ -39,26 +38,9 @@ static void read_event(Lisp_Object event)
     next_event_from_source(event, false);
 }
 
-// Who quits at another terminal or display gives up what he does there, not this.
-static void leave_quit_to_its_console(Lisp_Object event)
-{
-    Lisp_Object quits = fake_quit_char_pending && controlling_console_is_live()
-                            ? controlling_terminal_console
-                            : event_console_or_default(event);
-    if (quits != selected_console_value)
-        quit_flag = nil;
-}
-
-// Who quits gives up what he has typed, but not what came from somebody else at the same moment.
-static bool is_typed_by_others(Lisp_Object event)
-{
-    return event_console_or_default(event) != selected_console_value &&
-           !is_quit_character(as_event(event));
-}
-
 static void leave_for_later(Lisp_Object event)
 {
-    if (quit_flag == nil || is_typed_by_others(event))
+    if (quit_flag == nil)
         deferred_event_queue.append(copy_event(event));
 }
 
@@ -129,12 +111,9 @@ Lisp_Object sit_for(Lisp_Object seconds, Lisp_Object nodisplay)
             break;
         }
         read_event(event);
-        leave_quit_to_its_console(event);
         if (command_event_type_p(as_event(event))) {
-            if (!is_typed_by_others(event))
-                quit_check();
-            deferred_event_queue.append(copy_event(event));
             quit_check();
+            deferred_event_queue.append(copy_event(event));
         } else if (as_event(event)->type_code == event_type_code::eval) {
             leave_for_later(event);
         } else {

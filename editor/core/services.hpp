@@ -77,11 +77,8 @@ bool selected_frame_asks(); // a message would hide a question
 // For signal handlers and what they ask for.
 extern volatile int event_source_reading;   // 1 while the program waits for an event
 extern volatile int fake_quit_char_pending; // the next event read is the quit character
-// Who quits at CONSOLE, or for nil at the controlling terminal, does not mean the command that somebody
-// else has just begun, but what he does himself.
-bool quit_is_meant_elsewhere(Lisp_Object console);
-void poke_signal_event_pipe(); // ends such a wait; keeps errno
-void backend_poll_quit();      // looks for a quit character without blocking
+void poke_signal_event_pipe();              // ends such a wait; keeps errno
+void backend_poll_quit();                   // looks for a quit character without blocking
 void run_async_timeout(int timer_id);
 
 struct process;

@@ -18,9 +18,8 @@
       (debugger-report reason)
     (let* ((debugger-stepping nil)
            (answer (catch 'debugger (debugger-edit reason))))
-      (cond ((consp answer) (car answer))
+      (cond (answer (car answer))
             ((eq (car reason) 'error) (throw 'debugger nil))
-            (answer (signal 'quit nil))
             (t (setq debug-on-next-call debugger-stepping) ; from here on nothing is called
                (if (eq (car reason) 'exit) (car (cdr reason))))))))
 
@@ -38,17 +37,8 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
       (message "c: continue  d: step  r: return a value  e: evaluate  q: give up")
       (catch 'debugger-return
         (let ((debug-on-quit nil)       ; to leave the debugger is no reason for another one
-              (inhibit-quit nil)        ; it is t in filters, sentinels and the like
-              (console-of-debugger (selected-console))
-              (consoles-asked consoles-asked)
-              (consoles-asked-before consoles-asked)
-              events-kept)
-          (unwind-protect
-              (condition-case problem
-                  (recursive-edit)
-                (quit (if (debugger-within-question-p) (throw 'debugger 'quit))
-                      (signal 'quit (cdr problem))))
-            (read-kept-events)))
+              (inhibit-quit nil))       ; it is t in filters, sentinels and the like
+          (recursive-edit))
         nil))))
 
 (defun debugger-hide-itself ()
@@ -95,32 +85,18 @@ Return (VALUE) when the program is to go on with VALUE, else nil."
 (defun debugger-continue ()
   "Go on as if the debugger had not been entered."
   (interactive)
-  (if (nobody-asked-since-p) (throw 'debugger nil)))
+  (throw 'debugger nil))
 
 (defun debugger-step-through ()
   "Go on, and enter the debugger again at the next call."
   (interactive)
-  (when (nobody-asked-since-p)
-    (setq debugger-stepping t)
-    (throw 'debugger nil)))
+  (setq debugger-stepping t)
+  (throw 'debugger nil))
 
-(defun debugger-within-question-p ()
-  "Say whether the debugger was entered while somebody else was asked, who goes on when it ends."
-  (let ((asked (active-minibuffer-window)))
-    (or consoles-asked                  ; somebody else searches, for instance
-        (and asked console-of-debugger (not (eq console-of-debugger (cdfw-console asked)))))))
-
-(defun debugger-quit ()
-  "Give up the program, and all that was begun before it unless somebody else is asked there."
-  (interactive)
-  (if (nobody-asked-since-p) (throw (if (debugger-within-question-p) 'debugger 'top-level) 'quit)))
-
-(defun debugger-return-value ()
-  "Go on with a value in place of the error, or as the value of the call that is returning."
-  (interactive)
-  (if (nobody-asked-since-p)
-      (call-interactively
-       '(lambda (value) (interactive "XReturn value: ") (throw 'debugger-return (list value))))))
+(defun debugger-return-value (value)
+  "Go on with VALUE in place of the error, or as the value of the call that is returning."
+  (interactive "XReturn value: ")
+  (throw 'debugger-return (list value)))
 
 (defun debugger-frame (number &optional clear)
   "Enter the debugger again when the NUMBERth call of the backtrace returns; 1 is the innermost.
@@ -140,6 +116,6 @@ With CLEAR, no longer do so."
 
 (define-keys debugger-mode-map
   '("c" debugger-continue      "d" debugger-step-through  "r" debugger-return-value
-    "b" debugger-frame         "e" eval-expression        "q" debugger-quit))
+    "b" debugger-frame         "e" eval-expression        "q" top-level))
 
 (setq debugger 'debug)

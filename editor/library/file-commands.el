@@ -422,7 +422,7 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                      (cond ((not (eq require-final-newline 'ask)))
                            ;; Somebody is still writing there: an answer would be the text's next letter. Some files,
                            ;; such as those of passwords, must stay without a newline.
-                           ((or (eobp) (neighbour-at-p (point-max))) (not without-final-newline))
+                           ((eobp) (not without-final-newline))
                            ;; So it would be elsewhere if he types on before he can see the question.
                            ((or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
                             (let ((other-keys-mean-no t)) ; he may write on later, too

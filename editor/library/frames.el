@@ -76,10 +76,9 @@
 
 (defun forget-other-frame ()
   "Let no command go on with what was begun in another frame. A display's focus selects frames between commands."
-  (when (eq (selected-console) console-of-last-command) ; at another display, it is somebody else's
-    (setq last-command t)
-    (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
-        (zquill-deactivate-region))))
+  (setq last-command t)
+  (if (and zquill-region-active-p (not (eq (zquill-region-buffer) (window-buffer))))
+      (zquill-deactivate-region)))
 (add-hook 'select-frame-hook 'forget-other-frame)
 
 (defvar focus-came nil

@@ -42,49 +42,6 @@
       (unless stay (setq kill-ring-yank-pointer tail))
       (car tail))))
 
-;; ---- Several people
-
-;; Who works at two terminals kills at one and yanks at the other. But two people who copy something side by side must not
-;; get each other's text. So once `consoles-apart' tells them apart, `kill-ring' has for each what nobody else has killed.
-
-(defvar kills-of-all nil
-  "What was killed until somebody typed at another terminal or display, the newest first: ((TEXT . CONSOLE) ...).")
-
-(defvar next-yanks nil
-  "At which texts `kill-ring-yank-pointer' was left, the last one first: ((TEXT . CONSOLE) ...).")
-
-(defvar consoles-known-apart nil
-  "What `consoles-apart' was when somebody last got his `kill-ring'. With others, he still had one in common.")
-
-(defun used-by-others-p (console own)
-  "Say whether CONSOLE is known to be that of somebody else than who uses OWN."
-  (member (cons own console) consoles-known-apart))
-
-(defun kills-for (console kills)
-  "Return those of KILLS, as `kills-of-all' has them, that the user of CONSOLE may want."
-  (let (wanted)
-    (dolist (kill kills (nreverse wanted))
-      (or (used-by-others-p (cdr kill) console) (push kill wanted)))))
-
-(defun note-kills (console)
-  "Remember what was killed at CONSOLE, and what is yanked next there."
-  (let ((known (kills-for console kills-of-all)) new) ; programs may give others the same text
-    (dolist (text kill-ring) (or (assq text known) (push (cons text console) new)))
-    (dolist (kill known)
-      (or (memq (car kill) kill-ring) (setq kills-of-all (delq kill kills-of-all))))
-    (setq kills-of-all (nconc (nreverse new) kills-of-all)))
-  (let ((text (car-safe kill-ring-yank-pointer)))
-    (or (eq text (car (car (kills-for console next-yanks))))
-        (setq next-yanks (cons (cons text console) (delq (rassq console next-yanks) next-yanks))))))
-
-(defun continue-own-kills (console last-console)
-  "Let who uses CONSOLE yank what he has killed, not what others have. The last command was typed at LAST-CONSOLE."
-  (unless (listp kill-ring) (setq kill-ring nil kill-ring-yank-pointer nil))
-  (note-kills last-console)
-  (when (setq consoles-known-apart consoles-apart)
-    (setq kill-ring (mapcar 'car (kills-for console kills-of-all))
-          kill-ring-yank-pointer (or (memq (car (car (kills-for console next-yanks))) kill-ring) kill-ring))))
-
 ;; ---- Killing
 
 (defun copy-region-as-kill (start end)
@@ -188,13 +145,9 @@ A capital letter finds no small one, as in searches."
             text))
   (if (null executing-kbd-macro) (count-as-typed text))) ; one that yanks often would wait for the disk each time
 
-(defvar text-yanked nil
-  "The text that was yanked last.")
-
 (defun yank-text (text)
   "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."
   (insert-copied-text text)
-  (setq text-yanked text)
   (if yank-beginning (set-marker yank-beginning nil))
   (setq yank-beginning (copy-marker (mark t) t)))
 
@@ -218,7 +171,7 @@ With just a prefix argument it is the other way round; with a number, insert the
   (setq this-command 'yank)
   (let* ((before (< (point) (mark t)))
          (end (if before (mark t) (point)))
-         ;; Where others have deleted it all and typed something there, the marker has moved behind that.
+         ;; Where a program has deleted it all and written something there, the marker has moved behind that.
          (beginning (min yank-beginning end)))
     (delete-region beginning end)
     (goto-char beginning)

@@ -42,9 +42,6 @@
 (mapc 'make-variable-buffer-local
       '(minibuffer-history-variable minibuffer-history-position minibuffer-typed-line
         minibuffer-completion-table minibuffer-completion-predicate))
-(defvar consoles-asked-before nil
-  "What `consoles-asked' was when the last question in the minibuffer began.")
-(defvar console-of-debugger nil "Where the innermost debugger was entered; nil while there is none.")
 (defvar enable-recursive-minibuffers nil
   "*Non-nil means that commands in the minibuffer may read there too.")
 
@@ -69,9 +66,7 @@ The other one may be the name of the file that it is about."
          (current-prefix-arg current-prefix-arg)
          (last-command last-command)
          (this-command this-command)
-         (consoles-asked consoles-asked)
-         (consoles-asked-before consoles-asked)
-         events-kept line)
+         line)
     (save-window-excursion
       (set-buffer buffer)
       (kill-all-local-variables)
@@ -90,10 +85,7 @@ The other one may be the name of the file that it is about."
       (use-local-map (or keymap minibuffer-local-map))
       (if initial (insert (if (consp initial) (car initial) initial)))
       (if (consp initial) (goto-char (cdr initial)))
-      (setq line (catch 'exit (read-minibuffer-internal (visible-prompt prompt))))
-      (read-kept-events)
-      (if (eq line 'console-lost) (quit-for-lost-console))
-      (if line (signal 'quit nil))
+      (if (catch 'exit (read-minibuffer-internal (visible-prompt prompt))) (signal 'quit nil))
       (setq line (save-excursion (set-buffer buffer) (buffer-string))))
     (minibuffer-remember line history)
     line))
@@ -104,54 +96,21 @@ The other one may be the name of the file that it is about."
     (unless (or (string= line "") (equal line (car lines)))
       (set history (cons line lines)))))
 
-(defun wait-for-others ()
-  "Keep the key that was typed last until a question or the debugger of somebody else has ended, which began later."
-  (setq consoles-asked (cons (selected-console) consoles-asked)
-        consoles-asked-before consoles-asked)
-  (keep-for-later last-command-event)
-  nil)
-
-(defun asked-elsewhere-p ()
-  "Say whether somebody else has to answer the innermost question."
-  (and (innermost-question)
-       (null executing-kbd-macro)
-       (not (eq (selected-console) (cdfw-console (active-minibuffer-window))))))
-
-(defun nobody-asked-since-p ()
-  "Say whether a recursive edit may end. If somebody else was asked since, the key is kept until he has answered."
-  (cond ((not (eq consoles-asked consoles-asked-before)) (throw 'too-early t))
-        ((asked-elsewhere-p) (wait-for-others))
-        (t t)))
-
-(defun minibuffer-innermost-p ()
-  "Say whether the question of the selected window may end. One that began before others cannot end before them.
-If those are asked elsewhere, the key is kept until they have answered."
-  (or (not (window-minibuffer-p (selected-window)))
-      (cond ((not (eq consoles-asked consoles-asked-before)) (throw 'too-early t))
-            ((eq (window-buffer) (innermost-question)))
-            ((or (asked-elsewhere-p)
-                 (and console-of-debugger
-                      (null (innermost-question))
-                      (not (eq (selected-console) console-of-debugger))))
-             (wait-for-others))
-            (t (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
-                   (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
-               (error "Another question was asked since; answer that first")))))
-
 (defun exit-minibuffer ()
   "Enter the line in the minibuffer."
   (interactive)
-  (if (minibuffer-innermost-p) (throw 'exit nil)))
+  (unless (or (not (window-minibuffer-p (selected-window))) (eq (window-buffer) (innermost-question)))
+    (if (and (innermost-question) (eq (selected-window) (active-minibuffer-window)))
+        (set-window-buffer (selected-window) (innermost-question))) ; it came from a display that was lost
+    (error "Another question was asked since; answer that first"))
+  (throw 'exit nil))
 
 (defun abort-recursive-edit ()
-  "Give up what the minibuffer or the recursive edit was for."
+  "Give up what the minibuffer or the recursive edit was for. If others were begun since, the last one ends."
   (interactive)
-  (cond ((not (minibuffer-innermost-p)) nil)
-        ((and (innermost-question)
-              (not (memq (cdfw-console (active-minibuffer-window)) (list nil (selected-console)))))
-         (error "Somebody else is asked in the minibuffer"))
-        ((or (> (minibuffer-depth) 0) (> command-loop-level 0)) (throw 'exit t))
-        (t (error "No recursive edit is in progress"))))
+  (if (or (> (minibuffer-depth) 0) (> command-loop-level 0))
+      (throw 'exit t)
+    (error "No recursive edit is in progress")))
 
 (defun exit-recursive-edit ()
   "Go on with what was interrupted by the recursive edit."
@@ -318,6 +277,34 @@ grew, or `stuck'."
   (mapconcat (lambda (character) (if (eq character ?$) "$$" (char-to-string character))) name ""))
 
 ;; ---- Short questions
+
+(defun typed-at-p (console event)
+  "Say whether EVENT is for CONSOLE, not from another terminal or display that the user has gone to."
+  (or executing-kbd-macro               ; wherever it was recorded
+      (memq (cdfw-console (event-channel event)) (list nil console))))
+
+(defun go-on-elsewhere (events)
+  "Give up what is asked here. EVENTS, which were typed at another terminal or display, do there what they do."
+  (setq unread-command-events (append events unread-command-events))
+  (signal 'quit nil))
+
+(defun next-event-typed-here ()
+  "Return the next event of the user. If he has gone to another terminal or display, give up what waits for it."
+  (let* ((console (selected-console)) (event (next-command-event)))
+    (if (typed-at-p console event) event (go-on-elsewhere (list (copy-event event))))))
+
+(defun event-typed-at-once ()
+  "Return the next event of the user if it comes within a moment, else nil."
+  (if (and (not (sit-for 0.3)) (input-pending-p)) (next-event-typed-here)))
+
+(defun read-keys-typed-here (prompt)
+  "Show PROMPT and return the keys that the user types until they have a command or none, as a vector of events."
+  (let* ((console (selected-console)) (keys (read-key-sequence prompt)))
+    (if (typed-at-p console (aref keys 0)) keys (go-on-elsewhere keys))))
+
+(defun show-message-again (shown)
+  "Show the message SHOWN, as `message-stack' had it, unless there is another one by now."
+  (if (and shown (null message-stack)) (append-message (car shown) (cdr shown))))
 
 (defun read-char (&optional otherwise)
   "Return the character of the next key that has one; or OTHERWISE, if it is not nil, for a key or menu with a command."

@@ -61,7 +61,7 @@
   (let ((distance (if (and (eq (selected-window) (car drag))
                            (cdr (assq (selected-console) buttons-held)))
                       (mouse-scroll-distance (nth 3 drag) (selected-window))
-                    0)))                ; somebody else is at work, or a question is asked or has got the release
+                    0)))                ; a question is asked, or has got the release
     (unless (= distance 0)
       (condition-case nil
           (scroll-up (if (< distance 0) -1 1))
@@ -77,40 +77,24 @@
                         (point)))
                     (nth 2 drag)))))
 
-(defun mouse-act-meanwhile (event console)
-  "Act on EVENT while a mouse button is held at CONSOLE, or keep it: who ends a question elsewhere would end this, too."
-  (cond ((or (not (memq (event-type event) '(key-press button-press misc-user)))
-             (and (null events-kept) (typed-at-p console event)))
-         (dispatch-event event))
-        ((or events-kept
-             (memq (cdfw-console (event-channel event)) consoles-asked)
-             (catch 'too-early (act-for-others event nil) nil))
-         (keep-event event))))
-
 (defun mouse-track (follow &optional drag)
   "Call FOLLOW with each event that tells where the mouse is, the release of its button the last one, and with DRAG.
-The selected window stays selected, also while somebody types in another frame. Who is asked elsewhere waits for the
-release where his answer would end this, but no more than some seconds. Return nil if the button was released.
-A question that begins elsewhere may get the release. It calls FOLLOW, too, if DRAG is not nil."
+The selected window stays selected, whatever the user does meanwhile. Return nil if the button was released.
+A question that begins meanwhile may get the release. That calls FOLLOW, too, if DRAG is not nil."
   (let* ((event (make-event)) (console (selected-console)) (window (selected-window))
-         (held (cons console (if drag (list follow drag) t))) (buttons-held (cons held buttons-held))
-         events-kept)
+         (held (cons console (if drag (list follow drag) t))) (buttons-held (cons held buttons-held)))
     (unwind-protect
-        (while (and (cdr held)
-                    (or (null events-kept) (<= (abs (- (nth 1 (current-time)) (nth 1 (car events-kept)))) 2)))
+        (while (cdr held)
           (next-event event)
           (cond ((and (memq (event-type event) '(motion button-release)) (typed-at-p console event))
                  (if (eq (event-type event) 'button-release) (setcdr held nil))
                  (funcall follow event drag))
                 (t
-                 (mouse-act-meanwhile event console)
-                 (or (console-live-p console) (quit-for-lost-console))
-                 (if (and (window-live-p window) (cdr held))
-                     (select-window window)
-                   (select-console console)) ; after the release, he may have gone to another window
-                 (set-buffer (window-buffer))
-                 (continue-own-row))))
-      (read-kept-events)
+                 (dispatch-event event)
+                 (or (console-live-p console) (signal 'quit nil))
+                 (if (and (window-live-p window) (cdr held)) ; after the release, he may have gone to another window
+                     (select-window window))
+                 (set-buffer (window-buffer)))))
       (deallocate-event event))
     (cdr held)))
 
@@ -122,7 +106,7 @@ A question that begins elsewhere may get the release. It calls FOLLOW, too, if D
   "Let the region reach to where the mouse was at EVENT, and offer it to other programs when that is the release.
 DRAG is (WINDOW ANCHOR CLICKS LAST-EVENT)."
   (when (eq (selected-window) (car drag)) ; the user is asked nothing
-    ;; The last motions are lost when a command of somebody else waits meanwhile.
+    ;; The last motions are lost when a question is asked meanwhile.
     (let ((position (and (not (mouse-same-place-p event (nth 3 drag)))
                          (eq (event-window event) (car drag))
                          (event-closest-point event))))
@@ -219,7 +203,7 @@ Two clicks in a row select whole words, three whole lines."
              (lines (max (/ (- (event-y-pixel event) (- (nth 3 edges) line)) line)
                          (- window-min-height (window-height window)))))
         (if (/= lines 0) (enlarge-window lines nil window)))
-    (error nil)))                       ; there is no window below, or no room, or somebody else has deleted WINDOW
+    (error nil)))                       ; there is no window below, or no room, or WINDOW was deleted
 
 (defun mouse-drag-modeline (event)
   "Move the border between the window above the mouse and the one below it, until the button is released."

@@ -28,7 +28,6 @@
           "windows"
           "auto-saving"
           "file-commands"
-          "other-users"
           "minibuffer"
           "isearch"
           "replace"

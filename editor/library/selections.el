@@ -73,11 +73,10 @@ Copies are in the letters of other programs: they have no bytes outside of lette
   "Longer texts do not go into cut buffers, which the display keeps for good.")
 
 (defun offer-killed-text (text)
-  "Make TEXT the clipboard of all displays that show the editor: there, too, it is newer than what they have.
-Those of others keep theirs."
+  "Make TEXT the clipboard of all displays that show the editor: there, too, it is newer than what they have."
   (when (> (length text) 0)
     (dolist (console (console-list))
-      (if (and (eq (console-type console) 'x) (not (used-by-others-p console (selected-console))))
+      (if (eq (console-type console) 'x)
           (condition-case nil (own-selection text 'CLIPBOARD (car (console-device-list console)))
             (error nil))))              ; the connection may just have been lost
     (when (and (eq (console-type) 'x) (<= (length text) cut-buffer-limit))

@@ -158,38 +158,34 @@ ARGUMENTS is the number of words that belong to the option; FUNCTION is called w
 (defun discard-input-after (condition)
   "Forget what was typed behind the command that ended with the error CONDITION: it was meant to go on from there.
 At an end of the text, or when a text can't be saved, the user is where he was, and what he types on is kept.
-So is what he types behind C-g, if that was read as a key, not found while something else ran.
-Who had to wait for others and still types is in the middle of something, whose rest would go into his text."
+So is what he types behind C-g, if that was read as a key, not found while something else ran, or at another terminal
+or display in place of an answer."
   (if (not (or (memq (car condition) '(beginning-of-buffer end-of-buffer))
                (eq this-command 'save-buffer)
-               (if (eq (car condition) 'quit)
-                   (eq last-input-char ?\C-g)
-                 (and (not last-input-is-new) (who-waits-types-p)))))
+               (and (eq (car condition) 'quit) (or (eq last-input-char ?\C-g) unread-command-events))))
       (discard-input)
     (setq defining-kbd-macro nil)
     (redraw-modeline)))
 
 (defun command-error (condition)
   "Tell the user about the error CONDITION, which ended a command."
-  (if (eq (car-safe (cdr condition)) 'console-lost)
-      (forget-lost-console (nth 2 condition)) ; what others have typed stays
-    (if (eq (car condition) 'undefined-keystroke-sequence)
-        (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
-    (discard-input-after condition)
-    (ding nil 'command-error)
-    (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
-        (zquill-update-region)          ; who marks text by holding a key down means all of it
-      (zquill-deactivate-region))
-    (auto-show-make-point-visible)
-    (setq standard-output t
-          standard-input t
-          executing-kbd-macro nil)
-    (let ((inhibit-quit t))
-      (show-error (condition-case nil
-                      (if (eq (car condition) 'undefined-keystroke-sequence)
-                          (concat (key-description (cadr condition)) " is undefined")
-                        (error-message-string condition))
-                    (error "An error whose data can't be printed"))))))
+  (if (eq (car condition) 'undefined-keystroke-sequence)
+      (condition-case nil (letter-of-last-key (cadr condition)) (error nil))) ; programs may signal anything
+  (discard-input-after condition)
+  (ding nil 'command-error)
+  (if (memq (car condition) '(beginning-of-buffer end-of-buffer))
+      (zquill-update-region)            ; who marks text by holding a key down means all of it
+    (zquill-deactivate-region))
+  (auto-show-make-point-visible)
+  (setq standard-output t
+        standard-input t
+        executing-kbd-macro nil)
+  (let ((inhibit-quit t))
+    (show-error (condition-case nil
+                    (if (eq (car condition) 'undefined-keystroke-sequence)
+                        (concat (key-description (cadr condition)) " is undefined")
+                      (error-message-string condition))
+                  (error "An error whose data can't be printed")))))
 
 (defun show-error (text)
   "Show TEXT as a message. Where it does not fit, its middle is left out: the reason may stand at either end."

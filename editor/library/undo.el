@@ -1,6 +1,6 @@
 ;;; undo.el --- taking back what the user has changed
 
-;; What programs and other users write into a text meanwhile stays: `changes-to-undo' tells what is to be changed then.
+;; What programs write into a text meanwhile stays: `changes-to-undo' tells what is to be changed then.
 
 (defvar pending-undo-list nil
   "What remains to be undone by further undo commands in a row.")
@@ -11,29 +11,8 @@
 (defvar undo-row-end nil
   "The value of `buffer-undo-list' after the last undo command; nil when that came to no good end.")
 
-(defvar undo-others nil
-  "The consoles of those who are at work, too, here or in other texts: what they have changed is left alone.
-Nil is one of them if that holds for changes from before there were several users.")
-
-(defvar undo-row-user nil
-  "The console of the last undo command, which the values above belong to.")
-
-(defvar undo-rows nil
-  "Those of others who have undone something in this buffer: ((CONSOLE . VALUES) ...).")
-
 ;; They can be long, and go with the buffer.
-(defvar undo-row-variables '(pending-undo-list undo-row-end undo-others))
-(mapc 'make-variable-buffer-local (append '(undo-row-user undo-rows) undo-row-variables))
-
-(defun undo-continue-own-row ()
-  "Get back what the last undo command of this user has left, if others have undone something here since."
-  (unless (eq undo-row-user (selected-console))
-    (push (cons undo-row-user (mapcar 'symbol-value undo-row-variables)) undo-rows)
-    (setq undo-row-user (selected-console))
-    (let* ((row (assq undo-row-user undo-rows)) (values (cdr row)))
-      (dolist (variable undo-row-variables) (set variable (pop values)))
-      (dolist (other undo-rows)
-        (if (or (eq other row) (not (console-live-p (car other)))) (setq undo-rows (delq other undo-rows)))))))
+(mapc 'make-variable-buffer-local '(pending-undo-list undo-row-end))
 
 (defun undo (&optional count)
   "Take back your last change, COUNT times. Again at once, take back the one before.
@@ -45,15 +24,12 @@ After any other command, what was undone is itself a change that can be taken ba
 
 (defun undo-last-changes (left)
   "Take back the user's last LEFT changes, or those before what his last command has taken back."
-  (undo-continue-own-row)
-  (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end (not (undo-row-left-p)))
+  (if (and (eq last-command 'undo) (eq undo-buffer (current-buffer)) undo-row-end)
       (or (undo-tail-p undo-row-end) (setq pending-undo-list nil)) ; it is so much that a part was forgotten
-    (setq pending-undo-list buffer-undo-list
-          undo-others (if undo-user-mark (consoles-of-neighbours)))
-    (if (memq console-that-was-alone undo-others) (push nil undo-others)))
+    (setq pending-undo-list buffer-undo-list))
   (setq undo-row-end nil)               ; after an error, the next undo command begins anew
   (undo-boundary)
-  (let* ((mixed (or undo-user-mark (memq undo-program-mark pending-undo-list) (memq undo-program-mark buffer-undo-list)))
+  (let* ((mixed (or (memq undo-program-mark pending-undo-list) (memq undo-program-mark buffer-undo-list)))
          (process (get-buffer-process (current-buffer)))
          (behind (if (and process (marker-position (process-mark process))) (copy-marker (process-mark process) t)))
          undone)
@@ -68,7 +44,7 @@ After any other command, what was undone is itself a change that can be taken ba
         (message (if (eq buffer-undo-list pending-undo-list) "Undo!  (This was too much to be brought back)" "Undo!"))
       (ding)
       (message "No further undo information")))
-  (undo-boundary)                       ; what others write is a record of its own
+  (undo-boundary)                       ; what programs write is a record of its own
   (setq undo-buffer (current-buffer)
         undo-row-end buffer-undo-list
         ;; Not even the end ends the row of undo commands: the next one would bring back what this row has undone.
@@ -90,15 +66,6 @@ No text in between was the saved one."
            (or (= behind (point-max)) (not (eq (char-before mark) ?\n))))
       (set-marker mark behind))
   (set-marker behind nil))
-
-(defun undo-row-left-p ()
-  "Say whether somebody has written here since the last undo command who is not at work now.
-It may have been the same user at another terminal. Then this is his last change."
-  (let ((undo-others (append (list nil (selected-console)) (consoles-of-neighbours))) (records buffer-undo-list) written)
-    (while (and records (not (eq records undo-row-end)))
-      (if (undo-own-p (car records) (cadr records)) (setq written t))
-      (pop records))
-    (and records written)))             ; else a part was forgotten
 
 (defun undo-tail-p (records)
   "Say whether `buffer-undo-list' ends with the list RECORDS."
@@ -124,10 +91,10 @@ It may have been the same user at another terminal. Then this is his last change
 
 (defun undo-group (mixed)
   "Undo the next group of `pending-undo-list'. Return nil if nothing of it was the user's, or there to be undone.
-MIXED says whether others have written here, too."
+MIXED says whether programs have written here, too."
   (if mixed
       (let* ((records pending-undo-list)
-             (changes (changes-to-undo records (undo-pass-group) undo-others)))
+             (changes (changes-to-undo records (undo-pass-group))))
         (if changes (primitive-undo 1 changes))
         changes)
     ;; That is faster by far for a group of many changes.
@@ -138,26 +105,15 @@ MIXED says whether others have written here, too."
                       (and (car pending-undo-list) (not (eq pending-undo-list next)))))))))
 
 (defun undo-pass-group ()
-  "Go on in `pending-undo-list' behind the user's next changes that belong together, and return where they end.
-What one command has changed may stand between changes of others, and their boundaries."
-  (let ((group 'none) (end pending-undo-list) boundary)
-    (while (and pending-undo-list
-                (let* ((record (car pending-undo-list)) (mark (cadr pending-undo-list)) (own (if (vectorp mark) mark)))
-                  (cond ((null record)
-                         (or end (setq end pending-undo-list))
-                         (setq boundary t)
-                         group)
-                        ((not (undo-own-p record mark)) t)
-                        ((or (not boundary) (memq group (list 'none own)))
-                         (setq group own boundary nil end nil)
-                         t))))
+  "Go on in `pending-undo-list' behind the user's next changes that belong together, and return where they end."
+  (let (written)
+    (while (and pending-undo-list (or (car pending-undo-list) (not written)))
+      (if (undo-own-p (car pending-undo-list) (cadr pending-undo-list)) (setq written t))
       (pop pending-undo-list))
-    end))
+    pending-undo-list))
 
 (defun undo-own-p (record mark)
-  "Say whether RECORD tells of a change that the user may take back; MARK stands behind it.
-He may do so with his own, and with those of users who are not at work now. He may have made them at another terminal."
+  "Say whether RECORD tells of a change that the user may take back; MARK stands behind it."
   (and (or (consp record) (extentp record))
        (not (eq (car-safe record) t))
-       (not (memq undo-program-mark (list record mark)))
-       (not (memq (if (vectorp mark) (aref mark 0)) undo-others))))
+       (not (memq undo-program-mark (list record mark)))))

@@ -335,8 +335,6 @@ void begin_no_quit_check()
 
 // ---- Interrupts
 
-static volatile int interrupt_is_key; // the last one was left to who typed it
-
 // The second interrupt that has no effect leads to the dialog, at the next quit check. If the
 // program does not get there either, the third one does it wherever the program is, unless that
 // collects garbage.
@@ -350,8 +348,7 @@ static void sigint_quit_handler(int)
     // What was typed before is forgotten. While keys are read, that is up to who reads them.
     if (!event_source_reading)
         forget_typed_keys();
-    if (fake_quit_char_pending && !interrupt_is_key && !event_source_reading &&
-        controlling_console_is_live()) {
+    if (fake_quit_char_pending && !event_source_reading && controlling_console_is_live()) {
         if (emergency_dialog_pending && !gc_in_progress) {
             emergency_dialog_pending = 0;
             emergency_dialog();
@@ -360,12 +357,8 @@ static void sigint_quit_handler(int)
             async_event_pending = 1;
         }
     } else {
-        interrupt_is_key =
-            !event_source_reading && controlling_console_is_live() && quit_is_meant_elsewhere(nil);
-        if (!interrupt_is_key) {
-            quit_flag = t;
-            async_event_pending = 1;
-        }
+        quit_flag = t;
+        async_event_pending = 1;
         fake_quit_char_pending = 1;
         poke_signal_event_pipe();
     }

@@ -234,78 +234,6 @@ class Session(SessionTest):
         self.type('M-: (add-timeout 1 (lambda (ignored) (insert (read-string "Name: "))) nil) RET C-x', "Name:")
         self.type("Eve RET C-a <", "<Eve")
 
-    def test_who_learns_lisp_leaves_his_neighbour_alone(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b theirs RET M-: (setq debug-on-error t) RET"))
-        other.expect("- theirs ", "\nt")
-        for form, shown, rest in ("(insert ?5)", "5", ""), ('(insert (read-string "Name: "))', "\nName:", "Eve RET"):
-            other.type(keys(f"M-: (add-timeout 0.5 '(lambda (x) {form}) nil) RET"))
-            other.wait_for(lambda screen: "Eval:" not in screen.text())
-            self.type("a")
-            other.expect(shown)
-            self.type("b")
-            other.type(keys(rest))
-        other.expect("5Eve")
-        self.type("C-n c", "ababc\n")  # there is no next line
-        self.assertNotIn("Backtrace", self.terminal.screen.text())
-        other.type(keys("C-n"))
-        other.expect("Signaling: (end-of-buffer)")
-        other.type(keys("q M-: (setq debug-on-next-call t) RET"))
-        other.expect("Entering:")
-        while "Debugger" in other.screen.text():
-            other.type(b"d")
-            other.wait_for(lambda screen: True)
-        self.type("d", "ababcd\n")
-        other.close()
-
-    def test_a_program_that_waits_and_its_neighbour_s_timeout_write_where_each_of_them_is(self):
-        self.start(self.write("text", "one\n"))
-        other = self.open_terminal()
-        other.type(keys("M-: (setq waits nil) RET C-x b theirs RET"))
-        other.expect("- theirs ")
-        self.type("M-> M-: (add-timeout 0.1 '(lambda (x) (if waits (insert ?5)) (setq waits nil)) nil 0.1) RET")
-        self.terminal.wait_for(lambda screen: "Eval:" not in screen.text())
-        other.type(keys('M-: (progn (set-buffer "text") (save-restriction (narrow-to-region 1 3) (goto-char 2) '
-                        '(setq waits t) (while waits (sit-for 0.1)) (insert ?6))) RET'))
-        self.expect("o6ne\n5")
-        self.type("7", "o6ne\n57")
-        other.close()
-
-    def test_the_debugger_ends_no_question_of_a_neighbour(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b theirs RET M-: (setq debug-on-error t) RET"))
-        other.expect("- theirs ", "\nt")
-        for name, leave, asked_first in (("a", "c", True), ("b", "c", False), ("d", "q", True), ("e", "q", False),
-                                         ("f", "C-]", True)):
-            if asked_first:
-                self.type(f"C-x b {name}", f") {name}")
-            other.type(keys("M-: (car 5) RET"))
-            other.expect("Signaling")
-            if asked_first:
-                self.type("RET one", "Waits until")
-                other.type(keys(leave))
-            else:
-                self.type(f"C-x b {name}", f") {name}")
-                other.type(keys(leave))
-                other.expect("Waits until")
-                self.type("RET one")
-            self.expect("one\n", f"- {name} ")
-            other.wait_for(lambda screen: "Signaling" not in screen.text())
-        self.type("C-a C-s o", "I-search: o")
-        other.type(keys("M-: (debug) RET"))
-        other.expect("Called by")
-        self.type("ne RET !", "Waits until")
-        other.type(keys("q"))
-        self.expect("one!\n")
-        self.type("C-x b g", ") g")
-        other.type(keys("M-: (car 5) RET"))
-        other.expect("Signaling")
-        self.type("RET one", "Waits until")
-        other.close()                   # the terminal is lost
-        self.expect("one\n", "- g ")
-
     def test_programs_that_ask_can_be_refused(self):
         self.start()
         for call in '(add-timeout 0.1 f nil)', '(set-process-filter (start-process "echo" nil "echo" "1") f)':
@@ -349,166 +277,6 @@ class Session(SessionTest):
         other.type(b"\r")
         other.expect("\n(2)")
         self.expect("\nEval: (list 1")
-        other.close()
-
-    def test_who_was_asked_first_waits_until_others_have_answered(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET x"))
-        other.expect("x\n", "- another ")
-        for question, shown, answer in (("C-r x", "I-search backward: x", "C-g"), ("C-x b an", ") an", "other RET")):
-            for asked, typed, text in (("""M-: (if (y-or-n-p "Really? ") (insert "yes ")) RET""", "y!", "yes !one two"),
-                                       ("C-s tw", "o RET !", "one two! two"),
-                                       ("M-x end-of-b", "uffer RET !", "one two two!"),
-                                       ("M-% two RET 2 RET", "yn!", "one 2 two!")):
-                self.type("C-x h C-w one two two M-<", "one two two")
-                self.type(asked)
-                other.type(keys(question))
-                other.expect(shown)
-                self.type(typed, "Waits until somebody else has answered")
-                other.type(keys(answer))
-                self.expect(text)
-            # Nobody is kept waiting by who has gone away.
-            self.type("M-< C-s on", "I-search: on")
-            other.type(keys(question))
-            other.expect(shown)
-            wait_until(lambda: self.terminal.type(b"\a") or other.read(0.1) and "Quit" in other.screen.text(),
-                       pause=0.5)
-            self.expect("Quit")
-            self.type("+", "+one")
-        other.close()
-
-    def test_a_question_shows_again_behind_messages_of_others(self):
-        self.start()
-        other = self.open_terminal()
-        self.type("one C-a M-% one RET two RET", "Query replacing one with two")
-        other.type(keys("M-: (+ 40 2) RET"))
-        self.expect("\n42")
-        self.expect("Query replacing one with two")
-        other.close()
-
-    def test_who_waits_is_told_so_while_others_type(self):
-        self.start()
-        other, third = self.open_terminal(), self.open_terminal()
-        other.type(keys("C-s"))
-        other.expect("I-search:")
-        self.type("one C-a M-% one RET two RET", "Query replacing one with two")
-        other.type(b"o")
-        third.type(b"x")
-        third.expect("xone")
-        other.expect("xone", "Waits until somebody else has answered")
-        third.type(b"y")
-        other.expect("xyone", "Waits until somebody else has answered")
-        self.expect("Query replacing one with two")
-        other.close()
-        third.close()
-
-    def test_who_waits_goes_on_in_the_order_of_his_keys(self):
-        self.start()
-        other, third = self.open_terminal(), self.open_terminal()
-        other.type(keys("M-: (insert ?1)"))
-        other.expect("Eval: (insert ?1)")
-        self.type("C-s", "I-search:")
-        other.type(b"\r")
-        other.expect("Waits until somebody else has answered")
-        third.type(keys("M-x"))
-        third.expect("M-x")
-        other.type(b"2")
-        other.expect("Waits until somebody else has answered")
-        third.type(b"\x07")
-        third.expect("Quit")
-        self.type("C-g", "12\n")
-        other.close()
-        third.close()
-
-    def test_what_one_types_while_he_waits_is_forgotten_when_his_command_fails(self):
-        self.start(self.write("text", "one\n"))
-        other = self.open_terminal()
-        self.type('M-: (error "Fails")', "Eval: (error")
-        other.type(keys("C-s o"))
-        other.expect("I-search: o")
-        self.type("RET two C-k", "Waits until somebody else has answered")
-        self.terminal.wait_for(lambda screen: "Waits" not in screen.text())  # he has stopped typing
-        other.type(keys("RET"))
-        self.expect("one\n", "\nFails")
-        self.type("+", "+one\n")
-        other.close()
-
-    def test_who_has_waited_and_types_on_misses_no_key_behind_an_error(self):
-        self.start()
-        other = self.open_terminal()
-        # It fails when a key has come that did not have to wait, a moment after the others, however slow the editor is.
-        other.type(keys(f"""M-: (progn (message "Runs") (while (not (file-exists-p "{self.folder}/typed"))) """
-                        """(setq note-for-who-waits-since (nth 1 (current-time))) (error "Fails"))"""))
-        other.expect('(error "Fails"))')
-        self.type("C-s", "I-search:")
-        other.type(keys("RET 2 C-x"))
-        other.expect("Waits until somebody else has answered")
-        self.type("C-g", "Runs")
-        other.type(b"h")
-        self.write("typed", "")
-        other.type(keys("C-w 3"))  # C-x h has selected the 2
-        other.wait_for(lambda screen: screen.line(0) == "3")
-        other.close()
-
-    def test_who_searches_waits_when_a_timeout_asks_somebody_else(self):
-        self.start(self.write("text", "one two\n"))
-        other = self.open_terminal()
-        ask = f"{self.folder}/ask"
-        other.type(keys(f"""C-x b other RET M-: (add-timeout 0.1 '(lambda (x) (when (file-exists-p "{ask}") """
-                        f"""(delete-file "{ask}") (insert (read-string "Name: ")))) nil 0.1) RET"""))
-        other.expect("other  ")
-        for typed_meanwhile, text in ("", "on|e two"), ("+", "on||e two"):
-            self.type("C-a C-s o", "I-search: o")
-            other.type(keys(typed_meanwhile))
-            other.expect(typed_meanwhile)
-            self.write("ask", "")
-            other.expect("Name:")
-            self.type("n RET", "Waits until somebody else has answered")
-            other.type(keys("Ole RET"))
-            other.expect(typed_meanwhile + "Ole")
-            self.type("|", text)
-        self.type("C-h k", "Describe key:")
-        self.write("ask", "")
-        other.expect("Name:")
-        self.type("C-k", "Waits until somebody else has answered")
-        other.type(keys("RET"))
-        self.expect("on||e two", "C-k runs the command")
-        other.close()
-
-    def test_who_searches_answers_his_own_timeout_while_somebody_else_is_asked(self):
-        self.start(self.write("text", "one two\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b other RET"))
-        other.expect("- other ")
-        self.type(f"""M-: (add-timeout 0.1 '(lambda (x) (when (file-exists-p "{self.folder}/ask") """
-                  f"""(delete-file "{self.folder}/ask") (insert (read-string "Name: ")))) nil 0.1) RET C-s o""",
-                  "I-search: o")
-        other.type(keys("C-x b th"))
-        other.expect(") th")
-        self.write("ask", "")
-        self.expect("Name:")
-        self.type("Ole RET", "oOlene two")
-        other.type(keys("eirs RET"))
-        other.expect("- theirs ")
-        other.close()
-
-    def test_a_keyboard_macro_has_what_is_typed_while_one_waits(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        other.expect("- another ")
-        # Begun, ended and called while somebody else is asked.
-        for before, shown, waits in (("C-s", "I-search:", "one RET C-x ( ! C-n C-a C-x ) C-x e ?"),
-                                     ("C-x ( C-s one", "I-search: one", "RET ! C-n C-a C-x ) C-x e ?"),
-                                     ("C-x ( M-x end-of-l", "M-x end-of-l", "ine RET ! C-n C-a C-x ) C-x e ?")):
-            self.type("C-x h C-w one RET one RET one M-<", "one\none\none")
-            self.type(before, shown)
-            other.type(keys("M-x"))
-            other.expect("M-x")
-            self.type(waits, "Waits until somebody else has answered")
-            other.type(b"\a")
-            self.expect("one!\n!one\n?one" if before == "C-s" else "one!\none!\n?one")
         other.close()
 
     def test_who_comes_back_to_a_common_text_is_where_he_has_left_it(self):
@@ -577,35 +345,6 @@ class Session(SessionTest):
         other.expect("one", "(Fundamental)")
         other.close()
 
-    def test_a_letter_stays_whole_when_somebody_else_has_to_wait_for_it(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        for begun, shown, text in ("C-u 2 C-q", "", "éé\n"), ("M-< C-s C-q", "I-search:", "I-search: é"):
-            other.type(keys("C-a C-k M-: (insert ?1)"))
-            other.expect("Eval: (insert ?1)")
-            self.type(begun, shown)
-            other.type(b"\r")
-            other.expect("Waits until somebody else has answered")
-            self.type("é", text)
-            self.type("C-g")
-            other.expect("1\n")
-        other.close()
-
-    def test_what_others_type_is_no_part_of_the_letter_that_a_question_interrupts(self):
-        self.start(self.write("text", "ours\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        other.expect("- another ")
-        self.write("text", "theirs\n")
-        for terminal, byte in (self.terminal, b"\xc3"), (other, b"x"), (self.terminal, b"\xa9"):
-            terminal.type(byte)  # slow connections may divide a letter
-            time.sleep(0.02)
-        self.expect("really change the text?")
-        self.type("yes RET", "éours")
-        other.expect("x\n")
-        other.close()
-
     def test_a_change_that_a_question_interrupts_stays_in_its_place_when_others_type_before_it(self):
         path = self.write("text", "one\ntwo\nthree\nfour five\n")
         self.start(path)
@@ -613,7 +352,7 @@ class Session(SessionTest):
         other = self.open_terminal()
         other.type(keys("M-<"))
         for typed, theirs, ours in (("!", "xone", "!three\n"), ("C-k", "xxone", "two\n!\n"),
-                                    ("M-t", "xxxone", "\nfour\n!\ntwo five"), ("C-_", "xxxxone", "\ntwo\n!\nfour five")):
+                                    ("M-t", "xxxone", "\nfour\n!\ntwo five")):
             self.write("text", typed)  # by another program
             self.type(typed, "really change the text?")
             other.type(b"x")
@@ -622,44 +361,8 @@ class Session(SessionTest):
             other.expect(theirs)
             self.type("yes RET", ours)
             self.type("C-x C-s yes RET", "Wrote")
-        self.assertEqual(self.content(path), "xxxxone\ntwo\n!\nfour five\n")
+        self.assertEqual(self.content(path), "xxxone\nfour\n!\ntwo five\n")
         other.close()
-
-    def test_letters_stay_whole_when_others_type_within_them(self):
-        self.environment["LC_ALL"] = "C.UTF-8"
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        other.expect("- another ")
-        for begun, letter, text in (("C-u 3", "é", "ééé\n"), ("M-x overwrite-mode RET C-a C-f", "\u0301", "é\u0301éé\n")):
-            self.type(begun)
-            for byte in letter.encode():
-                self.terminal.type(bytes([byte]))
-                time.sleep(0.05)
-                other.type(b"x")
-                time.sleep(0.05)
-            self.expect(text)
-        other.expect("xxxx")
-        other.close()
-
-    def test_a_quit_that_was_typed_early_ends_no_question_of_another(self):
-        self.start()
-        other, third = self.open_terminal(), self.open_terminal()
-        self.type("M-: (progn (setq now 0) (defun current-time () (list 0 (setq now (+ now 3)) 0))) RET", "\ncurrent-time")
-        other.type(keys("M-: (list"))
-        other.expect("Eval: (list")
-        self.type("C-s", "I-search:")
-        other.type(b")\r")
-        other.expect("Waits until somebody else has answered")
-        third.type(keys("M-x"))
-        third.expect("M-x")
-        other.type(b"\x07")
-        other.expect("Waits until somebody else has answered")
-        third.type(b"\x07")
-        third.expect("Quit")
-        self.type("x", "I-search: x")
-        other.close()
-        third.close()
 
     def test_a_lost_terminal_leaves_no_half_letter(self):
         self.environment["LC_ALL"] = "C.UTF-8"
@@ -670,34 +373,6 @@ class Session(SessionTest):
             other.close()
         self.type(r"""M-: (progn (goto-char 1) (replace-regexp "\303\251" "") (buffer-string)) RET""", '\n""')
 
-    def test_nobody_waits_for_the_answer_of_a_lost_terminal(self):
-        self.start(self.write("text", ""))
-        for asked, typed, text in ("C-s tw", "o RET !", "one two! two"), ("M-x end-of-b", "uffer RET !", "one two two!"):
-            other = self.open_terminal()
-            self.type("C-x h C-w one two two M-<", "one two two")
-            self.type(asked, asked[-2:])
-            other.type(keys("M-: (list"))
-            other.expect("Eval: (list")
-            self.type(typed, "Waits until somebody else has answered")
-            other.close()
-            self.expect(text)
-        # The question comes to the first one, who was asked nothing.
-        self.type(NOTE_LOST_FRAMES)
-        third = self.open_terminal()
-        for asked, typed, last, shown in (("C-s lo", "s RET !", "M-: (list", "Eval: (list"),
-                                          ("M-x end-of-b", "uffer RET !", "M-: (list", "Eval: (list"),
-                                          ("M-x end-of-b", "uffer RET !", "M-x recursive-edit RET", "[(")):
-            other = self.open_terminal()
-            third.type(keys("C-x b *scratch* RET C-x h C-w " + asked))
-            third.expect(asked[-2:])
-            other.type(keys(last))
-            other.expect(shown)
-            other.close()
-            third.expect("lost\n")
-            third.type(keys(typed))
-            third.expect("!")
-        third.close()
-
     def test_each_terminal_has_its_own_place_in_a_text(self):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
@@ -706,328 +381,6 @@ class Session(SessionTest):
         other.type(keys("C-n X"))
         other.expect("oneab\nXtwo")
         self.type("cd", "oneabcd\nXtwo")
-        other.close()
-
-    def test_saving_asks_nothing_about_an_end_where_somebody_else_is_writing(self):
-        path = self.write("text", "one\n")
-        self.start(path)
-        other = self.open_terminal()
-        other.type(keys("M-> two"))
-        other.expect("one\ntwo")
-        self.type("! C-x C-s", "Wrote")
-        other.type(b" three")
-        other.expect("two three")
-        self.assertEqual(self.content(path), "!one\ntwo\n")
-        other.close()
-
-    def test_a_match_that_others_change_is_asked_about_anew(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        for change, text in (("C-f C-f x", "a xtwo\na one"), ("C-k", "\n\na two")):
-            self.type("C-x h C-w RET a one RET a one M-<", "\na one\na one")
-            self.type("M-% one RET two RET", "Query replacing one with two")
-            other.type(keys("M-< C-n " + change))
-            self.expect(text.replace("two", "one"))
-            self.type("yy", text)
-            self.type("C-g")
-        other.close()
-
-    def test_nobody_comes_between_commands_in_a_row(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        self.type("text C-a C-x C-s")
-        other.type(b"x")
-        self.expect("Add one?")
-        self.type("n M-: (sleep-for .5) RET C-a ! C-x C-s")
-        for terminal, keys_typed in (other, b"x"), (self.terminal, b" on"):
-            time.sleep(0.1)
-            terminal.type(keys_typed)
-        self.expect("! ontext")  # who writes on is asked nothing
-        typed = "xx"
-        for row, text in (((("C-_", "L2--C4"), ("C-_", "L2--C1")), "one\n\n"),
-                          ((("a", "L3--C2"), ("b", "L3--C3"), ("C-_ !", "L3--C2")), "two\n!"),
-                          ((("M-< C-@", "Mark set"), ("M-f", "L1--C4"), ("C-w !", "L1--C2")), "!\ntwo"),
-                          ((("M-< C-@", "Mark set"), ("M-f M-x upcase-reg", "upcase-reg"), ("ion RET", "L1--C4")), "ONE\n"),
-                          ((("M-< C-k", "L1--C1"), ("C-k", "two\n\n"), ("C-k C-y", "L2--C4")), "one\ntwo")):
-            self.type("C-x h C-w one RET two RET", "one\ntwo", "L3--C1")
-            for command, shown in row:
-                self.type(command, shown)
-                typed += "x"
-                other.type(b"x")
-                other.expect(typed)
-            self.expect(text)
-        self.type("C-x h C-w one M-< C-@ M-f", "L1--C4")
-        other.type(keys("C-x q"))  # a mistake of others is theirs
-        other.expect("C-x q is undefined")
-        self.type("C-w two", "two\n")
-        # What a program has written in between is no more his own when others undo elsewhere.
-        self.type("C-x h C-w one C-a two")
-        self.type("""M-: (add-timeout 0.01 '(lambda (x) (goto-char 1) (insert "program\\n")) nil) RET""", "program\ntwoone")
-        self.type("C-_", "program\none")
-        other.type(keys("C-_"))
-        other.expect("Undo!")
-        self.type("C-_ !", "program\n!\n")
-        # The mark that others set in the same text ends neither what is selected nor what was yanked.
-        self.type("C-x h C-w one RET two M-< C-@ M-f", "L1--C4")
-        other.type(keys("C-x b text RET M-> C-@"))
-        other.expect("Mark set")
-        self.type("C-w !", "!\ntwo")
-        self.type("C-y", "!one\ntwo")
-        other.type(keys("M-< M-> C-@"))
-        other.expect("Mark set")
-        self.type("M-y", "!program\n!\ntwo")
-        # Nor does it become that of who writes on behind his own.
-        self.type("C-x h C-w c RET C-@ b RET a", "c\nb\na")
-        other.type(keys("M-< C-@ z"))
-        other.expect("zc\nb\na")
-        self.type("C-u M-| C-x o M-< C-x o sort RET", "zc\na\nb\n")  # he looks something up before he answers
-        other.close()
-
-    def test_each_of_two_people_yanks_what_he_has_killed(self):
-        self.start(self.write("text", "one\ntwo\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b theirs RET"))
-        other.expect("- theirs ")
-        # One person takes his time to go to another terminal. Who carries lines over gets each one once.
-        time.sleep(0.5)
-        for terminal in (other, self.terminal) * 2:
-            terminal.type(keys("C-a"))
-            time.sleep(0.2)
-        time.sleep(0.5)
-        self.type("C-k", "L1--C1")
-        other.type(keys("C-y"))
-        other.expect("one\n")
-        time.sleep(0.5)
-        self.type("C-k C-y !", "!two")
-        self.assertEqual(self.terminal.screen.line(0), "")
-        other.type(keys("C-a C-k C-y C-y"))
-        other.expect("oneone\n")
-        # Two people type at the same time, after a pause. What was killed before is theirs, too.
-        self.type("C-x h C-w 1", "1\n")
-        time.sleep(0.5)
-        for _ in range(8):
-            for terminal in other, self.terminal:
-                terminal.type(b"x")
-                time.sleep(0.03)
-        self.expect("1xxxxxxxx\n")
-        self.type("C-a C-k", "L1--C1")
-        other.type(keys("C-y"))
-        other.expect("oneonexxxxxxxxone\n")
-        self.type("C-y C-y", "1xxxxxxxx1xxxxxxxx\n")
-        other.type(keys("C-a C-k"))
-        other.wait_for(lambda screen: "one" not in screen.text())
-        self.type("M-y", "1xxxxxxxx\n!two")
-        other.type(keys("C-y"))
-        other.expect("oneonexxxxxxxxone\n")
-        self.type("C-y", "1xxxxxxxx\n!two\n\n!two")
-        # A command of both may always kill the same text.
-        self.type("""M-: (defun greet () (interactive) (kill-new "Hello")) RET M-x greet RET a""", "two\na")
-        other.type(keys("M-x greet RET b"))
-        other.expect("xoneb")
-        self.type("a", "two\naa")
-        other.type(keys("C-y"))
-        other.expect("xonebHello")
-        other.close()
-
-    def test_two_people_overwrite_neighbouring_columns(self):
-        self.start(self.write("table", "aaabbb\n"))
-        other = self.open_terminal()
-        other.type(keys("C-f C-f C-f"))
-        other.wait_for(lambda screen: screen.column == 3)
-        self.type("M-x overwrite-mode RET xyz", "xyzbbb")
-        other.type(b"12")
-        other.expect("xyz12b\n")
-        other.type(keys("C-b C-b"))
-        other.wait_for(lambda screen: screen.column == 3)
-        self.type("C-_", "aaa12b")
-        other.type(b"345")
-        other.expect("aaa345\n")
-        other.close()
-
-    def test_a_word_is_undone_whole_within_which_others_begin_to_type(self):
-        self.start(self.write("text", "one"))
-        other = self.open_terminal()
-        self.type("M-: (set-window-buffer (frame-selected-window (car (delq (selected-frame) (frame-list)))) "
-                  """(get-buffer-create "theirs")) RET""", "nil")
-        self.type("wo", "woone")
-        other.type(b"x")
-        other.expect("x\n")
-        self.type("rd", "wordone")
-        self.type("C-_")
-        self.terminal.wait_for(lambda screen: screen.line(0) == "one")
-        other.close()
-
-    def test_everybody_undoes_his_own_changes_of_a_common_text(self):
-        self.start(self.write("text", "ne\ntwo\n"))
-        self.type("o", "one\ntwo")
-        other = self.open_terminal()
-        other.type(keys("C-x b text RET C-n C-e"))
-        other.expect("- text ", "L2--C4")
-        self.type("C-e", "L1--C4")
-        for terminal, typed, text in ((self.terminal, "ab", "oneab\ntwo"), (other, "cd", "oneab\ntwocd"),
-                                      (other, "C-b C-f", "L2--C6"), (self.terminal, "ef", "oneabef\ntwocd"),
-                                      (other, "gh", "oneabef\ntwocdgh"), (self.terminal, "C-_", "one\ntwocdgh"),
-                                      (other, "C-_ C-_", "one\ntwo\n"), (other, "C-_", "No further undo information"),
-                                      (self.terminal, "C-_", "ne\ntwo\n"),
-                                      (self.terminal, "C-f C-_ C-_", "oneabef\ntwo\n"),
-                                      (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO\n"),
-                                      (other, "!", "ONEABEF\nTWO!"),
-                                      # What a neighbour has deleted and brought back is still one's own.
-                                      (self.terminal, "C-x h C-w C-_", "Undo!"), (other, "C-_", "ONEABEF\nTWO\n"),
-                                      (other, "!", "ONEABEF\nTWO!"), (self.terminal, "C-_", "oneabef\ntwo!"),
-                                      # A word in it that somebody else has corrected meanwhile stays where it is.
-                                      (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO!"),
-                                      (other, "DEL DEL 0", "TW0\n"), (self.terminal, "C-_", "oneabef\ntw0\n"),
-                                      (other, "DEL o!", "oneabef\ntwo!\n"),
-                                      # What he has deleted there stays deleted, and comes back once.
-                                      (self.terminal, "C-x h M-x upcase-region RET", "ONEABEF\nTWO!"),
-                                      (other, "M-DEL", "ONEABEF\n\n"), (self.terminal, "C-_", "oneabef\n\n"),
-                                      (other, "C-_", "oneabef\nTWO!\n"), (other, "M-DEL two!", "oneabef\ntwo!\n"),
-                                      # Words that were exchanged come back whole.
-                                      (self.terminal, "M-< M-f M-t", "two\noneabef!\n"),
-                                      (other, "M-< C-d 0", "0wo\noneabef!\n"),
-                                      (self.terminal, "C-_", "0oneabef\ntwo!\n"),
-                                      (other, "DEL C-n C-e", "oneabef\ntwo!\n"),
-                                      (self.terminal, "M-< 1", "1oneabef"), (other, "C-b C-f 3", "two!3"),
-                                      (self.terminal, "C-b 2", "21oneabef"), (other, "C-b 4", "two!43"),
-                                      (self.terminal, "C-_", "1oneabef\ntwo!43"), (other, "C-_", "1oneabef\ntwo!3"),
-                                      (self.terminal, "C-_", "oneabef\ntwo!3"), (other, "C-_", "oneabef\ntwo!\n")):
-            terminal.type(keys(typed))
-            terminal.expect(text)
-        # That holds for minutes as long as both are at work, wherever that is.
-        older = "(aset mark 1 (- (aref mark 1) 200))"
-        self.type("M-< C-e 9", "oneabef9")
-        other.type(keys(f"M-: (dolist (mark buffer-undo-list) (if (vectorp mark) {older})) RET"))
-        self.type("C-b", "L1--C8")
-        other.type(keys("C-_"))
-        other.expect("oneabef9\ntwo!3")
-        # Later, who has gone from one terminal to the other can take back what he has typed there.
-        other.type(keys(f"M-: (let ((mark (nth 5 (car rows-of-others)))) {older}) RET C-_ C-_"))
-        other.expect("oneabef\ntwo!\n")
-        # What others have left can be undone, but not at once: whose line breaks may come back.
-        self.type("M-< 5", "5oneabef")
-        other.type(keys("M-> C-b 4"))
-        other.expect("two!4")
-        self.type("M-: (dolist (c (console-list)) (or (eq c (selected-console)) (eq (console-type c) 'stream) "
-                  "(delete-console c t))) RET", "\nnil")
-        again = self.open_terminal()  # perhaps he comes back
-        again.type(keys("C-x b text RET M-> 6"))
-        again.expect("two!4\n6")
-        self.type("C-_")
-        self.terminal.wait_for(lambda screen: screen.text().startswith("oneabef\ntwo!4\n6"))
-        for typed, text in ("C-_ C-_", "two!\n"), ("C-f C-_ C-_", "two!4\n6"):
-            again.type(keys(typed))
-            again.expect(text)
-        self.type(f"M-: (dolist (row rows-of-others) (let ((mark (nth 5 row))) {older})) RET C-f C-_ C-_", "oneabef\ntwo!\n")
-        again.close()
-        other.close()
-
-    def test_who_quits_at_once_when_others_have_typed_can_undo_what_he_types_next(self):
-        self.start(self.write("text", "one\n"))
-        other = self.open_terminal()
-        other.type(keys("M-: (progn (fset 'deactivate (symbol-function 'zquill-deactivate-region)) "
-                        "(defun zquill-deactivate-region () "  # called while the editor turns from one to the other
-                        "(fset 'zquill-deactivate-region (symbol-function 'deactivate)) "
-                        "(setq quit-flag t) (deactivate)) 'ready) RET"))
-        other.expect("ready")
-        self.type("C-f", "Quit")
-        self.type("x", "xone")
-        self.type("C-_")
-        self.terminal.wait_for(lambda screen: screen.line(0) == "one")
-        other.close()
-
-    def test_who_quits_twice_ends_no_question_of_others(self):
-        self.start(self.write("text", "one\n"))
-        other = self.open_terminal()
-        for question, asked, answer, shown in (("M-: (+ 1", "Eval: (+ 1", " 1) RET", "\n2"),
-                                               ("C-q", "C-q", "C-a", "^Aone")):
-            # The second C-g is there while the editor tells him of the first one.
-            other.type(keys("M-: (progn (fset 'discard (symbol-function 'discard-input-after)) "
-                            "(defun discard-input-after (condition) "
-                            "(fset 'discard-input-after (symbol-function 'discard)) (setq quit-flag t)) 'ready) RET"))
-            other.expect("ready")
-            self.type(question, asked)
-            other.type(keys("C-g"))
-            other.expect("Quit")
-            self.type(answer, shown)
-        other.close()
-
-    def test_who_writes_elsewhere_stays_there_while_others_narrow_the_text(self):
-        self.start(self.write("text", "one\ntwo\nthree\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b text RET C-n C-n C-e"))
-        other.expect("three", "--L3--C6")
-        self.type("C-@ C-n C-x n n", "Narrow")
-        other.wait_for(lambda screen: "three" not in screen.text())
-        self.type("C-x n w", "three")
-        other.expect("three", "--L3--C6")
-        other.type(b"!")
-        other.expect("three!")
-        other.type(keys("C-u 3"))  # the next key is awaited meanwhile
-        other.expect("C-u 3 -")
-        self.type("M-< C-@ C-n C-x n n", "Narrow")
-        self.type("C-x n w", "three")
-        other.type(b"?")
-        other.expect("three!???")
-        self.type("M-< C-@ C-n C-x n n", "Narrow")
-        other.type(keys("C-x"))
-        other.expect("C-x -")
-        self.type("C-x n w", "three")
-        other.type(b"nw4")
-        other.expect("three!???4")
-        # He can write on meanwhile, and both keep their parts.
-        self.type("M-< C-@ C-n C-x n n", "Narrow")
-        other.type(b"5")
-        other.expect("three!???45")
-        self.type("M-< M-% e RET E RET", "Query replacing")
-        other.type(keys("C-a C-@ C-e C-x n n 6"))
-        other.wait_for(lambda screen: screen.line(0) == "three!???456")
-        self.type("! C-x n w", "onE\ntwo\nthree!???456")
-        other.type(b"7")
-        other.wait_for(lambda screen: screen.line(0) == "three!???4567")
-        # Whose whole part others have replaced sees the new text.
-        self.type("M-< C-@ C-n C-x n n", "Narrow")
-        other.type(keys("C-x n w C-x h C-u M-| tr a-z A-Z RET"))
-        other.expect("TWO")
-        self.type("M->", "TWO")
-        # Of three, each keeps his own part.
-        third = self.open_terminal()
-        third.type(keys("C-x b text RET M-> C-p C-@ C-n C-x n n"))
-        third.wait_for(lambda screen: screen.text().startswith("THREE") and "TWO" not in screen.text())
-        self.type("M-< C-@ C-n C-x n n", "ONE")
-        other.type(keys("M-< C-n x"))
-        other.expect("ONE\nxTWO\nTHREE")
-        self.type("M-< M-% e RET a RET ! C-x n w", "ONA\nxTWO\nTHREE")
-        third.type(keys("M-< M-% e RET a RET ! C-x n w M-<"))
-        third.expect("ONA\nxTWO\nTHRAA")
-        third.close()
-        # An empty part is one, too.
-        self.type('M-: (save-restriction (narrow-to-region 1 1) (insert (read-string "New: ")) '
-                  '(upcase-region 1 (point-max))) RET', "New:")
-        other.type(b"y")
-        other.expect("xyTWO")
-        self.type("a RET", "AONA\nxyTWO")
-        # Who follows what a program writes stays behind it.
-        other.type(keys("""M-: (progn (switch-to-buffer "out") (start-process "p" "out" "cat")) RET C-u 3"""))
-        other.expect("C-u 3 -")
-        self.type("""M-: (process-send-string "p" "line\\n") RET""")
-        other.expect("line")
-        self.type("|", "|")
-        other.type(b"?")
-        other.expect("line\n???")
-        other.close()
-
-    def test_what_is_typed_where_others_have_killed_the_text_goes_into_no_other(self):
-        self.start(self.write("text", "one\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b text RET a C-x C-s"))
-        other.expect("Wrote")
-        self.type("C-x k text RET")
-        other.type(b"b")
-        other.expect("Somebody else has killed", "Buffer is read-only")
-        other.type(keys("C-x C-f text RET b"))
-        other.expect("baone")
         other.close()
 
     def test_a_command_that_never_ends_is_ended_where_it_began(self):
@@ -1062,32 +415,6 @@ class Session(SessionTest):
         self.type("a", "a\n")
         other.close()
 
-    def test_undoing_goes_to_no_place_where_others_have_typed_meanwhile(self):
-        self.start(self.write("text", "one\ntwo\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b text RET C-n M-z"))
-        other.expect("- text ", "L2--C1", "Zap")
-        self.type("x", "xone")
-        other.type(keys("w C-_ !"))
-        other.expect("xone\ntw!o")
-        other.close()
-
-    def test_undoing_leaves_no_half_letter_where_two_have_typed_at_once(self):
-        path = self.write("text", "\n\n")
-        self.environment["LC_ALL"] = "C.UTF-8"
-        self.start(path)
-        other = self.open_terminal()
-        # The first byte of a letter keeps the editor busy until somebody else has typed, too.
-        self.type("M-: (add-hook 'post-command-hook '(lambda () (when (eq (preceding-char) ?\\303) "
-                  """(write-region 1 1 "begun") (while (not (file-exists-p "typed")))))) RET""")
-        other.type(keys("C-n") + "é".encode())
-        wait_until(lambda: os.path.exists(os.path.join(self.folder, "begun")))
-        self.terminal.type(b"a")
-        self.write("typed", "")
-        self.type("C-_ ! C-x C-s", "Wrote")
-        self.assertEqual(self.content(path), "!\né\n")
-        other.close()
-
     def test_searches_and_questions_take_no_keys_of_another_terminal(self):
         self.start(self.write("text", "one\ntwo\n"))
         other = self.open_terminal()
@@ -1100,114 +427,6 @@ class Session(SessionTest):
             self.type("C-g M->", "3 a!one\ntwo")
             other.type(b"\x7f" * 4)
             other.expect("one\ntwo")
-        other.close()
-
-    def test_who_searches_or_is_asked_goes_on_while_others_type(self):
-        self.start(self.write("text", ""))
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        for begun, ended, text in (("C-s w", "o RET !", "one two! two"), ("C-u", "3x", "xxxone two two"),
-                                   ("C-h c", "C-k", "C-k runs the command kill-line"),
-                                   ("C-h c C-x", "C-f", "C-x C-f runs the command find-file"),
-                                   ("M-% two RET 2 RET y", "n", "one 2 two"), ("C-q", "C-a", "^Aone two two"),
-                                   ("""M-: (if (y-or-n-p "Really? ") (insert "yes ")) RET""", "y", "yes one two two")):
-            self.type("C-x h C-w one two two M-<", "one two two")
-            self.type(begun)
-            other.type(b"\x06typed")  # there is nothing behind the end
-            other.expect("typed")
-            self.type(ended, text)
-            other.type(b"\x01\x0b")
-        self.type("C-x h C-w one two M-< C-s t", "I-search: t")
-        other.type(keys("undone C-_ C-f C-_"))  # the error ends the undoing, which is undone next
-        other.expect("undone")
-        other.type(b"\x01\x0b")
-        other.type(keys("M-x"))
-        other.expect("M-x")
-        self.type("w", "Waits until somebody else has answered")
-        other.type(b"\x07")
-        self.expect("I-search: tw")
-        self.type("""M-: (add-hook 'delete-frame-hook '(lambda (f) (set-buffer "text") (goto-char 1) (insert "gone"))) RET""")
-        self.type("C-x h C-w one two M-< C-s t", "I-search: t")
-        other.type(b"typed")
-        other.expect("typed")
-        other.close()
-        self.expect("goneone two")
-        self.type("w RET !", "goneone tw!o")
-
-    def test_who_is_asked_about_capitals_changes_no_search_of_others(self):
-        self.start(self.write("text", "One\nTwo\n"))
-        other = self.open_terminal()
-        other.type(keys("C-x b text RET"))
-        other.expect("- text ")
-        self.type("M-% Two RET 2 RET", "Query replacing Two")
-        other.type(keys("C-s one RET !"))
-        other.expect("One!")
-        self.type("y", "One!\n2")
-        other.close()
-
-    def test_nobody_quits_what_is_typed_at_another_terminal(self):
-        self.start()
-        other = self.open_terminal()
-        other.type(b"\x1bx\x07goes on")
-        other.expect("goes on")
-        for one, two in (self.terminal, other), (other, self.terminal):
-            one.type(b"text\x18")
-            two.expect("text")
-            two.type(b"\x07")
-            two.expect("Quit")
-            one.type(b"h\x17")  # C-x h selects everything
-            two.wait_for(lambda screen: "text" not in screen.text())
-            one.type(keys("M-: (+ 1"))
-            one.expect("Eval: (+ 1")
-            two.type(keys("C-]"))
-            two.expect("Somebody else is asked in the minibuffer")
-            one.type(keys(" 1) RET"))
-            one.expect("\n2")
-        other.close()
-
-    def test_a_quit_ends_no_command_that_another_has_just_begun(self):
-        self.start()
-        other = self.open_terminal()
-        for one, two in (self.terminal, other), (other, self.terminal):
-            one.type(keys("C-s"))
-            one.expect("I-search:")
-            two.type(keys("""M-: (progn (call-process "sleep" nil nil nil "0.1") (insert "whole"))"""))
-            two.expect('"whole"))')
-            two.type(b"\r")
-            time.sleep(0.03)
-            one.type(b"\x07")
-            one.expect("Quit")
-            two.expect("whole")
-            one.type(keys("C-x h C-w"))
-        other.close()
-
-    def test_a_quit_takes_nothing_away_that_another_types_at_the_same_moment(self):
-        self.start()
-        other = self.open_terminal()
-        other.type(keys("C-x b another RET"))
-        other.expect("- another ")
-        for wait in "sit-for", "sleep-for":
-            self.type(f"""M-: (progn (message "Waiting") ({wait} 99)) RET""", "\nWaiting")
-            os.kill(self.terminal.pid, signal.SIGSTOP)
-            other.type("é".encode())
-            self.terminal.type(b"\x07")
-            os.kill(self.terminal.pid, signal.SIGCONT)
-            other.expect("é\n")
-        self.type("""M-: (progn (message "Waiting") (while t (event-typed-at-once))) RET""", "\nWaiting")
-        other.type("é".encode())
-        time.sleep(0.1)  # it was read, to be passed over
-        self.type("C-g")
-        other.expect("ééé\n")
-        # The key was read, but its command has not yet begun.
-        self.type("M-: (fset 'old-typed-at-p (symbol-function 'typed-at-p)) RET")
-        self.type("M-: (defun typed-at-p (console event) (let ((left 300000)) (while (> left 0) (setq left (1- left))))"
-                  " (old-typed-at-p console event)) RET", "\ntyped-at-p")
-        self.type("C-s", "I-search:")
-        other.type("é".encode())
-        time.sleep(0.02)
-        self.type("C-g")
-        self.terminal.wait_for(lambda screen: "I-search" not in screen.text())
-        other.expect("éééé\n")
         other.close()
 
     def test_nobody_takes_the_editor_from_others_without_knowing(self):
@@ -1281,7 +500,9 @@ class Session(SessionTest):
         other.expect("\nEval: (insert ?1)")
         other.close()
         self.expect("lost")
-        self.type(") RET", "\n(1)")
+        self.type(") RET", "answer that first")
+        self.type("C-g", "\nEval: (list 1)")
+        self.type("RET", "\n(1)")
 
     def test_a_key_does_not_answer_for_a_lost_terminal(self):
         self.start()
@@ -1311,20 +532,6 @@ class Session(SessionTest):
                 self.expect("lost\n")
                 self.type(rest, text)
                 self.assertEqual(self.terminal.screen.line(0).replace("lost", ""), text)
-        third.close()
-
-    def test_the_question_of_a_lost_terminal_ends_no_command_of_others(self):
-        self.start()
-        other = self.open_terminal()
-        other.type(keys("M-: (list"))
-        other.expect("Eval: (list")
-        other.close()
-        self.expect("Eval: (list")
-        third = self.open_terminal()
-        self.type('M-: (if (y-or-n-p "Really? ") (insert "yes")) RET', "Really?")
-        third.type(keys("C-x ( ab C-x ) C-x e"))
-        third.expect("abab")
-        self.type("y", "yes")
         third.close()
 
     def test_a_terminal_that_takes_no_output_keeps_nobody_waiting(self):
@@ -1519,20 +726,12 @@ class Session(SessionTest):
 
     def test_who_types_on_answers_no_question_that_he_has_not_seen(self):
         self.start(self.write("text", "one two"))
-        other = self.open_terminal()
-        other.type(keys("C-x b mine RET"))
-        other.expect("mine")
         self.type("""M-: (if (y-or-n-p "Really? ") (insert "!")) RET""", "Really?")
-        self.terminal.type(keys("C-x C-f"))
-        other.type(b"somebody else writes")
-        time.sleep(0.1)
-        self.type("any RET", "Please answer y or n", "Really?")
-        other.expect("somebody else writes")
+        self.type("C-x C-f any RET", "Please answer y or n", "Really?")
         time.sleep(0.6)
         self.terminal.type(b"text in any line")
         time.sleep(0.6)  # he reads the question
         self.type("ty", "!one two")  # a slip, put right at once
-        other.close()
 
     def test_who_types_on_wants_no_newline_at_the_end(self):
         path = self.write("text", "one two")
@@ -1765,7 +964,8 @@ class Session(SessionTest):
         self.type("M-: (add-timeout 0.1 '(lambda (x) (message \"%d\" (setq n (1+ n))) (while t)) nil 0.1) RET")
         for round in 4, 5, 6:
             self.expect(f"\n{round}")
-            self.type("C-g", "\nQuit" if round < 6 else "Error in timeout callback (disabling it): (quit)")
+            self.terminal.type(b"\a")  # the next one hides "Quit" at once
+        self.expect("Error in timeout callback (disabling it): (quit)")
         self.type("M-: (add-hook 'pre-idle-hook '(lambda () (signal 'quit nil))) RET", "\n(")
         self.type("f", "abcdef\n")
         os.unlink(self.path(".tessel"))

@@ -453,23 +453,6 @@ class Input(OnDisplay):
         self.check("(progn (delete-window (frame-selected-window other)) (list (frame-live-p other) (frame-live-p first)))",
                    "(nil t)")
 
-    def test_letters_behind_an_answer_that_waits_for_others_stay_text(self):
-        self.start(LC_ALL="C.UTF-8")
-        self.screen.label_key(250, "eacute")
-        terminal = OpenedTerminal()
-        self.addCleanup(terminal.close)
-        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
-        self.eval("(define-key global-map 'f5 '(lambda () (interactive) (y-or-n-p \"Sure? \")))")
-        self.screen.key("F5")
-        self.wait_for("cursor-in-echo-area", "t")
-        terminal.type(b"\x18btheirs")
-        terminal.expect("theirs")
-        for key in "y", "eacute":
-            self.screen.key(key)
-        self.wait_for("(> (length events-kept) 1)", "t")
-        terminal.type(b"\r")
-        self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', '"\xc3\xa9"')
-
     def test_the_mouse_selects_text_while_somebody_else_types(self):
         self.start("-geometry", "40x10+0+0")
         self.eval('(progn (setq current-menubar nil) (insert "one two"))')
@@ -490,52 +473,6 @@ class Input(OnDisplay):
         self.screen.point(200, 10)
         self.screen.press(1, 0)
         self.wait_for("(x-get-selection-internal 'PRIMARY 'STRING)", '"one two"')
-
-    def test_the_mouse_drags_while_a_question_ends_or_begins_elsewhere(self):
-        self.start("-geometry", "40x20+0+0")
-        self.eval('(progn (setq current-menubar nil) (insert "one two") (own-selection "older"))')
-        terminal = OpenedTerminal()
-        self.addCleanup(terminal.close)
-        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
-        terminal.type(b"\x18btheirs")
-        terminal.expect("theirs")
-        for start, end, typed, shown, answer, buffer, text in (
-                (6, 200, b"x\r", "theirsx", b"", "theirsx", "-one two!"),
-                (200, 6, b"\x18b", "Switch", b"\r", "*scratch*", "--one two!!")):
-            self.screen.point(start, 10)
-            self.screen.press(1)
-            self.screen.point(30, 10)
-            self.wait_for("zquill-region-active-p", "t")
-            terminal.type(typed)
-            terminal.expect(shown)
-            self.screen.point(end, 10)
-            self.screen.press(1, 0)
-            terminal.type(answer)
-            terminal.expect(f"- {buffer} ")
-            self.screen.point(300, 10)
-            self.screen.key("w", "Control_L")
-            self.screen.type("-")
-            self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', '"-"')  # and is drawn
-            self.screen.click(2)
-            self.screen.type("!")
-            self.wait_for('(save-excursion (set-buffer "*scratch*") (buffer-string))', f'"{text}"')
-        self.eval("(progn (setq above (selected-window)) (split-window) (sit-for 0))")
-        border = int(self.eval("(nth 3 (window-pixel-edges above))"))
-        self.screen.point(50, border - 5)
-        self.screen.press(1)
-        self.wait_for("(null buttons-held)", "nil")
-        terminal.type(b"\x18b")
-        terminal.expect("Switch")
-        self.screen.point(50, border + 40)
-        self.screen.press(1, 0)
-        self.wait_for(f"(> (nth 3 (window-pixel-edges above)) {border + 20})", "t")
-        # The command of the drag ends with that question: what is half typed then goes on.
-        self.screen.key("x", "Control_L")
-        self.wait_for('(save-excursion (set-buffer " *Echo Area*") (buffer-string))', '"C-x - "')
-        terminal.type(b"\r")
-        terminal.expect("- theirsx ")
-        self.screen.type("o")
-        self.wait_for("(eq (selected-window) above)", "nil")
 
     def test_processes_are_heard_beside_a_timer_that_is_always_late(self):
         self.start()
@@ -776,8 +713,6 @@ class Displays(OnDisplay):
         self.eval(f"""(progn (insert "one\\ntwo") (goto-char 1)
                              (setq frame (make-frame nil (make-device 'x "{other.name}"))))""")
         self.wait_for("(eq (selected-frame) frame)", "t")
-        self.screen.key("k", "Control_L")
-        self.wait_for("(buffer-size)", "4")
         self.eval("""(progn (add-hook 'deselect-frame-hook '(lambda () (note 'lost)))
                             (add-hook 'select-frame-hook '(lambda () (note 'focused)) t))""")
 
@@ -788,16 +723,12 @@ class Displays(OnDisplay):
             other.focus(self.window("frame"))
             self.expect("focused")
 
-        leave_and_return()
-        self.screen.key("k", "Control_L")
-        self.wait_for("(buffer-size)", "3")
-        self.check("(length kill-ring)", "1")
         self.screen.key("s", "Control_L")
         self.screen.type("t")
-        self.wait_for("(point)", "2")
+        self.wait_for("(point)", "6")
         leave_and_return()
         self.screen.type("w")
-        self.wait_for("(list (point) (buffer-size))", "(3 3)")
+        self.wait_for("(list (point) (buffer-size))", "(7 7)")
 
     def test_one_vanishes_while_it_is_opened(self):
         self.start()

@@ -4,7 +4,6 @@ import signal
 import unittest
 
 from display import SelectionEvent
-from test_session import OpenedTerminal
 from test_x_display import OnDisplay
 from test_x_widgets import FONTS
 
@@ -91,21 +90,6 @@ class Selections(OnDisplay):
         self.check("(progn (select-frame frame) (x-selection-owner-p 'CLIPBOARD))", "t")
         take_clipboard()
         self.wait_for("(x-selection-owner-p 'CLIPBOARD)", "nil")
-
-    def test_what_somebody_else_kills_leaves_the_clipboard_as_it_is(self):
-        terminal = OpenedTerminal()
-        self.addCleanup(terminal.close)
-        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
-        for text in "a", "ab", "abc", "abcd":  # two people type at the same time
-            terminal.type(text[-1].encode())
-            terminal.expect(text + "\n")
-            self.touch(100)
-        self.touch(600)
-        self.other.eval('(kill-new "copied")')
-        terminal.type(b"\x01\x0b")
-        terminal.expect("L1--C1")
-        self.touch(100)
-        self.check("(current-kill 0)", '"copied"')
 
     def test_motif_programs_find_what_was_cut_once_the_user_has_gone(self):
         in_motif = lambda: self.screen.has_property(self.screen.root, "_MOTIF_CLIP_HEADER")

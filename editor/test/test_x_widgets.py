@@ -67,31 +67,6 @@ class Menus(Widgets):
         self.check("""(mapcar '(lambda (shown) (set-specifier menubar-visible-p shown) (sit-for 0) (frame-height))
                               '(nil t nil t))""", "(25 24 25 24)")
 
-    def test_each_user_has_his_own_region_there(self):
-        self.start()
-        terminal = OpenedTerminal()
-        self.addCleanup(terminal.close)
-        self.eval("""(progn (setq current-menubar '(("Edit" ["Copy" (note (buffer-substring (mark) (point))) (mark)])))
-          (define-key global-map "\\C-cm" '(lambda () (interactive) (read-char) (note (mark)))) (insert "mine"))""")
-        frame = self.window()
-        self.eval(f"""(make-frame nil (make-device 'tty "{terminal.name}" '(terminal-type "xterm")))""")
-        terminal.type(b"\x18btheirs\r")
-        terminal.expect("- theirs ")
-        self.screen.focus(frame)
-        for key in "a", "space", "e":
-            self.screen.key(key, "Control_L")
-        self.wait_for("(mark)", "1")
-        terminal.type(b"abc")
-        terminal.expect("abc")
-        self.screen.drag(1, (10, 10), (10, 30))
-        self.expect('"mine"')
-        terminal.type(b"\0\x01\x03m")  # asks for a key
-        self.wait_for("(mark)", "4")
-        self.screen.drag(1, (10, 10), (300, 200))
-        self.settle()
-        terminal.type(b" ")
-        self.expect("4")
-
     def test_who_works_ahead_gets_what_he_means(self):
         self.start()
         self.eval("""(progn (insert "text") (setq current-menubar

@@ -25,8 +25,7 @@ static constinit struct {
         kill_buffer_query_functions{"kill-buffer-query-functions"}, yes_or_no_p{"yes-or-no-p"},
         xselect_kill_buffer_hook{"xselect-kill-buffer-hook"}, inhibit_quit{"inhibit-quit"},
         delete_auto_save_file{"delete-auto-save-file-if-necessary"},
-        auto_save_note{"auto-save-long-note-before-its-end"},
-        tell_neighbours{"tell-neighbours-of-killed-text"};
+        auto_save_note{"auto-save-long-note-before-its-end"};
 } symbols;
 
 static Lisp_Object buffer_to_kill(Lisp_Object object)
@@ -142,7 +141,6 @@ static Lisp_Object kill_buffer(Lisp_Object object)
     int depth = binding_depth();
     bind_dynamically(symbols.inhibit_quit, t);
     hang_up_buffer_processes(buffer);
-    call_in_buffer_if_defined(b, symbols.tell_neighbours);
     replace_buffer_in_windows(buffer);
     remove_from_lists(b);
     reset_syntax_cache_for_buffer(b);

@@ -44,7 +44,8 @@ enum class change_kind { boundary, insertion, deletion, replacement, point, exte
 
 struct change {
     change_kind kind;
-    Lisp_Object record, author;
+    Lisp_Object record;
+    bool by_program;
     bool wanted;   // it is to be undone
     int start = 0; // where text was deleted
     std::vector<part> parts{};
@@ -58,7 +59,6 @@ struct edit {
 
 class history {
     const buffer* b;
-    Lisp_Object others;
     std::vector<change> changes;                 // the oldest first
     std::unordered_map<uint32_t, int> deletions; // their numbers, by their records
     letter_order order;
@@ -74,7 +74,7 @@ class history {
     std::vector<edit> edits;
 
 public:
-    history(const buffer* b, Lisp_Object others) : b(b), others(others) {}
+    explicit history(const buffer* b) : b(b) {}
     void read(Lisp_Object from, Lisp_Object to, Lisp_Object saved_state, bool up_to_saved_state);
     void replay();
     void undo();
@@ -84,7 +84,6 @@ public:
 
 private:
     void put_deletions_first();
-    bool is_of_others(Lisp_Object author) const;
     template <class Visit> void visit_stretches(const part& p, Visit visit) const;
 
     side side_at(int position);
@@ -167,13 +166,13 @@ void history::read(Lisp_Object from, Lisp_Object to, Lisp_Object saved_state,
             break;
         if (cell == saved_state)
             up_to_saved_state = false;
-        change c{change_kind::boundary, car_of(cell), nil, wanted};
-        if (is_undo_author(c.record) || !kind_of(c.record, &c.kind))
+        change c{change_kind::boundary, car_of(cell), false, wanted};
+        if (c.record == undo_program_mark() || !kind_of(c.record, &c.kind))
             continue;
         if (c.kind == change_kind::saved_state)
             c.wanted = cell == saved_state;
-        if (Lisp_Object older = cdr_of(cell); is_cons(older) && is_undo_author(car_of(older)))
-            c.author = car_of(older);
+        Lisp_Object older = cdr_of(cell);
+        c.by_program = is_cons(older) && car_of(older) == undo_program_mark();
         if (c.kind == change_kind::insertion) {
             size -= size_of(c.record);
             for (Lisp_Object pieces = undo_origin(c.record); is_cons(pieces);
@@ -199,7 +198,7 @@ void history::put_deletions_first()
     for (size_t n = 1; n < changes.size(); ++n) {
         change &insertion = changes[n - 1], &deletion = changes[n];
         if (insertion.kind != change_kind::insertion || deletion.kind != change_kind::deletion ||
-            insertion.author != deletion.author || undo_origin(insertion.record) == t ||
+            insertion.by_program != deletion.by_program || undo_origin(insertion.record) == t ||
             first_of(insertion.record) + size_of(insertion.record) != deletion.start ||
             (n + 1 < changes.size() && changes[n + 1].kind == change_kind::insertion &&
              undo_origin(changes[n + 1].record) == t)) // a replacement
@@ -210,12 +209,6 @@ void history::put_deletions_first()
 }
 
 // ---- Going through the changes
-
-bool history::is_of_others(Lisp_Object author) const
-{
-    return author == undo_program_mark() ||
-           memq_unchecked(is_vector(author) ? as_vector(author).contents[0] : nil, others) != nil;
-}
 
 // VISIT gets each stretch that the letters of P are by now, and how many of them are before it.
 template <class Visit> void history::visit_stretches(const part& p, Visit visit) const
@@ -412,7 +405,7 @@ bool history::undo_insertion(const change& c)
     return undone;
 }
 
-// False: its letters are here, or gone by others.
+// False: its letters are here, or a program has deleted them.
 bool history::undo_deletion(int number)
 {
     const change& c = changes[number];
@@ -422,8 +415,8 @@ bool history::undo_deletion(int number)
         visit_stretches(p, [&](int s, int offset) {
             stretch& letters = order.all[s];
             if (replaced ? !letters.here || letters.look != p.look
-                         : letters.here || (letters.deletion != none &&
-                                            is_of_others(changes[letters.deletion].author)))
+                         : letters.here ||
+                               (letters.deletion != none && changes[letters.deletion].by_program))
                 return;
             if (replaced)
                 letters.look = p.old_look;
@@ -452,7 +445,7 @@ void history::undo_wanted_changes()
         }
         if (c.kind == change_kind::boundary || c.kind == change_kind::saved_state)
             continue;
-        own = !is_of_others(c.author);
+        own = !c.by_program;
         if (!own)
             continue;
         if (c.kind == change_kind::extent) {
@@ -467,7 +460,7 @@ void history::undo_wanted_changes()
     }
 }
 
-// Text that comes back stands behind what others have written in its place, but not between a line
+// Text that comes back stands behind what programs have written in its place, but not between a line
 // and its end.
 void history::keep_lines_whole()
 {
@@ -639,21 +632,20 @@ std::pair<Lisp_Object, int64_t> find_saved_state(const buffer* b)
 
 } // namespace
 
-// (changes-to-undo RECORDS END OTHERS)
+// (changes-to-undo RECORDS END)
 // Return the records for `primitive-undo' that take back a part of `buffer-undo-list'.
-// That part begins with RECORDS and ends before END. What programs and the consoles OTHERS have
-// changed in it stays; if nil is one of OTHERS, so does what was changed without a console.
+// That part begins with RECORDS and ends before END. What programs have changed in it stays.
 // Return nil if nothing is left to be taken back.
-static Lisp_Object changes_to_undo(Lisp_Object records, Lisp_Object end, Lisp_Object others)
+static Lisp_Object changes_to_undo(Lisp_Object records, Lisp_Object end)
 {
     const buffer* b = current_buffer_record;
     auto [saved_state, saved_size] = find_saved_state(b);
     for (bool up_to_saved_state : {false, true}) {
-        history changes(b, others);
+        history changes(b);
         changes.read(records, end, saved_state, up_to_saved_state);
         changes.replay();
         changes.undo();
-        // Others may have taken back what they had changed since the text was saved.
+        // Programs may have taken back what they had changed since the text was saved.
         if (up_to_saved_state || saved_state == nil || changes.knows_saved_text() ||
             changes.size() != saved_size)
             return changes.records(saved_state);

@@ -173,7 +173,7 @@ static Lisp_Object typed_character()
 
 // ---- Several copies of a letter
 
-static Lisp_Object copies_begun; // by the last self-insertion, when more of their letter may follow
+static int copies_begun; // by the last self-insertion, when more of their letter may follow
 
 static bool ends_in_copies(const buffer* b, int size, int count)
 {
@@ -190,7 +190,7 @@ static bool ends_in_copies(const buffer* b, int size, int count)
 static bool go_on_with_copies(unsigned char c)
 {
     buffer* b = current_buffer_record;
-    int count = is_integer(copies_begun) ? unbox_int(copies_begun) : 1;
+    int count = copies_begun;
     if (count == 1 ||
         symbol_value_or_nil(symbols.last_command) != Lisp_Object(symbols.self_insert_command))
         return false;
@@ -220,12 +220,12 @@ static Lisp_Object self_insert_command(Lisp_Object count)
     unsigned char c = character_byte(typed_character());
     if (unbox_int(count) == 1 && go_on_with_copies(c))
         return nil;
-    copies_begun = nil;
+    copies_begun = 1;
     for (int left = unbox_int(count); left > 0; --left) {
         quit_check();
         self_insert_char(c, left > 1);
     }
-    copies_begun = count;
+    copies_begun = unbox_int(count);
     return nil;
 }
 
@@ -250,10 +250,6 @@ constinit forwarded_variable self_insertion_variables[] = {
     {"self-insert-face", self_insert_face},
     // The command that `self-insert-face' belongs to.
     {"self-insert-face-command", self_insert_face_command},
-    // How many copies of a letter the last `self-insert-command' has begun; nil: one.
-    {"copies-begun", copies_begun},
-    // What the letter that is being typed has overwritten, or nil.
-    {"letter-overwritten", letter_overwritten},
 };
 
 void define_self_insertion_primitives()
@@ -264,7 +260,8 @@ void define_self_insertion_primitives()
 
 void define_self_insertion_variables()
 {
-    blink_paren_function = self_insert_face = self_insert_face_command = copies_begun =
-        letter_overwritten = nil;
+    blink_paren_function = self_insert_face = self_insert_face_command = letter_overwritten = nil;
+    register_static_root(&letter_overwritten);
+    copies_begun = 1;
     define_forwarded_variables(self_insertion_variables);
 }

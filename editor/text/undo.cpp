@@ -20,11 +20,10 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <ctime>
 
 int undo_in_progress;
 
-static Lisp_Object last_undo_buffer, program_mark, user_mark;
+static Lisp_Object last_undo_buffer, program_mark;
 static change_author author;
 static Lisp_Object origins;         // by records
 static Lisp_Object deletion_undone; // while its text is being inserted
@@ -58,28 +57,15 @@ Lisp_Object undo_program_mark()
     return program_mark;
 }
 
-bool is_undo_author(Lisp_Object record)
-{
-    return record == program_mark || (is_vector(record) && as_vector(record).size > 0);
-}
-
-// Nil: nobody else uses the editor.
-static Lisp_Object mark_of_author()
-{
-    return is_by_program() ? program_mark : user_mark;
-}
-
 static void push_change(buffer* b, Lisp_Object record)
 {
-    Lisp_Object mark = mark_of_author();
-    b->undo_list = cons(record, mark != nil ? cons(mark, b->undo_list) : b->undo_list);
+    b->undo_list = cons(record, is_by_program() ? cons(program_mark, b->undo_list) : b->undo_list);
 }
 
 static bool newest_change_is_by_author(const buffer* b)
 {
     Lisp_Object older = cdr_of(b->undo_list);
-    Lisp_Object mark = is_cons(older) ? car_of(older) : nil;
-    return (is_undo_author(mark) ? mark : nil) == mark_of_author();
+    return (is_cons(older) && car_of(older) == program_mark) == is_by_program();
 }
 
 static Lisp_Object restore_change_author(Lisp_Object saved)
@@ -396,10 +382,6 @@ static Lisp_Object restore_undo_in_progress(Lisp_Object saved)
 // Mark the end of a command's changes in `buffer-undo-list'.
 Lisp_Object undo_boundary()
 {
-    if (user_mark != nil) {
-        user_mark = new_vector_filled(2, as_vector(user_mark).contents[0]);
-        as_vector(user_mark).contents[1] = box_int(int(time(nullptr) & 0xffff));
-    }
     if (current_buffer_record->undo_list != t)
         push_boundary(current_buffer_record);
     return nil;
@@ -460,12 +442,6 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
 constinit forwarded_variable undo_variables[] = {
     // What stands in `buffer-undo-list' right behind each change that a program has made.
     {"undo-program-mark", program_mark},
-    // The buffer whose `buffer-undo-list' got the last record. A change of another one begins a group of its own.
-    {"last-undo-buffer", last_undo_buffer},
-    // What stands in `buffer-undo-list' right behind each change of the command that runs.
-    // A vector of its user's console and the seconds that `current-time' ends with; nil as long as nobody else has
-    // typed anything.
-    {"undo-user-mark", user_mark},
 };
 
 constinit primitive undo_primitives[] = {
@@ -482,10 +458,11 @@ void register_symbols_undo()
 
 void register_variables_undo()
 {
-    last_undo_buffer = user_mark = deletion_undone = nil;
+    last_undo_buffer = deletion_undone = nil;
     origins = new_origins(100);
     register_static_root(&origins);
     register_static_root(&deletion_undone);
+    register_static_root(&last_undo_buffer);
     undo_in_progress = 0;
     author = change_author::command;
     program_mark = new_extent_record();

@@ -5,8 +5,7 @@
 // command; (t HIGH . LOW), the visited file's time, for the first change since it was saved; an
 // extent that was attached; (EXTENT START END) for one that was detached. A list of t records
 // nothing. Right behind what a program has changed stands `undo-program-mark', an extent that is
-// nowhere: undoing leaves it alone. Once several users have typed, a vector stands behind what a
-// command has changed, the same for all of one command: [CONSOLE SECONDS], who made it and when.
+// nowhere: undoing leaves it alone.
 #pragma once
 
 #include "core/object.hpp"
@@ -30,7 +29,6 @@ Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end);
 Lisp_Object undo_origin(Lisp_Object insertion);
 void undo_set_origin(Lisp_Object record, Lisp_Object origin);
 Lisp_Object undo_program_mark();
-bool is_undo_author(Lisp_Object record); // what may stand behind a change
 
 Lisp_Object undo_boundary(); // between two commands
 void undo_record_insertion(buffer* b, int start, int length);

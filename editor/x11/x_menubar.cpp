@@ -367,10 +367,7 @@ static void fill_incremental_item(int id, wlib_value* item)
 
 static void fill_menus(frame* f, int id, void* call_data)
 {
-    call_with_errors_as_warnings([=] {
-        call_lisp(symbols.select_frame, to_lisp(f));
-        continue_own_row(); // some items want text that is selected
-    });
+    call_with_errors_as_warnings([=] { call_lisp(symbols.select_frame, to_lisp(f)); });
     if (call_data)
         return fill_incremental_item(id, static_cast<wlib_value*>(call_data));
     call_with_errors_as_warnings(run_activate_menubar_hook);
@@ -380,7 +377,7 @@ static void fill_menus(frame* f, int id, void* call_data)
     });
 }
 
-// Somebody else may be asked at another terminal or display, or be in the middle of a command: he goes on there.
+// A command may wait for a key at another terminal or display: it goes on there.
 static void menubar_pre_activate_callback(Widget widget, int id, void* call_data)
 {
     frame* f = x_frame_of_widget(x_device_from_display(XtDisplay(widget)), widget);
@@ -390,10 +387,7 @@ static void menubar_pre_activate_callback(Widget widget, int id, void* call_data
     selected_place before = current_place();
     gc_protect guard(frame, before.console, before.window, before.buffer);
     fill_menus(f, id, call_data);
-    call_with_errors_as_warnings([&] {
-        return_from_other_console(before);
-        continue_own_row();
-    });
+    call_with_errors_as_warnings([&] { return_from_other_console(before); });
 }
 
 // ---- Menus that pop up

@@ -213,7 +213,7 @@ static void take_completed_timer(event* e)
     x_timer_node* node = completed_timers;
     completed_timers = node->next;
     e->type_code = event_type_code::timeout;
-    e->timeout = {node->id, 0, nil, nil, nil};
+    e->timeout = {node->id, 0, nil, nil};
     checked_free(node);
 }
 
@@ -377,7 +377,7 @@ static void close_menu(Lisp_Object x)
 
 static void look_for_quit_on_display(const device* d)
 {
-    if (!x_data(d) || !x_data(d)->opened || x_data(d)->lost || quit_is_meant_elsewhere(d->console))
+    if (!x_data(d) || !x_data(d)->opened || x_data(d)->lost)
         return;
     XEvent found;
     quit_search search{d, false};
