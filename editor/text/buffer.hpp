@@ -33,12 +33,12 @@ struct buffer_slots {
         syntax_table, case_fold_search, tab_width, fill_column, left_margin, auto_fill_function,
         file_type, case_down_table, case_up_table, case_canonical_table, case_equivalence_table,
         truncate_lines, ctl_arrow, selective_display, selective_display_ellipses, overwrite_mode,
-        abbrev_mode, undo_list, dedicated_frame, file_format, point_marker, point_before_scroll,
+        abbrev_mode, undo_list, pending_undo_list, dedicated_frame, file_format, point_marker, point_before_scroll,
         file_truename, invisibility_spec, generated_modeline_string, modeline_extent_cache,
         places_left; // ((CONSOLE . MARKER) ...): see display/places_left.cpp
 };
 constexpr int buffer_slot_count = sizeof(buffer_slots) / sizeof(Lisp_Object);
-static_assert(buffer_slot_count == 41);
+static_assert(buffer_slot_count == 42);
 
 struct buffer : lcrecord_head, buffer_slots {
     buffer_text_store own_text;

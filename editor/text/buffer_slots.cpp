@@ -77,6 +77,7 @@ constexpr slot_mode slot_modes[] = {
     {&buffer_slots::overwrite_mode, follows_default},
     {&buffer_slots::abbrev_mode, follows_default},
     {&buffer_slots::undo_list, own},
+    {&buffer_slots::pending_undo_list, own},
     {&buffer_slots::dedicated_frame, internal},
     {&buffer_slots::file_format, of_major_mode},
     {&buffer_slots::point_marker, internal},
@@ -170,6 +171,8 @@ constinit forwarded_variable buffer_slot_variables[] = {
     // unmodified, an extent that was attached or (EXTENT START END) for one that
     // was detached.
     {"buffer-undo-list", in_buffer, &slots.undo_list},
+    // What remains to be undone by further undo commands in a row.
+    {"pending-undo-list", in_buffer, &slots.pending_undo_list},
     // The formats in which the visited file is saved.
     {"buffer-file-format", in_buffer, &slots.file_format},
     // Where point was before scrolling began, or nil.

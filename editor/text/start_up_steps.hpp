@@ -46,7 +46,6 @@ void define_expression_primitives();
 void define_expression_variables();
 void define_insertion_primitives();
 void define_region_change_primitives();
-void define_letter_history_primitives();
 void define_letter_primitives();
 void define_letter_variables();
 void define_kill_buffer_primitives();

@@ -7,7 +7,7 @@
 #include "core/data.hpp"
 #include "core/equality.hpp"
 #include "core/errors.hpp"
-#include "core/hash_tables.hpp"
+#include "core/lists.hpp"
 #include "core/quit.hpp"
 #include "core/services.hpp"
 #include "lisp/bindings.hpp"
@@ -23,10 +23,8 @@
 
 int undo_in_progress;
 
-static Lisp_Object last_undo_buffer, program_mark;
+static Lisp_Object last_undo_buffer; // whose list got the last record
 static change_author author;
-static Lisp_Object origins;         // by records
-static Lisp_Object deletion_undone; // while its text is being inserted
 
 static constinit struct {
     symbol_global inhibit_read_only{"inhibit-read-only"}, detach_extent{"detach-extent"},
@@ -45,27 +43,6 @@ static bool is_at_boundary(const buffer* b)
 static void push_record(buffer* b, Lisp_Object record)
 {
     b->undo_list = cons(record, b->undo_list);
-}
-
-static bool is_by_program()
-{
-    return author == change_author::program;
-}
-
-Lisp_Object undo_program_mark()
-{
-    return program_mark;
-}
-
-static void push_change(buffer* b, Lisp_Object record)
-{
-    b->undo_list = cons(record, is_by_program() ? cons(program_mark, b->undo_list) : b->undo_list);
-}
-
-static bool newest_change_is_by_author(const buffer* b)
-{
-    Lisp_Object older = cdr_of(b->undo_list);
-    return (is_cons(older) && car_of(older) == program_mark) == is_by_program();
 }
 
 static Lisp_Object restore_change_author(Lisp_Object saved)
@@ -120,75 +97,100 @@ Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end)
     return text_to_string(b, *start, *end - *start);
 }
 
-Lisp_Object undo_origin(Lisp_Object record)
-{
-    return gethash(record, origins, nil);
-}
+// ---- What programs change
 
-static Lisp_Object new_origins(int expected_count)
-{
-    return new_hashtable(expected_count, hash_weakness::key, hash_test::eq);
-}
+namespace {
 
-void undo_set_origin(Lisp_Object record, Lisp_Object origin)
-{
-    constexpr int most = 80000; // undoing keeps little memory free
-    if (hashtable_fullness(origins) >= most) {
-        int count = 0;
-        hashtable_map_c(
-            [](Lisp_Object, Lisp_Object, void* counter) { ++*static_cast<int*>(counter); }, origins,
-            &count);
-        Lisp_Object old = origins;
-        bool keep = count <= most / 2; // else those letters are taken for new ones then
-        origins = new_origins(keep ? count : 100);
-        if (keep)
-            hashtable_map_c(
-                [](Lisp_Object key, Lisp_Object value, void*) { puthash(key, value, origins); },
-                old, nullptr);
+// Such a change is not undone. The records are told instead where their places are now, as if it had come
+// before all of them.
+struct change_by_program {
+    int start, end;   // the letters that go, as of the record in hand
+    int inserted = 0; // how many come there
+
+    // Where PLACE is then; BEHIND the letters that come at PLACE itself, or before them.
+    int moved(int place, bool behind = true) const
+    {
+        if (place < start || (place == start && !behind))
+            return place;
+        return place < end ? start : place + inserted - (end - start);
     }
-    puthash(record, origin, origins);
+    void adjust(Lisp_Object records);
+};
+
+void change_by_program::adjust(Lisp_Object records)
+{
+    for (Lisp_Object cell = records; is_cons(cell); cell = cdr_of(cell)) {
+        if (is_integer(car_of(cell)))
+            car_of(cell) = box_int(moved(unbox_int(car_of(cell))));
+        if (!is_cons(car_of(cell)))
+            continue;
+        Lisp_Object &first = car_of(car_of(cell)), &rest = cdr_of(car_of(cell));
+        if (is_integer(first) && is_integer(rest)) {
+            int from = unbox_int(first), to = unbox_int(rest);
+            first = box_int(moved(from));
+            rest = box_int(moved(to, false));
+            if (inserted > 0 && from < start && start < to) { // two parts; the latter is undone first
+                first = box_int(start + inserted);
+                cell = cdr_of(cell) = cons(cons(box_int(from), box_int(start)), cdr_of(cell));
+            }
+            for (int* place : {&start, &end})
+                *place -= std::clamp(*place - from, 0, to - from);
+        } else if (is_string(first) && is_integer(rest)) {
+            int place = std::abs(unbox_int(rest));
+            rest = box_int(unbox_int(rest) < 0 ? -moved(place) : moved(place));
+            if (start < place && place < end) { // older places may be on either side
+                cdr_of(cell) = nil;
+            } else if (place < start || (place == start && start < end)) {
+                start += as_string(first).size;
+                end += as_string(first).size;
+            }
+        } else if (first == t && is_cons(rest)) {
+            car_of(rest) = box_int(no_time); // the text is not that of the file any more
+        } else if (is<extent>(first) && is_cons(rest) && is_cons(cdr_of(rest))) {
+            car_of(rest) = box_int(moved(unbox_int(car_of(rest))));
+            car_of(cdr_of(rest)) = box_int(moved(unbox_int(car_of(cdr_of(rest))), false));
+        }
+    }
 }
 
-// Nil: they are new.
-static Lisp_Object origin_of_inserted_letters(int start, int length)
+} // namespace
+
+static bool ends_with(Lisp_Object list, Lisp_Object tail)
 {
-    // Hooks may insert something else meanwhile.
-    if (!undo_in_progress || deletion_undone == nil ||
-        std::abs(unbox_int(cdr_of(deletion_undone))) != start ||
-        as_string(car_of(deletion_undone)).size != length)
-        return nil;
-    Lisp_Object deletion = deletion_undone, origin = undo_origin(deletion);
-    deletion_undone = nil;
-    return origin != nil ? origin : list_of_one(cons(deletion, cons(box_int(0), box_int(length))));
+    while (is_cons(list) && list != tail)
+        list = cdr_of(list);
+    return list == tail;
 }
+
+static void note_change_by_program(buffer* b, change_by_program change)
+{
+    // What is undone next has the places of the present text. In the list, the same records stand behind
+    // others that tell of all that was undone, and have the places of before.
+    if (b->pending_undo_list != nil && ends_with(b->undo_list, b->pending_undo_list))
+        b->pending_undo_list = copy_tree(b->pending_undo_list, nil);
+    change_by_program{change}.adjust(b->pending_undo_list);
+    change.adjust(b->undo_list);
+}
+
+// ---- What the user changes
 
 void undo_record_insertion(buffer* b, int start, int length)
 {
+    if (author == change_author::program)
+        return note_change_by_program(b, {start, start, length});
     if (!begin_record(b))
         return;
-    Lisp_Object origin = origin_of_inserted_letters(start, length),
-                newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
-    if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start) &&
-        newest_change_is_by_author(b)) {
-        Lisp_Object before = undo_origin(newest);
-        if (before != t && is_cons(before) == is_cons(origin)) {
-            if (origin != nil)
-                undo_set_origin(newest, cons(car_of(origin), before));
-            cdr_of(newest) = box_int(start + length);
-            return;
-        }
-    }
-    // The record comes last: without memory for the rest, nothing will be inserted.
-    Lisp_Object record = cons(box_int(start), box_int(start + length));
-    if (origin != nil)
-        undo_set_origin(record, origin);
-    push_change(b, record);
+    Lisp_Object newest = is_cons(b->undo_list) ? car_of(b->undo_list) : nil;
+    if (is_cons(newest) && is_integer(car_of(newest)) && cdr_of(newest) == box_int(start))
+        cdr_of(newest) = box_int(start + length);
+    else
+        push_record(b, cons(box_int(start), box_int(start + length)));
 }
 
 // TEXT, or that of the last deletion if it is the same: a command may replace millions of them.
 static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 {
-    constexpr int deletion_and_insertion = 4; // each with the mark of its author
+    constexpr int deletion_and_insertion = 2;
     Lisp_Object tail = b->undo_list;
     for (int i = 0; i < deletion_and_insertion && is_cons(tail); ++i, tail = cdr_of(tail)) {
         Lisp_Object entry = car_of(tail);
@@ -201,25 +203,29 @@ static Lisp_Object shared_text(const buffer* b, Lisp_Object text)
 
 void undo_record_deletion(buffer* b, int start, Lisp_Object text)
 {
-    if (text == nil || !begin_record(b))
+    if (text == nil)
+        return;
+    if (author == change_author::program)
+        return note_change_by_program(b, {start, start + int(as_string(text).size)});
+    if (!begin_record(b))
         return;
     bool starts_command = is_at_boundary(b);
     int position = b->point_char == start + as_string(text).size ? -start : start;
-    if (starts_command && !is_by_program() && to_lisp(b) == command_start_buffer &&
-        command_start_point != position)
+    if (starts_command && to_lisp(b) == command_start_buffer && command_start_point != position)
         push_record(b, box_int(command_start_point));
-    push_change(b, cons(shared_text(b, text), box_int(position)));
+    push_record(b, cons(shared_text(b, text), box_int(position)));
 }
 
 void undo_record_replacement(buffer* b, int start, Lisp_Object text)
 {
-    if (text == nil || b->undo_list == t)
+    if (text == nil)
         return;
+    if (author == change_author::program)
+        return undo_forget_saved_states(b);
     undo_record_deletion(b, start, text);
     // Nothing may stand between the two, such as a record of the saved state, at which undoing ends
     // once that is no longer the file's.
-    push_change(b, cons(box_int(start), box_int(start + as_string(text).size)));
-    undo_set_origin(car_of(b->undo_list), t);
+    push_record(b, cons(box_int(start), box_int(start + as_string(text).size)));
 }
 
 void undo_forget_saved_states(buffer* b)
@@ -234,10 +240,10 @@ void undo_forget_saved_states(buffer* b)
 void undo_record_extent(const extent* e, bool attached)
 {
     buffer* b = as<buffer>(e->object);
-    if (!begin_record(b))
+    if (author == change_author::program || !begin_record(b))
         return;
     auto position = [&](int index) { return box_int(memory_index_to_position(b->text, index)); };
-    push_change(b, attached ? to_lisp(e)
+    push_record(b, attached ? to_lisp(e)
                             : list_of_three(to_lisp(e), position(e->start), position(e->end)));
 }
 
@@ -302,32 +308,24 @@ static void delete_inserted_text(buffer* b, int start, int end)
     delete_text_range(b, start, end, 0);
 }
 
-static void insert_deleted_text(buffer* b, Lisp_Object deletion)
+static void insert_deleted_text(buffer* b, Lisp_Object text, int position)
 {
-    int position = unbox_int(cdr_of(deletion)), place = std::abs(position);
+    int place = std::abs(position);
     check_visible(b, place, place);
     goto_char(box_int(place), nil);
-    deletion_undone = deletion;
-    insert_lisp_string_at(b, -1, car_of(deletion), 0);
-    deletion_undone = nil;
+    insert_lisp_string_at(b, -1, text, 0);
     if (position >= 0)
         goto_char(box_int(place), nil);
 }
 
-bool undo_tells_of_file(const buffer* b, Lisp_Object saved_state)
+// False: the file was written or read again since, and what follows belongs to that older state.
+static bool restore_unmodified_state(buffer* b, Lisp_Object high, Lisp_Object low)
 {
-    Lisp_Object high = car(cdr(saved_state)), low = cdr(cdr(saved_state));
     check_integer(high);
     check_integer(low);
-    return high != box_int(no_time) &&
-           uint32_t(b->visited_modtime) ==
-               (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low));
-}
-
-// False: the file was written or read again since, and what follows belongs to that older state.
-static bool restore_unmodified_state(buffer* b, Lisp_Object saved_state)
-{
-    if (!undo_tells_of_file(b, saved_state))
+    if (high == box_int(no_time) ||
+        uint32_t(b->visited_modtime) !=
+            (uint32_t(unbox_int(high)) << 16) + uint32_t(unbox_int(low)))
         return false;
     unlock_buffer_if_modified(b);
     set_buffer_modified_p(nil, nil);
@@ -346,18 +344,16 @@ static bool undo_entry(Lisp_Object entry)
             call_lisp_1(symbols.detach_extent, entry);
         return true;
     }
-    if (is_vector(entry)) // who made the change
-        return true;
     if (is_cons(entry)) {
         Lisp_Object first = car_of(entry), rest = cdr_of(entry);
         if (first == t && is_cons(rest))
-            return restore_unmodified_state(b, entry);
+            return restore_unmodified_state(b, car_of(rest), cdr_of(rest));
         if (is_integer(first) && is_integer(rest)) {
             delete_inserted_text(b, unbox_int(first), unbox_int(rest));
             return true;
         }
         if (is_string(first) && is_integer(rest)) {
-            insert_deleted_text(b, entry);
+            insert_deleted_text(b, first, unbox_int(rest));
             return true;
         }
         if (is<extent>(first) && is_cons(rest) && is_integer(car_of(rest)) &&
@@ -418,7 +414,6 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     bool has_rest = is_cons(list) && cdr_of(list) != nil; // else it is one record of many
     push_unwind_handler(restore_undo_in_progress, box_int(undo_in_progress));
     undo_in_progress = 1;
-    deletion_undone = nil;
     // Read-only extents do not keep a change from being undone; a read-only buffer does.
     if (b->read_only == nil)
         bind_dynamically(symbols.inhibit_read_only, t);
@@ -439,11 +434,6 @@ static Lisp_Object primitive_undo(Lisp_Object n, Lisp_Object list)
     return unwind_to_depth(depth, list);
 }
 
-constinit forwarded_variable undo_variables[] = {
-    // What stands in `buffer-undo-list' right behind each change that a program has made.
-    {"undo-program-mark", program_mark},
-};
-
 constinit primitive undo_primitives[] = {
     {"undo-boundary", undo_boundary},
     {"primitive-undo", primitive_undo},
@@ -453,19 +443,12 @@ void register_symbols_undo()
 {
     define_symbol_globals(symbols);
     define_primitives(undo_primitives);
-    define_letter_history_primitives();
 }
 
 void register_variables_undo()
 {
-    last_undo_buffer = deletion_undone = nil;
-    origins = new_origins(100);
-    register_static_root(&origins);
-    register_static_root(&deletion_undone);
+    last_undo_buffer = nil;
     register_static_root(&last_undo_buffer);
     undo_in_progress = 0;
     author = change_author::command;
-    program_mark = new_extent_record();
-    as<extent>(program_mark)->object = t; // destroyed
-    define_forwarded_variables(undo_variables);
 }

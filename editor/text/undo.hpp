@@ -4,8 +4,7 @@
 // deleted text, POSITION being negative when point was at its end; an integer for point before a
 // command; (t HIGH . LOW), the visited file's time, for the first change since it was saved; an
 // extent that was attached; (EXTENT START END) for one that was detached. A list of t records
-// nothing. Right behind what a program has changed stands `undo-program-mark', an extent that is
-// nowhere: undoing leaves it alone.
+// nothing. What a program changes has no records: undoing leaves it alone.
 #pragma once
 
 #include "core/object.hpp"
@@ -23,20 +22,11 @@ void bind_change_author(change_author next); // until the binding stack is unwou
 // that changes or kills the buffer: START and END then tell what is left of the range.
 Lisp_Object copy_text_for_undo(buffer* b, int* start, int* end);
 
-// Where the letters of an insertion come from: ((DELETION OFFSET . SIZE) ...), the last ones first, if
-// undoing those records has brought them back; t if they are those that the deletion before it tells of,
-// changed in place; nil if new.
-Lisp_Object undo_origin(Lisp_Object insertion);
-void undo_set_origin(Lisp_Object record, Lisp_Object origin);
-Lisp_Object undo_program_mark();
-
 Lisp_Object undo_boundary(); // between two commands
 void undo_record_insertion(buffer* b, int start, int length);
 void undo_record_deletion(buffer* b, int start, Lisp_Object text);
 void undo_record_replacement(buffer* b, int start, Lisp_Object text);
 void undo_record_extent(const extent* e, bool attached);
-// Is the text of B that a record (t HIGH . LOW) tells of the one that its file has now?
-bool undo_tells_of_file(const buffer* b, Lisp_Object saved_state);
 // The file was written again within the second that stands for the text it had: no older state of B is
 // the saved one any more.
 void undo_forget_saved_states(buffer* b);

@@ -46,7 +46,7 @@
                   (in-text ""
                     (let ((p (start "p" (current-buffer) "echo 1")))
                       (while (eq (process-status p) 'run) (funcall wait 0.05))
-                      (not (null (memq undo-program-mark buffer-undo-list))))))
+                      (not (null (null buffer-undo-list))))))
                '(sit-for (lambda (time) (accept-process-output nil 1)))))
 
 (check "no command waits for what is written during a recursive edit" t
@@ -57,22 +57,7 @@
                                  (recursive-edit))
                         nil)
            (wait-while (= (buffer-size) 0))
-           (not (null (memq undo-program-mark buffer-undo-list))))))
-
-(check "a process goes on in a new line when its last one is whole again by an undo" "a\nb\n"
-       (in-text ""
-         (let ((p (start "p" (current-buffer) "exec cat")))
-           (process-send-string p "a\n")
-           (wait-while (= (buffer-size) 0))
-           (undo-boundary)
-           (delete-region 2 3)
-           (undo-boundary)
-           (undo 1)
-           (process-send-string p "b\n")
-           (wait-while (< (buffer-size) 4))
-           (set-process-buffer p nil)
-           (delete-process p)
-           (buffer-substring))))
+           (not (null (null buffer-undo-list))))))
 
 (check "output that cannot be inserted waits, and the process can end"
        '(t "abc" nil)
