@@ -298,14 +298,6 @@ static bool read_next_event(Lisp_Object event)
     return true;
 }
 
-static bool is_wanted_latin_letter(Lisp_Object letter, Lisp_Object console)
-{
-    if (is_cons(latin_letters_wanted))
-        return car_of(latin_letters_wanted) == console &&
-               memq(letter, cdr_of(latin_letters_wanted)) != nil;
-    return latin_letters_wanted == t || latin_letters_wanted == console;
-}
-
 // Only now it is known what stands before a key: it may have been typed long ahead. False: nothing is
 // left of it.
 static bool settle_key(event* e)
@@ -316,7 +308,7 @@ static bool settle_key(event* e)
     bool begins = as<command_builder>(as<console>(c)->command_builder)->key_events == nil;
     bool is_last = !is_cons(e->key.in_sequence);
     Lisp_Object in_sequence = is_last ? e->key.in_sequence : car_of(e->key.in_sequence);
-    if (begins && !is_wanted_latin_letter(in_sequence, c))
+    if (begins && latin_letters_wanted != t && latin_letters_wanted != c)
         return true;
     if (!is_last || in_sequence == nil)
         return false;
@@ -410,7 +402,6 @@ constinit forwarded_variable next_event_variables[] = {
     // The editor never moves it then.
     {"focus-follows-mouse", focus_follows_mouse},
     // The console where keys of other scripts are the Latin letters of their places; t: all consoles.
-    // (CONSOLE CHARACTER...) means only the keys in the places of these characters.
     // Questions that one key answers set this.
     {"x-latin-letters-wanted", latin_letters_wanted},
     // Events of the user to read before any others.

@@ -34,7 +34,7 @@ event_queue current_command_keys;
 int next_event_count;
 
 static int auto_save_interval, keys_since_auto_save;
-static bool text_may_be_left; // after it was pasted: a timeout will look
+static bool pause_is_awaited, typed_meanwhile;
 static bool letter_was_ended; // by the last key
 
 constexpr int recent_event_count = 100;
@@ -47,7 +47,7 @@ Lisp_Object help_char, help_form;
 static Lisp_Object last_input_event, last_input_char, last_input_time;
 
 static constinit struct {
-    symbol_global auto_save_hook{"auto-save-hook"}, auto_save_if_left{"auto-save-if-left"};
+    symbol_global auto_save_hook{"auto-save-hook"}, auto_save_in_pause{"auto-save-in-pause"};
 } symbols;
 
 // ---- Auto-saves
@@ -94,30 +94,22 @@ void auto_save_behind_letter()
         auto_save_when_due();
 }
 
-// They count as if they had been typed. But the next auto-save waits for some keys, or for some seconds without any:
-// the user may undo at once what he has pasted by mistake.
-static int most_pasted_keys()
+// What few keys have changed is saved in the next pause: nobody knows whether the user comes back.
+static void await_pause()
 {
-    constexpr int keys_to_undo = 10;
-    return std::max(auto_save_interval, 20) - keys_to_undo;
-}
-static void count_pasted_letters(int64_t count)
-{
-    constexpr int milliseconds_to_undo = 5'000;
-    if (keys_since_auto_save + count >= most_pasted_keys() && !noninteractive &&
-        !std::exchange(text_may_be_left, true))
-        schedule_timeout(milliseconds_to_undo, 0, symbols.auto_save_if_left, nil, false);
-    keys_since_auto_save =
-        std::max(keys_since_auto_save,
-                 int(std::min<int64_t>(keys_since_auto_save + count, most_pasted_keys())));
+    constexpr int milliseconds = 15'000;
+    if (auto_save_interval > 0 && !noninteractive && !std::exchange(pause_is_awaited, true))
+        schedule_timeout(milliseconds, 0, symbols.auto_save_in_pause, nil, false);
 }
 
-// (auto-save-if-left IGNORED)
-// Auto-save what was pasted some seconds ago, unless enough keys have come since to do so.
-static Lisp_Object auto_save_if_left(Lisp_Object)
+// (auto-save-in-pause IGNORED)
+// Auto-save if nothing was typed since this was called last; else look again later.
+static Lisp_Object auto_save_in_pause(Lisp_Object)
 {
-    text_may_be_left = false;
-    if (auto_save_interval > 0 && keys_since_auto_save >= most_pasted_keys())
+    pause_is_awaited = false;
+    if (std::exchange(typed_meanwhile, false))
+        await_pause();
+    else
         auto_save_now();
     return nil;
 }
@@ -246,9 +238,9 @@ void note_user_event(Lisp_Object event, bool is_fresh)
         if (!letter_was_ended)
             auto_save_when_due();
         ++next_event_count;
-    } else if (e->type_code == misc_user && is_string(e->misc_user.object)) {
-        count_pasted_letters(as_string(e->misc_user.object).size);
     }
+    typed_meanwhile = true;
+    await_pause();
     if (is_fresh && (e->type_code == key_press || e->type_code == button_press))
         echo_key(builder, e);
     keep_event(&last_input_event, event, "Someone deallocated last-input-event!");
@@ -307,21 +299,10 @@ Lisp_Object nth_mouse_event_in_keys(Lisp_Object keys, int n)
     return nil;
 }
 
-// (count-as-typed TEXT)
-// Let the letters of TEXT, which a command has inserted, count for auto-saving as if they had been typed.
-// The text that they were cut from may be saved without them: then no file has them.
-static Lisp_Object count_as_typed(Lisp_Object text)
-{
-    check_string(text);
-    count_pasted_letters(as_string(text).size);
-    return nil;
-}
-
 // ---- Start-up
 
 constinit primitive typed_event_primitives[] = {
-    {"auto-save-if-left", auto_save_if_left, required(1)},
-    {"count-as-typed", count_as_typed, required(1)},
+    {"auto-save-in-pause", auto_save_in_pause, required(1)},
     {"recent-keys", recent_keys},
     {"this-command-keys", this_command_keys},
     {"reset-this-command-lengths", reset_this_command_lengths},

@@ -52,14 +52,8 @@ static int position_by_now(const window* w, int position)
     if (position == 0 || is_up_to_date(w) || b->unchanged_at_start < 0)
         return position;
     int behind = w->seen_text_end - position, end = b->text->end_char;
-    if (behind <= b->unchanged_at_end)
-        return end - behind;
-    for (int i = 0; i < b->undrawn_change_count; ++i) {
-        const text_change& c = b->undrawn_changes[i];
-        position = position >= c.old_end ? position - c.old_end + c.new_end
-                                         : std::min(position, c.new_end);
-    }
-    return std::min(position, end - b->unchanged_at_end);
+    return behind <= b->unchanged_at_end ? end - behind
+                                         : std::min(position, end - b->unchanged_at_end);
 }
 
 // ---- The last answer is kept: the mouse moves over many pixels of the same character.

@@ -117,11 +117,6 @@ They can be older than FILE: others may have saved theirs while the user was cha
         left)
     (error nil)))                       ; the file can be visited all the same
 
-(defvar texts-heard-of nil
-  "Those of `left-auto-save-files' that the user has read about when he opened the buffer's file, until he saves it.")
-(make-variable-buffer-local 'texts-heard-of)
-(put 'texts-heard-of 'permanent-local t)
-
 (defun hears-of-text-p (left)
   "Say whether one of the texts LEFT, as `left-auto-save-files' returns them, is news to the user."
   (let (news)
@@ -131,32 +126,11 @@ They can be older than FILE: others may have saved theirs while the user was cha
           (setq news t))))
     news))
 
-(defun tell-of-texts (texts format &rest arguments)
-  "Tell by a message, made as `message' does, of TEXTS that were left of the current buffer's file.
-The user has read it if it shows for a second. On a slow machine, he types on before it is there."
-  (let ((told (list (current-buffer) texts (apply 'message format arguments))))
-    (if (noninteractive)
-        (setq texts-heard-of texts)     ; what was printed stays
-      (add-timeout 1 'hear-of-texts told))))
-
-(defun hear-of-texts (told)
-  "Take it that the user has read what `tell-of-texts' has TOLD, if that still shows."
-  (when (and (buffer-live-p (car told)) (eq (cdr (car message-stack)) (nth 2 told)))
-    (save-excursion
-      (set-buffer (car told))
-      (setq texts-heard-of (nth 1 told)))))
-
-(defun remember-texts-heard-of ()
-  "Remember that the user knows of the texts in `texts-heard-of', as he has saved another text in spite of them.
-Who has typed a lost text anew is not reminded of it for ever."
-  (mapcar 'remember-text-heard-of texts-heard-of)
-  (setq texts-heard-of nil))
-
-(defun remember-text-heard-of (entry)
-  "Remember that the user knows of the text of ENTRY: (FILE . LIST), or (AUTO-SAVE-FILE . LIST) if it has no file."
-  (if (and (file-exists-p (cdr entry)) (hears-of-text-p (list entry)))
+(defun remember-refused-text (saved list)
+  "Remember that the user wants no more reminders of the text in the auto-save file SAVED, which the file LIST names."
+  (if (and (file-exists-p list) (hears-of-text-p (list (cons saved list))))
       (condition-case nil               ; the disk may be full
-          (write-region (concat (car entry) "\n") nil (told-of-list (cdr entry)) t 'quiet)
+          (write-region (concat saved "\n") nil (told-of-list list) t 'quiet)
         (error nil))))
 
 (defun auto-save-mode (&optional argument)
@@ -240,8 +214,7 @@ Another editor changes the same file, and both may be ended at the same moment."
 ;; Not everybody knows that what he types belongs to no file until it is saved once.
 (defun auto-save-long-notes ()
   "Begin to auto-save texts of no file that are as long as what a crash may cost: `auto-save-interval' letters.
-Those are \"*scratch*\", what is written into the first lesson, and the buffers that users make; programs begin the
-names of theirs with a star or blank. Notes may be shorter, but nobody wants to hear of old trials in Lisp."
+Those are \"*scratch*\" and the buffers that users make; programs begin the names of theirs with a star or blank. Notes may be shorter, but nobody wants to hear of old trials in Lisp."
   (save-match-data                      ; a command may be asking whether to replace what it has found
     (dolist (buffer (buffer-list))
       (save-excursion
@@ -255,30 +228,13 @@ With SHORT, it may be a short one; with `if-note', one that is none of Lisp."
   (and auto-save-default (> auto-save-interval 0) (not (noninteractive))
        (buffer-modified-p) (null buffer-file-name) (null buffer-auto-save-file-name)
        (> (buffer-size) 0)
-       (or (eq short t)
-           (>= (buffer-size)
-               (+ auto-save-interval (if (equal (buffer-name) "*Tutorial*") (length tutorial-text) 0)))
-           (if (equal (buffer-name) "*Tutorial*")
-               (>= (letters-beside-lesson) auto-save-interval)
-             (and short (is-note-p))))
+       (or (eq short t) (>= (buffer-size) auto-save-interval) (and short (is-note-p)))
        (= buffer-saved-size 0)          ; else the user has ended it
-       (or (member (buffer-name) '("*scratch*" "*Tutorial*"))
+       (or (equal (buffer-name) "*scratch*")
            (not (string-match "\\`[* ]" (buffer-name))))
        (let ((name (auto-save-file-name-of (auto-saved-file) nil t)))
          ;; Where nothing can be kept, nobody who takes notes has to hear that again and again.
          (if (file-writable-p name) (setq buffer-auto-save-file-name name)))))
-
-(defun letters-beside-lesson ()
-  "Return how many letters the words have that are not from the first lesson. Its user may have erased that."
-  (save-excursion
-    (save-restriction
-      (widen)
-      (goto-char (point-min))
-      (let ((count 0))
-        (while (re-search-forward "[^ \t\n]+" nil t)
-          (let ((word (match-string 0)))
-            (if (not (string-match (regexp-quote word) tutorial-text)) (setq count (+ count (length word))))))
-        count))))
 
 (defun is-note-p ()
   "Say whether the buffer has some letters, and more than Lisp that was tried out and what that has printed."
@@ -449,7 +405,7 @@ Once the text is saved, another user who changes the same file may use the name.
                          (switch-to-buffer (generate-new-buffer (file-name-nondirectory (cdr entry)))))
                        (recover-text (cdr entry))
                        (unless (outlives-crash-p (cdr entry)) (setq left t)))
-              (if (null (car entry)) (remember-text-heard-of (cons (cdr entry) list)))
+              (remember-refused-text (cdr entry) list)
               (setq left t))))
         ;; That of this run has what was recovered. Nothing is auto-saved here: the user may look for what he has deleted.
         (list-auto-save-files)

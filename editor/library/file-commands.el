@@ -228,17 +228,14 @@ afterwards, but would leave a backup."
   "Finish a buffer into which its file was read. An error in a hook is told, and the buffer can be used all the same."
   (goto-char (point-min))
   (let* ((left (left-auto-save-files buffer-file-name))
-         (saved (newer-auto-save-file buffer-file-name left))
-         (newest (delq nil (mapcar (lambda (entry) (if (equal (car entry) saved) entry)) left))))
-    (setq texts-heard-of nil)
+         (saved (newer-auto-save-file buffer-file-name left)))
     (normal-mode)
     (run-hook-telling-errors 'find-file-hooks)
     ;; Told last, where no message of a hook hides it.
-    (cond ((and (null newest) (hears-of-text-p left))
-           (tell-of-texts left "Older text of yours was never saved; consider M-x recover-session"))
-          (saved                        ; who takes the newest one has not heard of those before it
-           (tell-of-texts (or newest left) "Auto save file %s is newer; consider M-x recover-file"
-                          (file-name-nondirectory saved))))))
+    (cond ((and (not (assoc saved left)) (hears-of-text-p left))
+           (message "Older text of yours was never saved; consider M-x recover-session"))
+          (saved
+           (message "Auto save file %s is newer; consider M-x recover-file" (file-name-nondirectory saved))))))
 
 (defun run-hook-telling-errors (hook)
   "Call the functions of HOOK, a symbol. An error in one is told, and no reason to give up what was done before."
@@ -311,9 +308,9 @@ Point stays at its text or, if that is another one now, in its line and column."
   "*Non-nil means that the first save of a file keeps the old one, under its name with ~ added.
 Private files in directories for temporary ones, as programs make them for their users to edit, have no backup.")
 
-(defvar require-final-newline 'ask
+(defvar require-final-newline 'keep
   "*Non-nil means that a saved text gets a newline at its end when there is none, after a question if `ask'.
-Who is writing at the end then is not asked: the newline comes, unless the file had none when it was read.")
+With `keep', a file that had none when it was read stays without: some, such as those of passwords, must have none.")
 
 (defvar write-file-hooks nil
   "Functions that are called before a buffer is saved; one that returns non-nil has saved it.")
@@ -396,7 +393,6 @@ well go and tell its user to do so."
         (set-marker (car part) nil)
         (set-marker (cdr part) nil))))
   (delete-auto-save-file-if-necessary)
-  (remember-texts-heard-of)
   (set-buffer-auto-saved)
   (run-hook-telling-errors 'after-save-hook))
 
@@ -419,14 +415,10 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                      (not (save-excursion
                             (goto-char (point-min))
                             (search-forward "\0" nil t)))
-                     (cond ((not (eq require-final-newline 'ask)))
-                           ;; Somebody is still writing there: an answer would be the text's next letter. Some files,
-                           ;; such as those of passwords, must stay without a newline.
-                           ((eobp) (not without-final-newline))
-                           ;; So it would be elsewhere if he types on before he can see the question.
-                           ((or executing-kbd-macro (not (eq this-command 'save-buffer)) (not (writes-on-p)))
-                            (let ((other-keys-mean-no t)) ; he may write on later, too
-                              (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name)))))))))
+                     (cond ((eq require-final-newline 'keep) (not without-final-newline))
+                           ((eq require-final-newline 'ask)
+                            (y-or-n-p (format "Buffer %s does not end in newline.  Add one? " (buffer-name))))
+                           (t)))))
     (widen)                             ; others may have narrowed the text since the question
     (if wanted
         (save-excursion
@@ -436,16 +428,6 @@ What holds a NUL, as programs, pictures and archives do, has no lines: one more 
                 (insert "\n")
               (error nil)))))
     (if (eq (char-before (point-max)) ?\n) (setq without-final-newline nil))))
-
-(defun writes-on-p ()
-  "Say whether the user goes on writing at once.
-A y or n that no letter follows is none of the text: who saves such files often answers the question in advance."
-  (let* ((first (event-typed-at-once))
-         (answers (and first (memq (event-to-character first) '(?y ?n))))
-         (second (if answers (event-typed-at-once)))
-         (letter (if second (event-to-character second))))
-    (setq unread-command-events (append (delq nil (list first second)) unread-command-events))
-    (and first (or (not answers) (and letter (>= letter ?\ ))))))
 
 (defun save-buffer-to-file ()
   "Write the whole buffer to its file, and keep a copy of the old file as a backup the first time."
@@ -489,36 +471,10 @@ A y or n that no letter follows is none of the text: who saves such files often 
   "Copy FILE to its backup if that is due. Return nil, or the error that prevented it."
   (when (and make-backup-files (not buffer-backed-up) (file-regular-p file))
     (condition-case problem
-        (let ((backup (concat file "~")))
-          (if (backup-is-written-p backup file) (copy-file backup (concat backup "~") 'anew t))
-          (copy-file file backup 'anew t)
-          (setq buffer-backed-up t)
-          nil)
+        (progn (copy-file file (concat file "~") 'anew t)
+               (setq buffer-backed-up t)
+               nil)
       (file-error problem))))
-
-(defun backup-is-written-p (backup file)
-  "Say whether somebody has written into BACKUP, that of FILE, by mistake.
-The editor gives backups the date of their text, which is older than FILE and than the backup itself."
-  (let ((attributes (file-attributes backup)))
-    (and attributes
-         (eq (aref (nth 8 attributes) 0) ?-) ; neither a link nor a directory
-         (or (file-newer-than-file-p backup file)
-             (and (same-time-p (nth 5 attributes) (nth 6 attributes))
-                  (file-system-dates-changes-p backup))))))
-
-(defun same-time-p (one other)
-  "Say whether the times ONE and OTHER are less than two seconds apart."
-  (and (= (car one) (car other)) (< (abs (- (cadr one) (cadr other))) 2)))
-
-(defun file-system-dates-changes-p (file)
-  "Say whether FILE has a date of its last change beside that of its text. On memory sticks and some servers, none has."
-  (condition-case nil
-      (let (attributes)
-        (set-file-modes file (file-modes file))
-        (setq attributes (file-attributes file))
-        (or (not (same-time-p (nth 5 attributes) (nth 6 attributes))) ; a server's clock may be another one
-            (same-time-p (nth 6 attributes) (current-time))))
-    (file-error t)))                    ; it is somebody else's
 
 (defun set-visited-file-name (name)
   "Let the current buffer visit the file NAME, which is not read. It is saved there from now on.

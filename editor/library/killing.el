@@ -142,8 +142,7 @@ A capital letter finds no small one, as in searches."
   "Insert TEXT, without newlines at its end where a name is asked for: whole lines are copied, but no name ends so."
   (insert (if (and minibuffer-completion-table (window-minibuffer-p (selected-window)))
               (substring text 0 (string-match "\n*\\'" text))
-            text))
-  (if (null executing-kbd-macro) (count-as-typed text))) ; one that yanks often would wait for the disk each time
+            text)))
 
 (defun yank-text (text)
   "Insert TEXT behind the mark, which is at point, and set `yank-beginning'."

@@ -335,11 +335,6 @@ Letters that no character stands for are none. The wheel shows more of what is a
   (let ((x-latin-letters-wanted (selected-console)))
     (read-char otherwise)))
 
-(defun read-answer-or-text ()
-  "Return the character of the next key, or 0 for a command. Only y and n may come from keyboards of other scripts."
-  (let ((x-latin-letters-wanted (list (selected-console) ?y ?n)))
-    (read-char 0)))
-
 (defun command-key-p (character)
   "Say whether CHARACTER, that of the last key, is no text."
   (or (< character ?\ ) (memq 'meta (event-modifiers last-input-event))))
@@ -372,33 +367,23 @@ A text begins with two letters that are no answers: one may be a slip, put right
 (defun read-answer-to (question answers read)
   "Return what the function READ returns, the answer to QUESTION, in small letters.
 A keyboard macro that has none of ANSWERS ends, and all its repetitions: its next keys were meant for what comes behind.
-With no ANSWERS, it goes on, and what is returned is t if it has recorded none.
 What answers while one is recorded is left out where there is no question."
   (let* ((recorded (kbd-macro-answers))
          (answer (let ((reading-answer t)) (catch 'execute-kbd-macro (downcase (funcall read))))))
     (if recorded (kbd-macro-answers recorded))
-    (if (and executing-kbd-macro answers (not (member answer answers))) (error "Macro ended at `%s'" question))
+    (if (and executing-kbd-macro (not (member answer answers))) (error "Macro ended at `%s'" question))
     answer))
-
-(defvar other-keys-mean-no nil
-  "Non-nil if any other key is a no for the next `y-or-n-p', and is read again: the user has gone on.")
 
 (defun y-or-n-p (question)
   "Ask QUESTION; return t for the key y or SPC, nil for n or DEL."
   (if (noninteractive)
       (yes-or-no-p question)
     (show-selected-frame)
-    (let ((prompt question) (goes-on other-keys-mean-no) other-keys-mean-no typed-on-at wrong-letter-at shown answer)
+    (let ((prompt question) typed-on-at wrong-letter-at shown answer)
       (while (not (memq answer '(?y ?\  ?n 127)))
         (setq answer (let ((cursor-in-echo-area t))
                        (setq shown (message "%s(y or n) " (visible-prompt prompt)))
-                       (if goes-on
-                           (read-answer-to question nil 'read-answer-or-text)
-                         (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause))))
-        (when (and goes-on (not (memq answer '(?y ?\  ?n 127 7))))
-          (if (integerp answer)         ; not where a keyboard macro has none
-              (push (record-in-kbd-macro-later (copy-event last-input-event)) unread-command-events))
-          (setq answer ?n))
+                       (read-answer-to question '(?y ?\  ?n 127 7) 'read-answer-after-pause)))
         (if (= answer 7) (signal 'quit nil))
         ;; A timeout or process may have hidden the question, and nobody answers what he does not see.
         (unless (equal (cdr (car message-stack)) shown) (setq answer nil))

@@ -244,18 +244,52 @@ static bool is_one_function(Lisp_Object value)
     return !is_cons(value) || car_of(value) == symbols.lambda;
 }
 
-// Calls FUNCTION with the hook's arguments. They are copied: a function may change its own.
-static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args)
+static void warn_of_hook(Lisp_Object hook, const char* what_is_done, Lisp_Object error)
+{
+    std::string text =
+        std::string("Error in `") + symbol_name_of(hook).data + "' (" + what_is_done + ")";
+    queue_error_warning(text.c_str(), error);
+}
+
+static Lisp_Object without_function(Lisp_Object function, Lisp_Object value)
+{
+    if (is_one_function(value))
+        return value == function ? nil : value;
+    return delq(function, copy_sequence(value));
+}
+
+static void take_out_of_hook(Lisp_Object hook, Lisp_Object function, Lisp_Object error)
+{
+    gc_protect guard(function, error);
+    set_default(hook, without_function(function, symbol_default_value(hook)));
+    set(hook, without_function(function, symbol_current_value(hook)));
+    warn_of_hook(hook, "removing the function", error);
+}
+
+// Calls FUNCTION with the hook's arguments. They are copied: a function may change its own. DROPPED, clauses of
+// handlers, tells of which errors the hook is rid for good.
+static Lisp_Object call_hook_function(Lisp_Object function, int count, const Lisp_Object* args,
+                                      Lisp_Object dropped)
 {
     value_stack_scope scope;
     Lisp_Object* copy = value_stack_take(count);
     copy[0] = function;
     for (int i = 1; i < count; ++i)
         copy[i] = args[i];
-    return funcall_core(count, copy);
+    if (dropped == nil)
+        return funcall_core(count, copy);
+    gc_protect guard(function);
+    bool failed;
+    Lisp_Object value = call_with_handlers(
+        dropped, [=] { return funcall_core(count, copy); }, &failed);
+    if (!failed)
+        return value;
+    take_out_of_hook(args[0], function, car_of(value));
+    return t;
 }
 
-Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hook_mode mode)
+Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hook_mode mode,
+                                    Lisp_Object dropped)
 {
     if (!initialized || preparing_for_armageddon)
         return nil;
@@ -266,13 +300,13 @@ Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hoo
     if (value == unbound_marker || value == nil)
         return result;
     if (is_one_function(value))
-        return call_hook_function(value, count, args);
+        return call_hook_function(value, count, args, dropped);
 
     Lisp_Object global = nil;
-    gc_protect guard(hook, value, global);
+    gc_protect guard(hook, value, global, dropped);
     for (; is_cons(value) && goes_on(mode, result); value = cdr_of(value)) {
         if (car_of(value) != t) {
-            result = call_hook_function(car_of(value), count, args);
+            result = call_hook_function(car_of(value), count, args, dropped);
             continue;
         }
         // t stands for what the hook holds outside of this buffer, if anything.
@@ -280,12 +314,12 @@ Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* args, hoo
         if (global == unbound_marker)
             continue;
         if (is_one_function(global) && global != nil) {
-            result = call_hook_function(global, count, args);
+            result = call_hook_function(global, count, args, dropped);
             continue;
         }
         for (; is_cons(global) && goes_on(mode, result); global = cdr_of(global))
             if (car_of(global) != t)
-                result = call_hook_function(car_of(global), count, args);
+                result = call_hook_function(car_of(global), count, args, dropped);
     }
     return result;
 }
@@ -301,15 +335,6 @@ Lisp_Object run_hook_symbol(Lisp_Object hook_symbol)
     return nil;
 }
 
-static void drop_hook(Lisp_Object hook, Lisp_Object error)
-{
-    gc_protect guard(error);
-    set(hook, nil);
-    std::string text =
-        std::string("Error in `") + symbol_name_of(hook).data + "' (setting hook to nil)";
-    queue_error_warning(text.c_str(), error);
-}
-
 static constinit struct {
     steady_clock::time_point began;
     uint32_t quits_before = 0;
@@ -319,8 +344,10 @@ static Lisp_Object end_watch(Lisp_Object hook)
 {
     if (quits_by_character == watched_hook.quits_before)
         note_end_of_hook(hook);
-    else if (seems_endless(hook, watched_hook.began))
-        drop_hook(hook, list_of_one(errors.quit));
+    else if (seems_endless(hook, watched_hook.began)) {
+        set(hook, nil);
+        warn_of_hook(hook, "setting hook to nil", list_of_one(errors.quit));
+    }
     return nil;
 }
 
@@ -332,16 +359,10 @@ void watch_for_endless_hook(Lisp_Object hook)
 
 static Lisp_Object mistakes; // the clauses for these errors
 
-Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode)
+Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* args, hook_mode mode, bool any_error)
 {
-    Lisp_Object hook = args[0];
-    bool failed;
-    Lisp_Object value = call_with_handlers(
-        mistakes, [=] { return run_hook_args_with_mode(count, args, mode); }, &failed);
-    if (!failed)
-        return value;
-    drop_hook(hook, car_of(value));
-    return t;
+    Lisp_Object dropped = any_error ? list_of_one(list_of_one(errors.error)) : mistakes;
+    return run_hook_args_in_buffer(current_buffer_record, count, args, mode, dropped);
 }
 
 // (run-hooks &rest HOOKS)

@@ -69,11 +69,12 @@ enum class hook_mode { all, until_success, until_failure };
 
 Lisp_Object run_hook_args_with_mode(int count, Lisp_Object* hook_and_arguments, hook_mode mode);
 Lisp_Object run_hook_args_in_buffer(buffer* b, int count, Lisp_Object* hook_and_arguments,
-                                    hook_mode mode);
+                                    hook_mode mode, Lisp_Object dropped = nil);
 Lisp_Object run_hook_symbol(Lisp_Object hook_symbol);
-// For hooks that may forbid something by an error or their value. A mistake, such as a wrong name, would
-// forbid it for good: then the hook becomes nil, a warning tells so, and the value is t.
-Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode);
+// For hooks that may forbid something by an error or their value. A mistake, such as a wrong name, would forbid it for
+// good: then that function is taken out of the hook, and a warning tells so. The others still have their say.
+Lisp_Object run_hook_dropping_mistakes(int count, Lisp_Object* hook_and_arguments, hook_mode mode,
+                                       bool any_error = false);
 // From here to where the binding stack is unwound, HOOK runs. When the user has to quit it the third time in a row, it
 // becomes nil: an endless one would come back with every key.
 void watch_for_endless_hook(Lisp_Object hook);

@@ -89,8 +89,7 @@ static bool is_missing_at_the_end(Lisp_Object file)
 static bool needs_auto_save(const buffer* b)
 {
     return !b->base_buffer && is_string(b->auto_save_file_name) && is_modified(b) &&
-           (saved_size(b) >= 0 || b->auto_save_begins_anew ||
-            (preparing_for_armageddon && is_string(b->file_name))) &&
+           (saved_size(b) >= 0 || b->auto_save_begins_anew) &&
            (b->autosave_modify_count < b->text->modify_count ||
             is_missing_at_the_end(b->auto_save_file_name));
 }

@@ -32,15 +32,6 @@ static int64_t recorded_time(Lisp_Object halves)
     return seconds == UINT32_MAX ? -1 : int64_t(seconds);
 }
 
-// When the file at PATH was made, in nanoseconds; 0 where the file system does not tell.
-static int64_t birth_of(const char* path)
-{
-    struct statx status;
-    if (statx(AT_FDCWD, path, 0, STATX_BTIME, &status) != 0 || !(status.stx_mask & STATX_BTIME))
-        return 0;
-    return status.stx_btime.tv_sec * 1'000'000'000 + status.stx_btime.tv_nsec;
-}
-
 void text_digest::add(const char* bytes, size_t size)
 {
     constexpr size_t part_size = 65536;
@@ -84,9 +75,7 @@ void note_visited_file(buffer* b, const char* path, const struct stat& status, u
 {
     b->visited_modtime = status.st_mtime;
     b->visited_size = status.st_size;
-    b->visited_inode = status.st_ino;
     b->visited_mode = status.st_mode;
-    b->visited_birth = birth_of(path);
     b->visited_nanoseconds = status.st_mtim.tv_nsec;
     // Files of the kernel are always new, have no size, and may not be read for nothing.
     bool has_text = status.st_size > 0 || digest == text_digest().result();
@@ -104,8 +93,8 @@ void note_visited_time(buffer* b, int64_t time)
 
 static auto version_fields(auto* b)
 {
-    return std::tie(b->visited_modtime, b->visited_nanoseconds, b->visited_size, b->visited_inode,
-                    b->visited_birth, b->visited_digest, b->visited_mode);
+    return std::tie(b->visited_modtime, b->visited_nanoseconds, b->visited_size, b->visited_digest,
+                    b->visited_mode);
 }
 
 std::string visited_version(const buffer* b)
@@ -115,20 +104,8 @@ std::string visited_version(const buffer* b)
     return line.str();
 }
 
-// Programs that change a file, formatters for instance, often put a new one in its place: its time may
-// be that of the old one in whole seconds, and its size, too. So may its inode: git removes the old one first.
-static bool is_another_file(const buffer* b, const struct stat& status)
-{
-    if (b->visited_size < 0)
-        return false;
-    return status.st_size != b->visited_size ||
-           (status.st_mtim.tv_nsec != b->visited_nanoseconds &&
-            (status.st_ino != b->visited_inode ||
-             birth_of(name_text(b->file_name)) != b->visited_birth));
-}
-
-// Others may write to the file itself within a second, and keep its size. Some servers keep whole
-// seconds only: then the file need not be fetched to see that its time is the same.
+// Others may write to the file within a second, or put another one in its place, and keep its size. Some
+// servers keep whole seconds only: then the file need not be fetched to see that its time is the same.
 static bool has_another_text(const buffer* b, const struct stat& status)
 {
     int64_t nanoseconds = status.st_mtim.tv_nsec;
@@ -155,7 +132,7 @@ Lisp_Object verify_visited_file_modtime(Lisp_Object object)
     struct stat status;
     int64_t now = 0;
     if (os_stat(name_text(b->file_name), &status) == 0) {
-        if (is_another_file(b, status))
+        if (b->visited_size >= 0 && status.st_size != b->visited_size)
             return nil;
         now = status.st_mtime;
     } else if (errno == ENOENT || errno == EACCES || errno == ENOTDIR) {

@@ -79,30 +79,17 @@ class Recovery(SessionTest):
             self.wait_for_end()
         self.assertEqual(self.kept(), ["text", "text~", "versions-of-list-1-damaged"])
 
-    def test_a_lost_text_is_told_of_again_where_another_has_hidden_that(self):
-        files = self.text, self.write("work/other", "old\n")
-        self.start(*files)
-        self.type("new SPC C-x b text RET", "text  ")
-        self.type("new SPC", "new old")
-        self.hang_up()
-        self.start(*files)
-        self.expect("#other# is newer")
-        self.type("C-x b text RET", "text  ")
-        self.type("newer SPC C-x C-s", "Wrote")
-        self.terminal.type(keys("C-x C-c"))
-        self.wait_for_end()
-        self.start(self.text)
-        self.expect("Older text of yours was never saved")
-
-    def test_a_lost_text_is_told_of_until_its_user_has_had_time_to_read_that(self):
+    def test_a_lost_text_is_told_of_until_its_user_refuses_it(self):
         self.start(self.text)
         self.type("new SPC", "new old")
         self.hang_up()
-        for pause, told in (0, "recover-file"), (1.5, "recover-session"), (0, ""):
+        for told, answer in ("recover-file", ""), ("recover-session", ""), ("recover-session", "no RET"), ("", ""):
             self.start(self.text)
             self.expect(told)
             self.assertEqual("consider" in self.terminal.screen.text(), told != "")
-            time.sleep(pause)
+            if answer:
+                self.type("M-x recover-session RET", "Saved later.")
+                self.type(answer)
             self.type("newer SPC C-x C-s", "Wrote")
             self.terminal.type(keys("C-x C-c"))
             self.wait_for_end()
@@ -131,51 +118,28 @@ class Recovery(SessionTest):
         self.type("λ", "λold")  # after so many keys, the text is auto-saved
         self.assertEqual(self.content(self.path("work/#text#")), "x" * 300 + "λold\n")
 
-    def test_a_pasted_text_counts_as_if_it_had_been_typed(self):
+    def test_what_few_keys_have_changed_is_saved_in_the_next_pause(self):
         self.start(self.text)
-        pasted = b"\x1b[200~" + b"x" * 6000 + b"\x1b[201~"
-        # Who undoes it at once goes on in a text that is still auto-saved.
-        for undo, saved in (b"\x1f", False), (b"", True):
-            self.type(pasted + undo, "xold" if saved else "Undo!")
-            for count in range(1, 13):
-                self.type("y", "y" * count + "old")
-            self.assertEqual("x" * 6000 in self.content(self.path("work/#text#")), saved)
-
-    def test_a_yanked_text_counts_as_if_it_had_been_typed(self):
-        self.write("work/text", "x" * 300 + "\n")
-        self.start(self.text, self.path("work/new"))
-        self.type("C-x b text RET", "xxx")
-        self.type("C-x h C-w C-x C-s", "Wrote")  # now no file has it
-        self.type("C-x b new RET", "new  ")
-        self.type("C-y", "xxx")
-        for count in range(1, 13):
-            self.type("y", "y" * count)
-        self.assertIn("x" * 300, self.content(self.path("work/#new#")))
-        self.type("C-x C-s C-y", "Auto-saving...done")  # the user has left
-        self.assertIn("y" + "x" * 300, self.content(self.path("work/#new#")))
+        self.type("new SPC", "Auto-saving...done")
+        self.assertEqual(self.content(self.path("work/#text#")), "new old\n")
 
     def test_pages_that_belong_to_no_file_are_kept(self):
-        # Who takes the first lesson may write on there, or in its place. Lisp that was tried out is no note.
-        for begin, name, text, count in (("C-h t", "Tutorial", "x" * 200, 0),
-                                         ("C-h t C-x h C-w", "Tutorial", "x" * 301, 1),
-                                         ("", "scratch", "(insert 'a \"b c\")", 0), ("", "scratch", "071155", 1),
-                                         ("", "scratch", "(a)\rCall Anna!", 2)):
+        # Lisp that was tried out is no note.
+        for text, count in ("(insert 'a \"b c\")", 0), ("071155", 1), ("(a)\rCall Anna!", 2):
             self.start()
-            self.type(begin, name)
             self.type(text.encode(), f"--C{len(text.split(chr(13))[-1]) + 1}--")
             self.terminal.type(keys("C-x C-c"))
             self.assertEqual(self.wait_for_end(), 0)
-            self.assertEqual(sum(name in file for file in self.kept()), count)
+            self.assertEqual(sum("scratch" in file for file in self.kept()), count)
         self.start()
         self.expect("M-x recover-session brings back texts")
         self.type("M-x recover-session RET", "Recover ")
-        self.type("no RET no RET no RET x", "--C2--")
+        self.type("no RET no RET x", "--C2--")
         # Who wants none of them is not told of them again, but can still get them.
         self.start()
         self.expect("C-x C-c ends")
         self.type("M-x recover-session RET", "Recover ")
-        for _ in range(2):
-            self.type("yes RET", "Recover ")
+        self.type("yes RET", "Recover ")
         self.type("yes RET", "save it to keep it")
 
     def test_auto_saving_a_note_leaves_a_command_what_it_has_found(self):
@@ -195,7 +159,7 @@ class Recovery(SessionTest):
 
     def test_a_page_that_belongs_to_no_file_is_not_closed_without_a_question(self):
         self.start()
-        for begin, close in (("C-h t", "C-x k RET"), ("C-x b one RET", "C-x 4 0"), ("C-x b two RET", "C-x C-v new RET")):
+        for begin, close in (("C-x b one RET", "C-x 4 0"), ("C-x b two RET", "C-x C-v new RET")):
             self.type(begin)
             self.type("M-: (insert-char ?x 300) RET", "--C301--")  # too few keys for an auto-save
             self.type(close, "kill anyway?")

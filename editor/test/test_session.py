@@ -33,8 +33,8 @@ class OpenedTerminal(Terminal):
 class Session(SessionTest):
     def open_terminal(self):
         other = OpenedTerminal()
-        self.type(f"""M-: (make-frame nil (make-device 'tty "{other.name}" '(terminal-type "xterm"))) RET""",
-                  "#<tty-frame")
+        self.type("M-:", "Eval:")  # what was shown last may be another frame
+        self.type(f"""(make-frame nil (make-device 'tty "{other.name}" '(terminal-type "xterm"))) RET""", "#<tty-frame")
         return other
 
     def close_first_terminal(self):
@@ -150,14 +150,6 @@ class Session(SessionTest):
             for keys_after in ("x\\r", ""):
                 self.type(f'M-: (execute-kbd-macro "\\C-az{asking}{keys_after}" 5) RET', "Macro ended at", question)
         self.type("!", "zzzzo!ne")  # who goes on replacing is asked about the same place
-
-    def test_a_keyboard_macro_that_saves_goes_on_where_no_newline_ends_the_text(self):
-        path = self.write("text", "one\ntwo")
-        self.start(path)
-        self.type(r"""M-: (global-set-key "\C-cs" "!\C-x\C-s.") RET""", "^X^S")
-        self.type("C-x ( C-c s C-x C-s", "!.one", "Add one?")
-        self.type("x C-x ) C-u 2 C-x e", "!.x!.x!.xone")
-        self.assertEqual(self.content(path), "!.x!.x!.one\ntwo")
 
     def test_a_keyboard_macro_leaves_out_answers_where_no_question_comes_up(self):
         path = self.write("text", "cat cat\ncat\nfox\n")
@@ -637,21 +629,19 @@ class Session(SessionTest):
         self.assertEqual(self.content(path), "energy is neither\n")
         os.unlink(path)
         self.type("x C-x C-s", "anew: the file was gone")
-        # Questions that come behind what one is typing: this one waits, the other one can be heard.
+        # A file without a newline at its end stays so.
         other = self.write("other", "\nend")
-        self.type("C-x C-f other RET now C-x C-s  yes, no", "now yes, no\nend")
+        self.type("C-x C-f other RET now C-x C-s  yes", "now yes\nend")
         self.assertEqual(self.content(other), "now\nend")
-        self.type("C-x C-s", "Add one?")
-        self.type("n", "Wrote")
-        self.type("! C-x C-s y", "no!\n", "\nWrote")  # who knows the question answers it in advance
-        self.assertEqual(self.content(other), "now yes, no!\nend\n")
+        self.type("C-x C-s", "Wrote")
+        # Questions that come behind what one is typing can be heard.
         self.write("other", "theirs")
         bells = self.terminal.screen.bells
         self.type("é", "really change the text?")
         self.assertEqual(self.terminal.screen.bells, bells + 1)
         self.type("no RET", "File changed on disk")  # for all its bytes
         self.type("é", "really change the text?")
-        self.type("yes RET", "now yes, no!é")  # none of its bytes was taken for a part of the answer
+        self.type("yes RET", "now yesé")  # none of its bytes was taken for a part of the answer
         self.type("C-x C-s yes RET", "Wrote")
         self.write("other", "theirs, too")
         self.type(b"\xe9", "really change the text?")  # a whole letter on terminals of other encodings
@@ -732,16 +722,6 @@ class Session(SessionTest):
         self.terminal.type(b"text in any line")
         time.sleep(0.6)  # he reads the question
         self.type("ty", "!one two")  # a slip, put right at once
-
-    def test_who_types_on_wants_no_newline_at_the_end(self):
-        path = self.write("text", "one two")
-        self.start(path)
-        for typed, text in ("11", "!11one two"), (b"\x1b[200~22\x1b[201~", "!11!22one two"), ("C-e ?", "!11!22!one two?"):
-            self.type("!")
-            self.terminal.type(keys("C-x C-s"))
-            self.expect("Add one?")
-            self.type(typed, text)
-        self.assertEqual(self.content(path), "!11!22!one two")
 
     def test_code_that_reads_keys_itself_knows_those_of_the_keypad(self):
         self.start(self.write("text", "one two\n"))

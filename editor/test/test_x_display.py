@@ -361,16 +361,6 @@ class Input(OnDisplay):
         self.wait_for("cursor-in-echo-area", "t")
         self.screen.key("Cyrillic_en")
         self.expect("t")
-        # Who may write on when asked gets his letter.
-        self.eval("(setq other-keys-mean-no t)")
-        for key, answer, typed in ("Cyrillic_en", "t", ""), ("Greek_psi", "nil", "\u03c8"), ("eacute", "nil", "\xe9"):
-            self.eval("(erase-buffer)")
-            self.screen.key("F5")
-            self.wait_for("cursor-in-echo-area", "t")
-            self.screen.key(key)
-            self.expect(answer)
-            self.wait_for("(buffer-string)", f'"{typed}"'.encode().decode("latin-1"))
-        self.eval("(setq other-keys-mean-no nil)")
         # A click is no answer, and hides no question, also where the cursor is in the text.
         shown = "(save-excursion (set-buffer \" *Echo Area*\") (buffer-string))"
         for ask, question, answer in (('(y-or-n-p "Sure? ")', '"Sure? (y or n) "', "nil"),

@@ -120,10 +120,10 @@ class Menus(Widgets):
         self.eval("""(progn (insert "text") (setq current-menubar
           '(("File" ["Save As" (note (read-string "Name: ")) t]))))""")
         self.screen.focus(self.window())
-        self.screen.drag(1, (10, 10), (10, 30))
-        self.wait_until_idle()
-        self.screen.click(1)
-        self.wait_until_idle()
+        for y in 10, 30, 30:
+            self.screen.point(10, y)
+            self.screen.click(1)
+            self.wait_until_idle()
         self.screen.type("new\r")
         self.expect('"new"')
         self.screen.point(20, 30)

@@ -168,3 +168,12 @@
                  (progn (setq before-change-functions '((lambda (start end) (signal 'error '("no")))))
                         (condition-case problem (insert "y") (error problem)))
                  (progn (setq before-change-functions nil) (buffer-substring))))))
+
+(check "who else has a function in the hook still has his say" '((nil (refuse)) ((error "no") (forbid)))
+       (in-text ""
+         (fset 'refuse '(lambda () nil))
+         (fset 'forbid '(lambda (from to) (signal 'error '("no"))))
+         (let ((kill-buffer-query-functions '(no-such-function refuse))
+               (before-change-functions '(no-such-function forbid)))
+           (list (list (kill-buffer (current-buffer)) kill-buffer-query-functions)
+                 (list (condition-case problem (insert "x") (error problem)) before-change-functions)))))

@@ -20,11 +20,6 @@ struct buffer_text_store {
     buffer_text_changes* changes;
 };
 
-// What lay from START to OLD_END reaches to NEW_END since.
-struct text_change {
-    int32_t start, old_end, new_end;
-};
-
 // In the order that buffer-local-variables and the table of slot modes (buffer_slots.cpp) follow.
 struct buffer_slots {
     Lisp_Object name; // nil once the buffer is killed
@@ -50,8 +45,6 @@ struct buffer : lcrecord_head, buffer_slots {
     int32_t local_flags;        // the masks of the slots that have a value of this buffer's own
     int32_t unchanged_at_start; // characters, since redisplay last looked; -1: all
     int32_t unchanged_at_end;   // likewise, but has no meaning when all are
-    int32_t undrawn_change_count;
-    text_change undrawn_changes[8]; // since a window last drew the text, in their order
     low_ptr<marker> marker_chain;
     int32_t advancing_markers; // how many of them have the insertion type t
     Lisp_Object extent_info;
@@ -59,8 +52,6 @@ struct buffer : lcrecord_head, buffer_slots {
     Lisp_Object indirect_children;
     int64_t visited_modtime;
     int64_t visited_size; // of the file in bytes; -1: not known
-    uint64_t visited_inode;
-    int64_t visited_birth;       // when that file was made, in nanoseconds; 0: not known
     int64_t visited_nanoseconds; // of visited_modtime
     uint64_t visited_digest;     // of what it holds; 0: not known
     uint32_t visited_mode;       // its type and permissions; 0: not known

@@ -8,6 +8,7 @@
 #include "core/services.hpp"
 #include "core/symbols.hpp"
 #include "core/variables.hpp"
+#include "lisp/bindings.hpp"
 #include "lisp/calls.hpp"
 #include "text/buffer.hpp"
 #include "text/case_tables.hpp"
@@ -255,8 +256,11 @@ static Lisp_Object kill_all_local_variables()
 {
     buffer* b = current_buffer_record;
     // Every file and every question begins here.
-    run_hook_disabling_on_error("Error in `change-major-mode-hook' (setting hook to nil)",
-                                symbols.change_major_mode_hook, true);
+    Lisp_Object hook = symbols.change_major_mode_hook;
+    int depth = binding_depth();
+    watch_for_endless_hook(hook);
+    run_hook_dropping_mistakes(1, &hook, hook_mode::all, true);
+    unwind_to_depth(depth);
     if (!b->live())
         return nil;
     make_buffer_current(b);

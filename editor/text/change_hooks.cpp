@@ -264,27 +264,8 @@ void run_before_change_hooks(buffer* b, int start, int end)
         b->text->changes->before_signalled = 1;
 }
 
-// Who works ahead of a busy editor changes several places before it draws again. What is typed at one
-// place is one change; if there are too many places, the last change covers the rest.
-static void note_undrawn_change(buffer* b, const text_change& next)
-{
-    if (next.old_end == next.new_end)
-        return;
-    int32_t& count = b->undrawn_change_count;
-    text_change& last = b->undrawn_changes[std::max(count - 1, 0)];
-    bool touches_last = count > 0 && next.start <= last.new_end && next.old_end >= last.start;
-    if (!touches_last && count < int(std::size(b->undrawn_changes))) {
-        b->undrawn_changes[count++] = next;
-        return;
-    }
-    int end = std::max(last.new_end, next.old_end); // between the two changes
-    last = {std::min(last.start, next.start), end - last.new_end + last.old_end,
-            end - next.old_end + next.new_end};
-}
-
 void run_after_change_hooks(buffer* b, int start, int old_end, int new_end)
 {
-    note_undrawn_change(b, {start, old_end, new_end});
     int behind = b->text->end_char - new_end;
     b->unchanged_at_end =
         b->unchanged_at_start < 0 ? behind : std::min(b->unchanged_at_end, behind);

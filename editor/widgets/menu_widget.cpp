@@ -422,7 +422,9 @@ static void select_action(Widget w, XEvent* event, String*, Cardinal*)
     if (!takes(w, event, ButtonRelease) || !state.grabbed ||
         release_keeps_menu(w, event->xbutton.time))
         return;
-    if (state.chain.back()->call_data)
+    bool is_click =
+        is_near(event->xbutton.x_root, event->xbutton.y_root, state.press_x, state.press_y);
+    if (state.chain.back()->call_data && is_click)
         last_choice = event->xbutton;
     leave(w, state.chain.back());
 }

@@ -32,6 +32,9 @@ bool menu_part_is_left_out(Lisp_Object config, Lisp_Object included);
 // False: its conditions leave it out.
 bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool allow_text_field,
                                bool no_keys);
+// On a slow line a menu opens before the text is selected that the user wants to copy. Whether ITEM is on is
+// then seen when the choice has waited for that.
+void decide_when_chosen(Lisp_Object descriptor, wlib_value* item);
 void item_selection_callback(Widget widget, int id, void* call_data);
 
 inline void* item_call_data(Lisp_Object x)

@@ -25,7 +25,8 @@ static Lisp_Object Vpopup_callbacks; // ((ID . popup-data) ...)
 static constinit struct {
     symbol_global menu_no_selection_hook{"menu-no-selection-hook"}, run_hooks{"run-hooks"},
         call_interactively{"call-interactively"},
-        substitute_command_keys{"substitute-command-keys"}, signal{"signal"}, quote{"quote"};
+        substitute_command_keys{"substitute-command-keys"}, signal{"signal"}, quote{"quote"},
+        if_{"if"};
 } symbols;
 
 int next_widget_id()
@@ -266,6 +267,18 @@ bool button_descriptor_to_item(Lisp_Object descriptor, wlib_value* item, bool al
 static Lisp_Object quoted(Lisp_Object x)
 {
     return list_of_two(symbols.quote, x);
+}
+
+void decide_when_chosen(Lisp_Object descriptor, wlib_value* item)
+{
+    button_descriptor button = parse_descriptor(descriptor);
+    if (item->enabled || button.active == nil)
+        return;
+    Lisp_Object call = is_symbol(button.callback)
+                           ? list_of_two(symbols.call_interactively, quoted(button.callback))
+                           : button.callback;
+    item->enabled = true;
+    item->call_data = item_call_data(list_of_three(symbols.if_, button.active, call));
 }
 
 static void queue_choice(frame* f, void* call_data)

@@ -191,10 +191,8 @@ bool menu_conversion::convert(Lisp_Object description, wlib_value* item, int dep
     else if (is_vector(description)) {
         bool is_shown = button_descriptor_to_item(description, item, true,
                                                   kind == menu_kind::menubar && depth < 2);
-        // On a slow line a menu opens before the text is selected that the user wants to copy. The choice
-        // waits for that.
         if (kind != menu_kind::popup && x_user_events_wait())
-            item->enabled = true;
+            decide_when_chosen(description, item);
         return is_shown;
     } else if (is_cons(description))
         return convert_list(description, item, depth);

@@ -39,7 +39,7 @@ void spare_sources(const std::vector<std::string>& files)
 void check_outputs(const std::vector<std::string>& sources)
 {
     spare_sources(sources.empty() ? std::vector<std::string>{""} : sources); // the standard input
-    if (holds_text(out_file_name))
+    if (holds_source(out_file_name))
         koda_fatal("the object would overwrite the text `%s'", out_file_name);
     std::error_code problem;
     auto place = [&](const char* name) {

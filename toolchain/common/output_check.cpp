@@ -40,6 +40,12 @@ bool holds_text(const char* name)
     return !beginning.empty() && beginning.find('\0') == std::string::npos;
 }
 
+bool holds_source(const char* name)
+{
+    std::string suffix = std::filesystem::path(name).extension();
+    return !suffix.empty() && suffix != ".o" && suffix != ".out" && holds_text(name);
+}
+
 bool holds_object(const char* name)
 {
     return beginning_of(name).find('\0') != std::string::npos;

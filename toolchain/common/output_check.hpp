@@ -8,8 +8,11 @@
 // none. "" and "-" are the standard input.
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
 
-// Whether the file NAME holds a text: the name of a source, given for that of the object.
+// Whether the file NAME holds a text.
 bool holds_text(const char* name);
+
+// The same for one that is not called like an object or a program: a source, whose name was given for theirs.
+bool holds_source(const char* name);
 
 // Whether it holds an object or a program: a name that was given for that of a listing.
 bool holds_object(const char* name);

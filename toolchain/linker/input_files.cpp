@@ -30,7 +30,7 @@ static bfd* open_output(const char* name)
     if (!output_target)
         output_target = current_target ? current_target : state.default_target;
     const bfd_target* target = bfd_find_target(output_target, nullptr);
-    if (target && target->flavour == bfd_target_elf_flavour && holds_text(name))
+    if (target && target->flavour == bfd_target_elf_flavour && holds_source(name))
         fatal("%P%F: the output would overwrite the text `%s'\n", name);
     if (!target)
         fatal("%P%F: target %s not found\n", output_target);
@@ -295,11 +295,11 @@ void lang_check()
         bfd* file = entry->the_bfd;
         if (bfd_arch_get_compatible(file, output, false))
             bfd_merge_private_bfd_data(file, &link_info);
-        else
-            einfo(breaks_output(entry)
-                      ? "%X%P: %s architecture of input file `%B' is incompatible with %s output\n"
-                      : "%P: warning: %s architecture of input file `%B' is incompatible with %s "
-                        "output\n",
-                  bfd_printable_name(file), file, bfd_printable_name(output));
+        else {
+            einfo(
+                "%P: warning: %s architecture of input file `%B' is incompatible with %s output\n",
+                bfd_printable_name(file), file, bfd_printable_name(output));
+            config.make_executable &= !breaks_output(entry);
+        }
     }
 }

@@ -130,14 +130,14 @@ int main(int argc, char** argv)
     // All of them first: an error in one removes the output.
     for (int i = optind; i < argc; ++i)
         spare_input(argv[i]);
-    if (optind == argc && forget_output()) {
+    if (optind == argc && spare_old_output()) {
         fprintf(stderr, "%s: No input file.\n", program_name);
         quit(true);
     }
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
             if (i == optind)
-                forget_output(); // it may be the source: the two names were exchanged
+                spare_old_output(); // it may be the source: the two names were exchanged
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
             quit(true);
         }

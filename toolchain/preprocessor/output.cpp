@@ -4,35 +4,21 @@
 
 #include <cerrno>
 #include <fcntl.h>
-#include <new>
 #include <output_check.hpp>
-#include <string>
+#include <sys/mman.h>
 #include <unistd.h>
 #include <utility>
 
 FILE* outfile = stdout;
 
-static const char* output_name;                   // none: the standard output
-static std::string& kept_text = *new std::string; // streams are flushed after all destructors
-
-// A stream of the C library's own that keeps a text does not tell when memory runs out.
-static ssize_t keep(void*, const char* text, size_t size)
-{
-    try {
-        kept_text.append(text, size);
-    } catch (const std::bad_alloc&) {
-        errno = ENOMEM;
-        return 0;
-    }
-    return ssize_t(size);
-}
+static const char* output_name; // none: the standard output
 
 void keep_output_for(const char* name)
 {
     if (name[0] == '-' && name[1])
         fatal("No file name behind -o, but `%s'.\n", name);
     output_name = name;
-    outfile = fopencookie(nullptr, "w", {nullptr, keep, nullptr, nullptr});
+    outfile = fdopen(memfd_create("output", MFD_CLOEXEC), "w+");
 }
 
 void spare_input(const char* name)
@@ -43,15 +29,18 @@ void spare_input(const char* name)
     fatal("The output `%s' would overwrite the source %s.\n", output, name);
 }
 
-bool forget_output()
+bool spare_old_output()
 {
-    return std::exchange(output_name, nullptr);
+    bool spared = output_name && holds_text(output_name);
+    if (spared)
+        output_name = nullptr;
+    return spared;
 }
 
 bool finish_output(bool complete)
 {
     if (output_name && complete && fflush(outfile) == 0 && !ferror(outfile)) {
-        fclose(outfile);
+        FILE* text = outfile;
         remove_output_when_interrupted(output_name);
         // A second make in the folder may be reading the same text: it is never emptied.
         int file = open(output_name, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
@@ -61,11 +50,13 @@ bool finish_output(bool complete)
                     output_name);
             return false;
         }
-        fwrite(kept_text.data(), 1, kept_text.size(), outfile);
+        rewind(text);
+        for (int c; (c = getc(text)) != EOF;)
+            putc(c, outfile);
     }
     bool lost = fflush(outfile) != 0 || ferror(outfile);
     if (output_name && complete && !lost) // an older text may be longer; devices have no length
-        lost = ftruncate(fileno(outfile), off_t(kept_text.size())) != 0 && errno != EINVAL;
+        lost = ftruncate(fileno(outfile), ftello(outfile)) != 0 && errno != EINVAL;
     if (lost) {
         perror("Can't write the output");
         complete = false;

@@ -37,7 +37,7 @@ extern sb label; // of the current line
 void keep_output_for(const char* name);
 void spare_input(const char* name); // ends the run if this is the output, too
 bool finish_output(bool complete);  // false if there is none, which has been said
-bool forget_output();               // whether there was one; its file stays as it is
+bool spare_old_output();            // whether there is a text of that name, which stays then
 
 // Characters --------------------------------------------------------------------------------------
 

@@ -176,13 +176,6 @@ TEST_F(pixel_lines, text_that_has_changed_since_it_was_drawn_is_found_where_it_i
                 << c.from << ' ' << x;
         erase_buffer(to_lisp(b));
     }
-    show("123\nabcdef\n456\n");
-    for (int i = 0; i < 20; ++i)
-        insert_cstring_at(b, 12 + i, "x", 0);
-    insert_cstring_at(b, 1, "xy", 0);
-    delete_text_range(b, 4, 5, 0);
-    EXPECT_EQ(locate_pixel_in_frame(f, 28, 13).closest_position, 10) << "between changes";
-    erase_buffer(to_lisp(b));
     show("123\nabcdef\n");
     set_window_buffer(to_lisp(w), get_buffer_create(string_from_zstring("other")));
     pixel_location found = locate_pixel_in_frame(f, 28, 13);

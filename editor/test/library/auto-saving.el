@@ -268,20 +268,8 @@
           (list own (heard-at-visit) (progn (recover-file "f") (short buffer-auto-save-file-name))
                 (verify-visited-file-modtime (current-buffer))))))
 
-(check "who has typed a lost text anew, and saved it, is not reminded of it for ever"
-       '("recover-file" nil)
-       (after-crash
-        (make-directory "own")
-        (put-file "own/list-99999999-abcdef" (concat folder "f\n" folder "#f#\n"))
-        (mapcar (lambda (visit)
-                  (prog1 (heard-at-visit)
-                    (insert "typed anew ")
-                    (save-buffer)
-                    (kill-buffer nil)))
-                '(1 2))))
-
 (check "who recovers the newest of several lost texts, and saves it, hears of the others"
-       '(("recover-file" "auto-saved\n") ("recover-session" "auto-saved\n") (nil "auto-saved\n"))
+       '(("recover-file" "auto-saved\n") ("recover-session" "auto-saved\n"))
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f<2>#\n"))
@@ -293,7 +281,7 @@
                     (if (equal heard "recover-file") (recover-file "f") (set-buffer-modified-p t))
                     (save-buffer)
                     (prog1 (list heard (buffer-string)) (kill-buffer nil))))
-                '(1 2 3))))
+                '(1 2))))
 
 (check "a text takes no auto-save file from others while there is another name, and then the oldest one"
        '("own/" "#f<3>#")
@@ -307,8 +295,7 @@
                   (short (auto-save-file-name-of (concat folder "f"))))))))
 
 (check "an auto-save file that was recovered and saved is the user's no longer, though another may use its name"
-       '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "told-of-list-99999999-abcdef"
-                              "versions-of-list-99999999-abcdef"))
+       '("g\n#g#\n" "#g#\n1\n" ("list-99999999-abcdef" "versions-of-list-99999999-abcdef"))
        (after-crash
         (make-directory "own")
         (put-file "own/list-99999998-abcdef" (concat folder "f\n" folder "#f#\n"))

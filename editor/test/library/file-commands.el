@@ -223,35 +223,6 @@
                               (write-file "g")
                               (file-text (concat folder "g~")))))))
 
-(check "what was written into a backup by mistake outlives the next one, also when the file was saved later"
-       '(("old1" "old" "older") ("old1" "old" "older"))
-       (mapcar (lambda (date)
-                 (in-visited-file "old"
-                   (put-file "f~" "older")
-                   (call-process "touch" nil nil nil "-d" date "f")
-                   (type "1")
-                   (save-buffer)
-                   (mapcar (lambda (name) (file-text (concat folder name))) '("f" "f~" "f~~"))))
-               '("now - 2 days" "now + 2 days")))
-(defun with-date-of-changes (operation &rest arguments)
-  "Call OPERATION as on a file system that dates no writing beside its text, and other changes as `date-of-changes' tells."
-  (let* ((file-name-handler-alist nil) (value (apply operation arguments)))
-    (if (eq operation 'set-file-modes) (setq changed t))
-    (if (eq operation 'file-attributes)
-        (setcar (nthcdr 6 value) (or (and changed date-of-changes) (nth 5 value))))
-    value))
-(check "a backup is not taken for written where files have one date only, but where a server has another clock"
-       '(("f" "f~") ("f" "f~" "f~~"))
-       (mapcar (lambda (date-of-changes)
-                 (in-visited-file "new"
-                   (put-file "f~" "old")
-                   (call-process "touch" nil nil nil "-d" "now - 2 days" "f~")
-                   (let ((file-name-handler-alist '(("f~\\'" . with-date-of-changes))) changed)
-                     (type "er")
-                     (save-buffer))
-                   (files)))
-               '(nil (1 0))))
-
 (check "a program's private temporary file leaves no backup, unless another text is lost; other files do"
        '(nil nil t t t t)
        (mapcar (lambda (place)          ; the modes of the file and its folder, TMPDIR, and whose text is lost
@@ -371,11 +342,11 @@
                    (list (file-text (concat folder "f")) (file-text buffer-auto-save-file-name))))
                '(nil 5)))
 
-(check "a text written to its end gets its newline, unless its file has none; data that hold a NUL get no byte"
+(check "a text gets its newline, unless its file has none; data that hold a NUL get no byte"
        '("text\n!\n" "!\n" "text!" "text\n!\n" "da\0ta\n!")
        (mapcar (lambda (texts)          ; what f holds, and what is saved before the end is written
                  (in-visited-file (car texts)
-                   (let ((require-final-newline 'ask))
+                   (let ((require-final-newline 'keep))
                      (dolist (text (append (cdr texts) '("!")))
                        (type text)
                        (save-buffer)))

@@ -22,7 +22,6 @@ class Options(unittest.TestCase):
                     (["-u"], 1, USAGE),
                     (["-m", "5"], 1, USAGE),
                     (["-a", "2,5"], 1, program("vexel").encode() + b": `2,5' is no number\n"),
-                    (["-W", ""], 1, program("vexel").encode() + b": `' is no number\n"),
                     (["-W", "9", "aab"], 1, program("vexel").encode() + b": `aab' belongs to no option\n"),
                     (["-F", "015"], 1, USAGE),
                     (["-F", "01234012340123401"], 1, USAGE),
