@@ -369,8 +369,6 @@ static void remove_console_with_devices(console* c, bool from_io_error)
     console_list_value = delq_unchecked(console, console_list_value);
     clear_marked_everywhere();
     c->ops = &dead_console_type;
-    // Undo records go on naming the console. This is the bulk of what they would keep.
-    c->function_key_map = nil;
 }
 
 void remove_console(console* c, bool force, bool skip_only_frame_check, bool from_io_error)

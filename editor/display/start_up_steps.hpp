@@ -52,7 +52,6 @@ void define_scrolling_primitives();
 void define_scrolling_variables();
 void define_window_configuration_lists();
 void define_window_configuration_primitives();
-void define_place_primitives();
 void define_window_edge_primitives();
 void define_window_size_primitives();
 void define_window_tree_primitives();

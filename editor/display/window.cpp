@@ -314,11 +314,9 @@ Lisp_Object select_window(Lisp_Object window)
 
     if (old_window != nil && as<::window>(old_window)->live()) {
         ::window* old = as<::window>(old_window);
-        if (is<buffer>(old->shown_buffer) && as<buffer>(old->shown_buffer)->live()) {
+        if (is<buffer>(old->shown_buffer) && as<buffer>(old->shown_buffer)->live())
             set_marker(old->point_marks[CURRENT_LINES],
                        box_int(as<buffer>(old->shown_buffer)->point_char), old->shown_buffer);
-            note_place_left(as<buffer>(old->shown_buffer), old);
-        }
         mark_window_for_regeneration(old);
     }
     set_frame_selected_window_raw(frame_of(w), window);
@@ -355,21 +353,15 @@ void release_window_buffer(window* w)
     Lisp_Object selected = selected_window_or_nil();
     if (selected == nil || as<window>(selected)->shown_buffer != w->shown_buffer)
         move_buffer_point(b, window_point_position(w));
-    else if (selected != to_lisp(w))
-        return;
-    note_place_left(b, w);
 }
 
 static void start_showing(window* w, Lisp_Object buffer)
 {
-    ::buffer* b = as<::buffer>(buffer);
-    int point = place_to_return_to(b, w);
-    if (is_selected_window(w))
-        move_buffer_point(b, point);
+    const ::buffer* b = as<::buffer>(buffer);
     w->shown_buffer = buffer;
     w->end_pos[CURRENT_LINES] = 0;
     w->hscroll_cols = 0;
-    set_marker(w->point_marks[CURRENT_LINES], box_int(point), buffer);
+    set_marker(w->point_marks[CURRENT_LINES], box_int(b->point_char), buffer);
     place_marker(w->start_marks[CURRENT_LINES], box_int(b->window_start_memo), buffer, true);
     set_marker(w->scrollbar_point_mark, w->start_marks[CURRENT_LINES], buffer);
     w->flags.force_start = w->flags.start_at_bol = false;
@@ -468,7 +460,6 @@ void register_symbols_window()
     define_window_edge_primitives();
     define_scrolling_primitives();
     define_window_configuration_primitives();
-    define_place_primitives();
     define_window_walk_primitives();
 }
 

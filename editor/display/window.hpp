@@ -125,11 +125,6 @@ template <class Function> void for_each_window(frame* f, Function function)
         &function);
 }
 
-// ---- Who comes back to a text (places_left.cpp)
-
-void note_place_left(buffer* b, const window* w);   // W gives up the point of B, which was its own
-int place_to_return_to(buffer* b, const window* w); // for W, which is going to show B
-
 // ---- Sizes (window_size.cpp)
 
 void set_window_pixel_size(Lisp_Object window, int size, bool nodelete, bool is_height);

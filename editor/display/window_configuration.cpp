@@ -266,21 +266,14 @@ static void show_saved_buffer(const saved_window_entry& entry, Lisp_Object next_
 {
     window* w = as<window>(entry.window);
     buffer* b = as<buffer>(entry.buffer);
-    if (is_selected_window(w) && w->shown_buffer != entry.buffer) { // as by `set-window-buffer'
-        if (is<buffer>(w->shown_buffer) && as<buffer>(w->shown_buffer)->live())
-            note_place_left(as<buffer>(w->shown_buffer), w);
-        move_buffer_point(b, place_to_return_to(b, w));
-    }
     w->shown_buffer = entry.buffer;
     w->flags.start_at_bol = entry.start_at_bol;
     place_marker(w->start_marks[CURRENT_LINES], entry.start, entry.buffer, true);
     place_marker(w->point_marks[CURRENT_LINES], entry.point, entry.buffer, true);
     place_marker(w->scrollbar_point_mark, entry.scrollbar_point, entry.buffer, true);
     set_marker(b->mark, entry.mark, entry.buffer);
-    if (b == current_buffer_record && entry.buffer != next_current) {
+    if (b == current_buffer_record && entry.buffer != next_current)
         move_buffer_point(b, window_point_position(w));
-        note_place_left(b, w);
-    }
 }
 
 static void show_something_live(window* w)

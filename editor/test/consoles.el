@@ -43,8 +43,8 @@
     (make-frame nil device)
     device))
 
-(check "another console is selected, and gone with its keymap when its last device is"
-       '((t nil) (t t) (dead nil t t nil) (wrong-type-argument console-live-p))
+(check "another console is selected, and gone when its last device is"
+       '((t nil) (t t) (dead nil t t) (wrong-type-argument console-live-p))
        (let* ((device (open-other)) (console (device-console device)))
          (list (list (eq (selected-device) device) (eq (selected-console) terminal-console))
                (progn (select-console terminal-console)
@@ -52,8 +52,7 @@
                (progn (select-device device)
                       (delete-device device)
                       (list (console-type console) (device-live-p device) (eq (selected-console) terminal-console)
-                            (equal (console-list) (list terminal-console))
-                            (symbol-value-in-console 'function-key-map console)))
+                            (equal (console-list) (list terminal-console))))
                (condition-case e (console-name console) (error (list (car e) (nth 1 e)))))))
 
 (check "the last frame stays" '(error "Attempt to delete the only frame")

@@ -271,63 +271,6 @@ class Session(SessionTest):
         self.expect("\nEval: (list 1")
         other.close()
 
-    def test_who_comes_back_to_a_common_text_is_where_he_has_left_it(self):
-        self.start(self.write("text", "one\ntwo\nthree"))
-        other = self.open_terminal()
-        self.type("C-n C-x b else RET", "else")
-        other.type(keys("M-> !"))
-        other.expect("three!")
-        self.type("C-x b RET x", "xtwo\nthree!")
-        other.type(b"!")
-        other.expect("three!!")
-        # A program has gone elsewhere for him.
-        self.type("C-x b else RET", "else")
-        self.type("""M-: (progn (set-buffer "text") (goto-char (point-max)) (switch-to-buffer "text")) RET ?""", "three!!?")
-        # He kills what he has looked up, and the neighbour has left the text, too.
-        self.type("C-p C-x b else RET", "else")
-        other.type(keys("! C-x b more RET"))
-        other.expect("more")
-        self.type("C-x k RET y", "xtwoy\nthree!!!?")
-        # The neighbour looks at another window.
-        self.type("C-x b else RET", "else")
-        other.type(keys("C-x b text RET C-x 2 C-x o C-x b more RET C-x o ! C-x o"))
-        time.sleep(0.2)
-        self.type("C-x b text RET y", "xtwoyy\nthree!!!")
-        self.type("""M-: (bufferp (progn (pop-to-buffer "else") (switch-to-buffer "text"))) RET""", "\nt")
-        other.close()
-
-    def test_who_uses_other_windows_comes_back_to_a_common_text_where_he_has_left_it(self):
-        self.start(self.write("text", "one\ntwo\nthree"), rows=24)
-        # Who is alone finds it where his other window has it.
-        self.type("C-x k *scratch* RET C-n C-x 2 C-x b else RET C-x o M-< C-x o C-x b text RET x C-x 1", "xone\ntwo\nthree")
-        other = self.open_terminal()
-        for there, back, text in (("C-x 4 b else RET C-x 1", "C-x b text RET", "xyone\ntwo\nthree!"),
-                                  ("C-x b else RET", "C-x 4 b text RET", "xyyone\ntwo\nthree!!"),
-                                  ("C-x 1 C-x 4 b else RET C-x o z C-x o", "C-x 1 C-x b text RET", "xyyzyone\ntwo\nthree!!!"),
-                                  ("C-x 4 b else RET C-x o z C-x o C-x 1", "C-x b text RET", "xyyzyzyone\ntwo\nthree!!!!"),
-                                  ("C-x 4 b else RET C-x o z C-x 0", "C-x C-f text RET", "xyyzyzyzyone\ntwo\nthree!!!!!")):
-            self.type(there, "else")
-            other.type(keys("M-> !"))
-            other.expect("!" * text.count("!"))
-            self.type(f"{back} y", text)
-        self.type("M-> C-x 2 C-x o ?", "three!!!!!?")  # where his neighbour is
-        self.type("C-x 1 C-x b else RET C-x C-f C-x o C-x b text RET M-< C-]", "else", "Quit")  # while he is asked
-        other.type(keys("! C-x 5 0"))
-        other.wait_for(lambda screen: 1049 not in screen.modes, "end")
-        self.type("C-x b text RET y", "yxyyzyzyzyone\ntwo\nthree!!!!!!?")
-
-    def test_who_reads_a_file_again_moves_no_neighbour(self):
-        self.start(self.write("text", "one\ntwo\nthree\nfour"))
-        other = self.open_terminal()
-        self.type("C-n C-n", "L3")
-        for there, first, last in ("text", "1", "4"), ("else", "I", "IV"):
-            self.type(f"C-x b {there} RET", f"- {there}")
-            self.write("text", f"{first}\ntwo\nthree\n{last}")
-            other.type(keys("M-x revert-buffer RET yes RET"))
-            other.expect(f"{first}\ntwo\nthree\n{last}")
-            self.type("C-x b text RET C-a x", f"{first}\ntwo\nxthree\n{last}")
-        other.close()
-
     def test_only_who_records_a_keyboard_macro_is_told_so(self):
         self.start(self.write("text", ""))
         other = self.open_terminal()

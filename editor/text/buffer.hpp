@@ -28,12 +28,12 @@ struct buffer_slots {
         syntax_table, case_fold_search, tab_width, fill_column, left_margin, auto_fill_function,
         file_type, case_down_table, case_up_table, case_canonical_table, case_equivalence_table,
         truncate_lines, ctl_arrow, selective_display, selective_display_ellipses, overwrite_mode,
-        abbrev_mode, undo_list, pending_undo_list, dedicated_frame, file_format, point_marker, point_before_scroll,
-        file_truename, invisibility_spec, generated_modeline_string, modeline_extent_cache,
-        places_left; // ((CONSOLE . MARKER) ...): see display/places_left.cpp
+        abbrev_mode, undo_list, pending_undo_list, dedicated_frame, file_format, point_marker,
+        point_before_scroll, file_truename, invisibility_spec, generated_modeline_string,
+        modeline_extent_cache;
 };
 constexpr int buffer_slot_count = sizeof(buffer_slots) / sizeof(Lisp_Object);
-static_assert(buffer_slot_count == 42);
+static_assert(buffer_slot_count == 41);
 
 struct buffer : lcrecord_head, buffer_slots {
     buffer_text_store own_text;
@@ -51,7 +51,7 @@ struct buffer : lcrecord_head, buffer_slots {
     low_ptr<buffer> base_buffer;
     Lisp_Object indirect_children;
     int64_t visited_modtime;
-    int64_t visited_size; // of the file in bytes; -1: not known
+    int64_t visited_size;        // of the file in bytes; -1: not known
     int64_t visited_nanoseconds; // of visited_modtime
     uint64_t visited_digest;     // of what it holds; 0: not known
     uint32_t visited_mode;       // its type and permissions; 0: not known

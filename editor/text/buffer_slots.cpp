@@ -87,7 +87,6 @@ constexpr slot_mode slot_modes[] = {
     {&buffer_slots::invisibility_spec, of_major_mode},
     {&buffer_slots::generated_modeline_string, own},
     {&buffer_slots::modeline_extent_cache, internal},
-    {&buffer_slots::places_left, internal},
 };
 static_assert(std::size(slot_modes) == buffer_slot_count);
 

@@ -1,7 +1,6 @@
 // What a typed character does: it is inserted, and may first replace another one or expand an
 // abbrev, and then break the line or show the parenthesis that it closes.
 
-#include "core/allocate.hpp"
 #include "core/collector.hpp"
 #include "core/errors.hpp"
 #include "core/quit.hpp"
@@ -67,41 +66,40 @@ static int size_of_overwritten(buffer* b, unsigned char c)
     return size_of_begun_letter(b, c) ? 0 : letter_end(b, b->point_char) - b->point_char;
 }
 
-// When the letter that is being typed turns out to be a mark, it joins the letter before point, and the
-// one that gave way comes back.
-static Lisp_Object letter_overwritten;
+// What the letter that is being typed has overwritten. When it turns out to be a mark, it joins the
+// letter before point, and the one that gave way comes back.
+static struct {
+    unsigned char text[longest_letter];
+    int size;
+} overwritten;
 
-// Returns the size of the letter behind point that gives way to C.
-static int remember_overwritten(buffer* b, unsigned char c)
+static void overwrite(buffer* b, unsigned char c)
 {
     int size = size_of_overwritten(b, c);
-    if (size == 0) {
-        if (!continues_letter(c))
-            letter_overwritten = nil;
-        return 0;
-    }
-    char text[longest_letter];
-    copy_text(b, b->point_char, b->point_char + size, text);
-    letter_overwritten = string_from_bytes(text, size);
-    return size;
+    if (size > 0 || !continues_letter(c))
+        overwritten.size = size;
+    if (size == 0)
+        return;
+    copy_text(b, b->point_char, b->point_char + size, overwritten.text);
+    delete_text_range(b, b->point_char, b->point_char + size, 0);
 }
 
 static void give_back_behind_mark(buffer* b, unsigned char c)
 {
     int last = b->point_char - 1;
-    if (!is_string(letter_overwritten) || !continues_letter(c) || size_of_begun_letter(b, c) ||
+    if (overwritten.size == 0 || !continues_letter(c) || size_of_begun_letter(b, c) ||
         letter_beginning(b, last, false) == letter_beginning(b, last, true))
         return;
-    unsigned char text[longest_letter];
-    int size = std::min(as_string(letter_overwritten).size, longest_letter);
-    std::copy_n(as_string(letter_overwritten).data, size, text); // hooks may run the collector
-    insert_bytes_at(b, b->point_char, text, size, 0);
-    letter_overwritten = nil;
+    insert_bytes_at(b, b->point_char, overwritten.text, overwritten.size, 0);
+    overwritten.size = 0;
 }
 
 // The line is broken with point before a new newline, so that the line above it is filled.
-static void fill(buffer* b, unsigned char c)
+static void insert_and_fill(buffer* b, unsigned char c)
 {
+    insert_byte_char_at(b, -1, c, 0);
+    if (!b->live())
+        return;
     if (c == '\n')
         move_buffer_point(b, std::max(b->point_char - 1, b->begv_char));
     call_lisp_0(b->auto_fill_function);
@@ -135,20 +133,15 @@ static void self_insert_char(unsigned char c, bool more_follow)
     buffer* b = current_buffer_record;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
-    bool fills = (c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil;
-    if (b->read_only == nil && !syntax_of(b->syntax_table, c).is_word())
+    overwrite(b, c);
+    if (b->live() && b->read_only == nil && !syntax_of(b->syntax_table, c).is_word())
         expand_typed_abbrev();
     if (!b->live())
         return;
-    int overwritten = remember_overwritten(b, c);
-    if (overwritten > 0) // else the new letter would come, and the old one stay
-        check_buffer_modifiable(b, b->point_char, b->point_char + overwritten);
-    // Who is right behind the letter that gives way, as in the next column of a table, stays there.
-    insert_byte_char_at(b, -1, c, 0);
-    if (b->live() && overwritten > 0)
-        delete_text_range(b, b->point_char, b->point_char + overwritten, 0);
-    if (b->live() && fills)
-        fill(b, c);
+    if ((c == ' ' || c == '\n') && !more_follow && b->auto_fill_function != nil)
+        insert_and_fill(b, c);
+    else
+        insert_byte_char_at(b, -1, c, 0);
     if (b->live() && b->overwrite_mode != nil)
         give_back_behind_mark(b, c);
     if (!b->live())
@@ -173,7 +166,7 @@ static Lisp_Object typed_character()
 
 // ---- Several copies of a letter
 
-static int copies_begun; // by the last self-insertion, when more of their letter may follow
+static int copies_begun = 1; // by the last self-insertion, when more of their letter may follow
 
 static bool ends_in_copies(const buffer* b, int size, int count)
 {
@@ -190,19 +183,18 @@ static bool ends_in_copies(const buffer* b, int size, int count)
 static bool go_on_with_copies(unsigned char c)
 {
     buffer* b = current_buffer_record;
-    int count = copies_begun;
-    if (count == 1 ||
+    if (copies_begun == 1 ||
         symbol_value_or_nil(symbols.last_command) != Lisp_Object(symbols.self_insert_command))
         return false;
-    if (count < 1)
+    if (copies_begun < 1)
         return continues_letter(c);
     int size = size_of_begun_letter(b, c);
-    if (size == 0 || !ends_in_copies(b, size, count))
+    if (size == 0 || !ends_in_copies(b, size, copies_begun))
         return false;
     Lisp_Object buffer = to_lisp(b);
     gc_protect guard(buffer);
     insert_byte_char_at(b, -1, c, 0);
-    for (int done = 1; done < count && b->live(); ++done) {
+    for (int done = 1; done < copies_begun && b->live(); ++done) {
         int end = b->point_char - done * (size + 1);
         if (end <= b->begv_char) // a hook took text away
             break;
@@ -260,8 +252,6 @@ void define_self_insertion_primitives()
 
 void define_self_insertion_variables()
 {
-    blink_paren_function = self_insert_face = self_insert_face_command = letter_overwritten = nil;
-    register_static_root(&letter_overwritten);
-    copies_begun = 1;
+    blink_paren_function = self_insert_face = self_insert_face_command = nil;
     define_forwarded_variables(self_insertion_variables);
 }

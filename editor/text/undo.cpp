@@ -129,7 +129,8 @@ void change_by_program::adjust(Lisp_Object records)
             int from = unbox_int(first), to = unbox_int(rest);
             first = box_int(moved(from));
             rest = box_int(moved(to, false));
-            if (inserted > 0 && from < start && start < to) { // two parts; the latter is undone first
+            if (inserted > 0 && from < start &&
+                start < to) { // two parts; the latter is undone first
                 first = box_int(start + inserted);
                 cell = cdr_of(cell) = cons(cons(box_int(from), box_int(start)), cdr_of(cell));
             }
