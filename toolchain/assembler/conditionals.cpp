@@ -21,8 +21,8 @@ struct conditional_frame {
     file_line else_file_line = {};
     bool else_seen = false;
     bool ignoring;
-    bool dead_tree; // opened among skipped statements: .else changes nothing
-    int macro_nest; // how deep in expansions it was opened
+    bool dead_tree; // opened in skipped statements: .else changes nothing
+    int macro_nest; // depth of macro expansions at its .if
 };
 
 } // namespace
@@ -52,7 +52,7 @@ static void open_frame(bool condition)
         listing_list(2);
 }
 
-// Among skipped statements only the nesting counts. Returns whether this was one.
+// In skipped statements, opens a conditional only to match its .endif, and returns true.
 static bool skipped()
 {
     if (!is_ignoring())
@@ -65,7 +65,7 @@ static bool skipped()
 static void end_statement()
 {
     if (flag_mri)
-        s_ignore(0); // a comment
+        s_ignore(0); // the rest of the line is a comment
     else
         demand_empty_rest_of_line();
 }
@@ -103,7 +103,7 @@ void s_ifdef(int negate)
     demand_empty_rest_of_line();
 }
 
-// A string in single quotes keeps them. Any other ends before TERMINATOR, without the blanks there.
+// Reads a string in single quotes, with the quotes, or up to TERMINATOR, without trailing blanks.
 static std::string get_mri_string(char terminator)
 {
     std::string text;
@@ -197,7 +197,7 @@ void s_endif(int)
     end_statement();
 }
 
-// Those that only other assemblers know are read, too, and refused: an .endif belongs to each.
+// Compares prefixes, so that an unknown .if is reported, not skipped: its .endif is read too.
 bool ignore_input()
 {
     if (!is_ignoring())

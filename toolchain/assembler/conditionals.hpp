@@ -1,9 +1,9 @@
-// Conditional assembly: .if and its kin decide which statements are skipped.
+// Conditional assembly: .if and related directives select the statements to skip.
 #pragma once
 
 enum comparison_with_0 { equal, not_equal, less, less_or_equal, greater_or_equal, greater };
 
-// Directives. NEGATE turns the condition around.
+// Directives. NEGATE inverts the condition.
 void s_if(int comparison);
 void s_ifdef(int negate);
 void s_ifc(int negate);
@@ -11,10 +11,10 @@ void s_ifeqs(int negate);
 void s_else(int);
 void s_endif(int);
 
-// Whether the statement whose operation the reader stands at has to be skipped.
+// Whether to skip the current statement; input_line_pointer is at its operation.
 bool ignore_input();
 
-// Tell about conditionals still open that were opened in an expansion this deep or deeper;
-// -1 at the end of all input.
+// Reports a conditional that is still open at the end of the macro expansion at depth NEST, or at
+// the end of the input if NEST is -1.
 void cond_finish_check(int nest);
-void cond_exit_macro(int nest); // forget them
+void cond_exit_macro(int nest); // closes them without a message

@@ -12,8 +12,8 @@
 #include <cctype>
 #include <climits>
 
-// A value to be stored in SIZE bytes. Distances are numbers as soon as they are known, and lengths
-// up to 65535 stay so; but one to a place that is out of reach of a word has to lead to a jump.
+// Reads a value to store in SIZE bytes. A known difference of labels becomes a number. But if it is
+// too large for a .word, it stays a difference, so that a jump can be made for it.
 static void data_expression(expressionS* value, int size)
 {
     char* start = input_line_pointer;
@@ -87,7 +87,7 @@ static void store_constant(char* bytes, const expressionS& value, int size)
     number_to_chars_littleendian(bytes, number, size);
 }
 
-// The littlenums of generic_bignum, continued with PADDING.
+// Emits COUNT littlenums of generic_bignum, extended to SIZE bytes with PADDING.
 static void emit_bignum(int count, unsigned char padding, int size)
 {
     char* bytes = frag_more(size);
@@ -100,7 +100,7 @@ static void emit_bignum(int count, unsigned char padding, int size)
             i / 2 < count ? char(generic_bignum[size_t(i / 2)] >> (i % 2 * 8)) : char(padding);
 }
 
-// The littlenums become those of the negative number.
+// Negates the first COUNT littlenums of generic_bignum.
 static void negate_bignum(int count)
 {
     uint32_t carry = 1;
@@ -179,8 +179,8 @@ void emit_expr(expressionS* value, int size)
                     relocation_for(size));
 }
 
-// The exact form: hexadecimal digits, the most significant byte first. Returns the length, -1
-// after a complaint.
+// Reads a float written as hexadecimal digits, most significant byte first. Returns its length, or
+// -1 after reporting an error.
 static int hex_float(int type, char* bytes)
 {
     int length;
@@ -226,11 +226,11 @@ static int hex_float(int type, char* bytes)
 
 constexpr int longest_float = 12;
 
-// One operand in either form. Returns its length, -1 after a complaint.
+// Reads a decimal float, or a hexadecimal one after ':'. Returns its length, or -1 after an error.
 static int read_float(int type, char* bytes)
 {
     skip_blank();
-    // A prefix like 0f may repeat the type; it does not matter which.
+    // Skip a prefix such as 0f. Its letter need not match the type.
     char letter = input_line_pointer[1] | 0x20;
     if (input_line_pointer[0] == '0' && letter >= 'a' && letter <= 'z')
         input_line_pointer += 2;
@@ -264,7 +264,7 @@ void float_cons(int type)
     demand_empty_rest_of_line();
 }
 
-// Returns false after a complaint.
+// Returns false after reporting an error.
 static bool fits_into_section(const char* directive, int64_t repeat, int size)
 {
     if (repeat * size <= INT_MAX)
@@ -295,12 +295,11 @@ void s_float_space(int type)
 
 constexpr int end_of_string = 256;
 
-// A string goes on behind the end of a line, and of a buffer.
+// Continues a string on the next line, which may be in another buffer.
 static void pass_end_of_line()
 {
     bump_line_counters();
-    while (buffer_limit &&
-           input_line_pointer >= buffer_limit) // an expansion may end the text before it
+    while (buffer_limit && input_line_pointer >= buffer_limit) // a buffer can be empty
         read_next_buffer();
 }
 
@@ -362,7 +361,7 @@ int next_char_of_string()
     return c;
 }
 
-// A string behind its opening quote. What needs no decoding is copied at once.
+// Emits a string whose opening quote has been read. Text without escapes is copied as a whole.
 static void emit_string()
 {
     for (;;) {
@@ -419,7 +418,7 @@ static void space_of_known_size(offsetT repeat, int fill)
         *frag_var(rs_fill, 1, 1, 0, nullptr, repeat, nullptr) = char(fill);
 }
 
-// COUNT times SIZE bytes, once the symbols of COUNT have their values.
+// Reserves COUNT * SIZE bytes, where COUNT depends on symbols without a value yet.
 static void space_of_late_size(expressionS count, int size, int fill)
 {
     if (size > 1) {
@@ -520,7 +519,7 @@ void do_align(int power, const char* fill, int length, unsigned max)
 {
     bool code = now_seg != data_section && !seg_info(now_seg)->bss;
     if (power == 0) {
-        // every address will do
+        // every address is aligned
     } else if (mri_common_symbol) {
         uint32_t mask = (1u << power) - 1;
         S_SET_VALUE(mri_common_symbol,
@@ -541,7 +540,7 @@ void do_align(int power, const char* fill, int length, unsigned max)
     record_alignment(now_seg, power);
 }
 
-// The power of two that an alignment in bytes stands for.
+// The binary logarithm of an alignment in bytes.
 static offsetT power_of(offsetT bytes)
 {
     if (bytes == 0)

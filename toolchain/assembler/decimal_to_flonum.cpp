@@ -1,6 +1,6 @@
-// Decimal text to FLONUM: the digits make an integer, which is multiplied by a power of ten that
-// is put together from a table of 10^(2^n). Everything is truncated; whoever cuts the result down
-// to a format leaves guard littlenums and rounds once.
+// Converts decimal text to a FLONUM. The digits form an integer, which is multiplied by a power of
+// ten built from a table of 10^(2^n). All steps truncate; callers that convert to a shorter format
+// keep guard littlenums and round once.
 #include "flonum.hpp"
 #include "messages.hpp"
 
@@ -16,11 +16,11 @@ static FLONUM_TYPE number_in(LITTLENUM_TYPE* low, LITTLENUM_TYPE* high)
     return {low, high, low - 1, 0, '+'};
 }
 
-// The expression parser's number shares the storage of its big integers.
+// Shares its storage with the expression parser's big integers.
 FLONUM_TYPE generic_floating_point_number =
     number_in(&generic_bignum[6], &generic_bignum[SIZE_OF_LARGE_NUMBER + 5]);
 
-// Store COUNT littlenums, of which the last may be 0. What does not fit is lost at the low end.
+// Stores COUNT littlenums. If there is no room for all, the least significant ones are dropped.
 static void store(const LITTLENUM_TYPE* littlenums, std::ptrdiff_t count, long exponent,
                   FLONUM_TYPE* result)
 {
@@ -59,8 +59,8 @@ void flonum_multip(const FLONUM_TYPE* a, const FLONUM_TYPE* b, FLONUM_TYPE* prod
 
 constexpr int table_size_of_flonum_powers_of_ten = 13;
 
-// 10^(2^n) or 10^-(2^n) for n from 0 to 12. Thirty littlenums leave more than enough of them right
-// after the errors of twelve squarings.
+// 10^(2^n) or 10^-(2^n) for n from 0 to 12. Squaring twelve times adds up truncation errors; of
+// thirty littlenums, more than enough stay correct.
 struct powers_of_ten {
     struct entry {
         std::array<LITTLENUM_TYPE, 30> storage;
@@ -100,7 +100,7 @@ static bool is_digit(char c)
     return c >= '0' && c <= '9';
 }
 
-// The digits that matter, and the power of ten that the integer they make is to be multiplied by.
+// The significant digits of a number, and the power of ten to multiply their integer by.
 struct decimal {
     std::vector<LITTLENUM_TYPE> digits;
     long exponent = 0;
@@ -172,7 +172,7 @@ int atof_generic(const char** text, FLONUM_TYPE* result)
     *text = p;
     if (number.digits.empty())
         return 0;
-    // 2.50 is 25/10: only powers above 1 are exact, so the fewer of the others the better.
+    // Use as few negative powers of ten as possible, since they are not exact: 2.50 is 25/10.
     for (; number.exponent < 0 && number.digits.back() == 0; ++number.exponent)
         number.digits.pop_back();
 

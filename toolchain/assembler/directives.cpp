@@ -1,5 +1,5 @@
-// The standard directives, and those among them that define symbols, switch sections, move the
-// location counter, read other files and control the run.
+// The table of standard directives, and the handlers that define symbols, switch sections, move the
+// location counter, include files and control the run.
 #include "directives.hpp"
 
 #include "conditionals.hpp"
@@ -19,7 +19,7 @@
 #include <unistd.h>
 #include <vector>
 
-// ".comm name, size" for object formats without a form of their own.
+// Handles .xcom and, outside MRI mode, .common. ELF has its own .comm.
 static void s_comm(int)
 {
     std::string name = read_name();
@@ -51,7 +51,7 @@ static void s_comm(int)
     demand_empty_rest_of_line();
 }
 
-// A label in front of an MRI common directive is a place in that common symbol.
+// A label before an MRI common directive is an address in the common symbol.
 static void put_label_into_common(symbolS* common)
 {
     line_label->sy_value = {};
@@ -91,7 +91,7 @@ static void s_mri_common(int small)
         elf_s_set_align(symbol, align);
     if (line_label)
         put_label_into_common(symbol);
-    // The type of the section, and that of the hardware.
+    // Skip the types of the section and of the hardware.
     for (int i = 0; i < 2 && *input_line_pointer == ','; ++i)
         input_line_pointer += 2;
     demand_empty_rest_of_line();
@@ -183,7 +183,7 @@ void s_text(int)
 
 void s_data(int)
 {
-    // With -R the data stands behind all code.
+    // With -R, data comes after all code.
     constexpr int first_data_subsegment = 1000;
     offsetT number = get_absolute_expression();
     if (flag_readonly_data_in_text)
@@ -265,7 +265,7 @@ static void s_linkonce(int)
     demand_empty_rest_of_line();
 }
 
-static std::vector<std::string> include_dirs; // empty until one is asked for
+static std::vector<std::string> include_dirs; // empty without -I
 
 void add_include_dir(const char* path)
 {
@@ -311,7 +311,7 @@ static void s_app_line(int)
     if (line < 1)
         koda_warn("Line numbers must be positive; line number %d rejected.", line);
     else
-        new_logical_line(nullptr, line - 1); // the end of this line counts
+        new_logical_line(nullptr, line - 1); // the end of this line increments it
     demand_empty_rest_of_line();
 }
 

@@ -1,4 +1,4 @@
-// The standard directives. Each handler gets the number that its row of the table names.
+// The standard directives. Each handler is passed the number in its table row.
 #pragma once
 
 #include "statements.hpp"
@@ -17,7 +17,7 @@ void do_org(segT segment, const expressionS* target, int fill);
 // Data.
 void cons(int size);
 void warn_if_truncated(offsetT number,
-                       int size); // does not fit into SIZE bytes, with a sign or without
+                       int size); // if NUMBER fits into SIZE bytes neither signed nor unsigned
 void emit_expr(expressionS* value, int size);
 void float_cons(int type);
 void stringer(int zero);

@@ -1,4 +1,4 @@
-// The directives of ELF, and what is left to do to symbols and sections before they are written.
+// ELF directives, and the final changes to symbols and sections before the object is written.
 #include "elf_directives.hpp"
 
 #include "directives.hpp"
@@ -15,7 +15,7 @@
 
 // ---- Symbols
 
-// The object library's record of an ELF symbol, which its headers keep to themselves.
+// The object library's ELF symbol, which its public headers do not declare.
 struct elf_symbol {
     asymbol symbol;
     bfd_vma st_value; // the alignment of a common symbol
@@ -98,11 +98,11 @@ static void obj_elf_previous(int)
     }
 }
 
-// What the directive asks for; 0 where it does not say.
+// What a .section directive specifies; 0 if it does not.
 struct section_kind {
     unsigned type = 0;
     unsigned attributes = 0;
-    bool no_letters = false; // an empty string: not even the type puts it into memory
+    bool no_letters = false; // the letters are "": @progbits does not make it allocated
 };
 
 static const struct special_section {
@@ -123,7 +123,7 @@ static const struct special_section {
     {".text", {SHT_PROGBITS, SHF_ALLOC + SHF_EXECINSTR}},
 };
 
-// Passes WORD if the reader stands at it.
+// Skips WORD if it is next in the input, and returns whether it was.
 static bool accept_word(const char* word)
 {
     size_t length = strlen(word);
@@ -134,7 +134,7 @@ static bool accept_word(const char* word)
     return true;
 }
 
-// "awx", @type. Returns a complaint.
+// Reads "awx", @type. Returns an error message or nullptr.
 static const char* read_letters(section_kind* kind)
 {
     kind->no_letters = input_line_pointer[1] == '"';
@@ -170,7 +170,7 @@ static const char* read_letters(section_kind* kind)
     return "Unrecognized section type";
 }
 
-// #alloc,#write,#execinstr. Returns a complaint.
+// Reads #alloc,#write,#execinstr. Returns an error message or nullptr.
 static const char* read_words(section_kind* kind)
 {
     do {
@@ -190,7 +190,7 @@ static const char* read_words(section_kind* kind)
     return nullptr;
 }
 
-// A section with a well-known name has a kind of its own. Returns whether it is one.
+// Applies the type and attributes of a well-known section. Returns false if NAME is not one.
 static bool apply_special_section(const char* name, section_kind* kind)
 {
     for (const special_section& special : special_sections) {
@@ -297,7 +297,7 @@ void allocate_in_bss(symbolS* symbol, offsetT size, int align, int subsegment)
     *frag_var(rs_fill, 1, 1, 0, nullptr, size, nullptr) = 0;
 }
 
-// A common symbol that was declared local has its place in this object.
+// A common symbol that was declared .local is allocated in this object's .bss.
 static void local_common(symbolS* symbol, offsetT size, offsetT align)
 {
     if (align != 0 && !std::has_single_bit(unsigned(align))) {
@@ -499,7 +499,7 @@ static void obj_elf_version(int)
         s_ignore(0);
         return;
     }
-    // The name stands in the note as it is written.
+    // The name is copied without decoding escapes.
     const char* name = ++input_line_pointer;
     input_line_pointer += strcspn(name, "\"\n");
     auto length = int(input_line_pointer - name);
@@ -516,7 +516,7 @@ static void obj_elf_version(int)
         char* bytes = frag_more(12 + padded);
         number_to_chars_littleendian(bytes, padded, 4);
         number_to_chars_littleendian(bytes + 4, 0, 4);
-        number_to_chars_littleendian(bytes + 8, 1, 4); // a version
+        number_to_chars_littleendian(bytes + 8, 1, 4); // the type: NT_VERSION
         memset(bytes + 12, 0, size_t(padded));
         memcpy(bytes + 12, name, size_t(length));
     }
@@ -554,7 +554,7 @@ static void settle_size(symbolS* symbol)
     if (!size)
         return;
     auto value_of = [](symbolS* part) {
-        resolve_symbol_value(part); // the present place is in no list of symbols
+        resolve_symbol_value(part); // nothing else resolves a symbol for "."
         return S_GET_VALUE(part);
     };
     offsetT value = size->X_add_number;
@@ -583,7 +583,7 @@ static void settle_version(symbolS* symbol, bool* punt)
     }
     symbolS* second = symbol_find_or_make(versioned);
     S_SET_SEGMENT(second, S_GET_SEGMENT(symbol));
-    // The value of the first one is final and holds the fragment's address.
+    // The value of SYMBOL already includes the fragment's address.
     S_SET_VALUE(second,
                 wrapping_subtract(S_GET_VALUE(symbol), offsetT(symbol->sy_frag->fr_address)));
     second->sy_frag = symbol->sy_frag;
@@ -619,7 +619,7 @@ void obj_elf_init_stab_section(segT segment)
     seg_info(segment)->stabu = entry;
 }
 
-// The first entry tells how many others there are, and how long their strings are.
+// Stores the number of other entries and the size of their strings in each header entry.
 void elf_frob_file()
 {
     for (segT segment = stdoutput->sections; segment; segment = segment->next) {
@@ -628,7 +628,7 @@ void elf_frob_file()
             continue;
         char* entry = seg_info(segment)->stabu;
         if (!entry)
-            continue; // made by .section: it holds what the source says
+            continue; // made by .section, without a header entry
         segT strings = bfd_get_section_by_name(stdoutput, (std::string(name) + "str").c_str());
         number_to_chars_littleendian(entry + 6,
                                      offsetT(bfd_section_size(segment) / stab_entry_size) - 1, 2);

@@ -1,5 +1,5 @@
-// Precedence climbing over the tables below. Sums with numbers stay in the form symbol + number,
-// since that is what relocations can say.
+// Precedence climbing with the tables below. The sum of a symbol and a number stays in that form,
+// since relocations can express it.
 #include "expressions.hpp"
 
 #include "flonum.hpp"
@@ -111,7 +111,7 @@ static int64_t constant_value(const expressionS* constant)
                                 : constant->X_add_number;
 }
 
-// Digits that are too many for 32 bits.
+// Continues a number that needs more than 32 bits; START is its value so far.
 static void read_bignum(unsigned radix, uint64_t start, expressionS* result)
 {
     generic_bignum = {};
@@ -186,7 +186,7 @@ static void floating_constant(expressionS* result)
     result->X_add_number = -kind;
 }
 
-// What a leading 0 means is told by the byte behind it.
+// The byte after a leading 0 selects the base.
 static void number_with_zero(expressionS* result)
 {
     char c = input_line_pointer[1];
@@ -206,7 +206,7 @@ static void number_with_zero(expressionS* result)
         input_line_pointer += 2;
         integer_constant(2, result);
         return;
-    case 'f': // the next label 0
+    case 'f': // a reference to label 0
     case '$':
         integer_constant(10, result);
         return;
@@ -319,7 +319,7 @@ static segT bracketed_operand(expressionS* result)
     return segment;
 }
 
-// A difference that no change of addresses can touch is a number.
+// Folds a difference that later changes of addresses cannot affect.
 static void clean_up_expression(expressionS* e)
 {
     if (e->X_op == O_subtract) {
@@ -336,7 +336,7 @@ static void clean_up_expression(expressionS* e)
 
 static segT plain_operand(expressionS* result);
 
-// An operand may hold others.
+// Limits the depth, since operands can contain operands.
 static segT operand(expressionS* result)
 {
     constexpr int deepest = 1000;
@@ -407,7 +407,7 @@ static segT plain_operand(expressionS* result)
                                         : absolute_section;
 }
 
-// The operator at the reader's position, and how many bytes it takes.
+// The operator at input_line_pointer, and its length in bytes.
 static operatorT operator_here(int* length)
 {
     const char* p = input_line_pointer;
@@ -619,7 +619,7 @@ offsetT get_single_number()
 
 char get_symbol_end()
 {
-    // Generated names hold a byte 1.
+    // Generated names contain a byte 1.
     if (is_name_beginner(*input_line_pointer) || *input_line_pointer == '\1')
         while (is_part_of_name(*++input_line_pointer) || *input_line_pointer == '\1')
             ;

@@ -1,7 +1,7 @@
-// Expressions: parsed at the reader's position, folded as far as the parts are known.
+// Expressions: parsed at input_line_pointer, with known parts folded into numbers.
 //
-// What depends on places that are not settled yet stays a tree. Its inner nodes are symbols
-// without a name that anyone could write.
+// An expression that depends on addresses not known yet stays a tree. Its inner nodes are symbols
+// with names that no source can contain.
 #pragma once
 
 #include "object_library.hpp"
@@ -50,8 +50,8 @@ struct expressionS {
     symbolS* X_op_symbol;
     offsetT X_add_number;
     operatorT X_op;
-    // For constants stored in more than 32 bits: X_unsigned values continue with zero bits,
-    // X_negative ones with one bits, others as the sign of X_add_number says.
+    // How a constant is extended beyond 32 bits: with zeros if X_unsigned, with ones if X_negative,
+    // otherwise with the sign of X_add_number.
     bool X_unsigned;
     bool X_negative;
 };
@@ -66,22 +66,22 @@ inline segT expression(expressionS* result)
 {
     return expr(0, result);
 }
-// The same, but the distance between two labels stays a difference even where it is known.
+// The same, but a difference of two labels is not folded into a number.
 void expression_of_distances(expressionS* result);
 
-// The value continues with its sign when it is stored in more than 32 bits.
+// Keeps the sign of VALUE, for constants stored in more than 32 bits.
 void set_constant(expressionS* result, int64_t value);
 
-// A symbol that stands for the value of an expression, and where it was written.
+// A symbol whose value is an expression, and the source line of that expression.
 symbolS* make_expr_symbol(const expressionS* expression);
 bool expr_symbol_where(const symbolS* symbol, const char** file, unsigned* line);
 
-// The value of a binary operator (not a sum) on 32-bit numbers. Constants are shifted right
-// without their sign, values that come out late with it.
+// Applies a binary operator to 32-bit numbers. Right shifts are arithmetic here, but logical for
+// constants folded by the parser.
 offsetT operate(operatorT op, offsetT left, offsetT right);
 
 offsetT get_single_number(); // the value of one operand
 
-// Cuts off the name at the reader's position with a NUL in place of the byte after it, which is
-// returned: whoever is done with the name puts it back.
+// Moves input_line_pointer to the end of the name and writes a NUL there. Returns the byte that was
+// there; the caller must restore it.
 char get_symbol_end();

@@ -1,5 +1,5 @@
-// A fixup is made with what is known while the source is read. When the object is written, three
-// stages over each section's fixups turn them into numbers and relocations.
+// Fixups are recorded while the source is read. When the object is written, adjust_reloc_syms() and
+// write_relocs() turn them into numbers and relocations.
 #include "fixups.hpp"
 
 #include "i386/target.hpp"
@@ -85,12 +85,12 @@ static bool is_link_once(segT segment)
            std::string_view(segment->name).starts_with(prefix);
 }
 
-// Whether the relocation has to name the symbol itself and not the section that it is in.
+// Whether the relocation must refer to the symbol itself instead of its section.
 static bool must_keep_symbol(const fixS* fixup, segT segment)
 {
     const symbolS* symbol = fixup->fx_addsy;
     segT home = S_GET_SEGMENT(symbol);
-    // Against a section, the library wants the place of a short distance to fit into its field.
+    // Relative to the section, the symbol's offset would also have to fit into the short field.
     bool is_short = fixup->fx_pcrel && fixup->fx_size < 4;
     return !S_IS_DEFINED(symbol) || S_IS_COMMON(symbol) ||
            (home != segment && (is_short || is_link_once(home))) ||
@@ -120,7 +120,7 @@ void adjust_reloc_syms(segT segment)
         if (symbol->sy_mri_common)
             continue;
         if (S_GET_SEGMENT(symbol) == absolute_section) {
-            // Only a distance to it needs the linker, to whom an expression has no name.
+            // Only a pc-relative fixup needs a relocation, which cannot name an expression.
             const char* file;
             unsigned line;
             if (fixup->fx_pcrel && expr_symbol_where(symbol, &file, &line)) {
@@ -144,7 +144,7 @@ static addressT file_address(const fixS* fixup)
     return fixup->fx_frag->fr_address + addressT(fixup->fx_where);
 }
 
-// Take the subtracted symbol into the number, as far as it can be.
+// Subtracts the value of fx_subsy from the number, or reports that it cannot.
 static void subtract_symbol(fixS* fixup, offsetT* number)
 {
     symbolS* sub = fixup->fx_subsy;
@@ -177,7 +177,7 @@ static void subtract_symbol(fixS* fixup, offsetT* number)
     }
 }
 
-// Data may be meant with a sign or without. Distances in code have one.
+// Data may be signed or unsigned. Distances in code are signed.
 static void check_overflow(const fixS* fixup, offsetT number, bool has_sign)
 {
     if (fixup->fx_size >= 4)
@@ -190,7 +190,7 @@ static void check_overflow(const fixS* fixup, offsetT number, bool has_sign)
                        fixup->fx_size, long(file_address(fixup)));
 }
 
-// Store what is known of each value. What is left needs a relocation.
+// Stores the known part of each value. Fixups that are then not done need a relocation.
 static void fixup_segment(segT segment)
 {
     for (fixS* fixup = seg_info(segment)->fix_root; fixup; fixup = fixup->fx_next) {
@@ -261,7 +261,7 @@ void write_relocs(segT segment)
                        fixup->fx_line);
         }
     }
-    // An empty table of relocations would be written too.
+    // Otherwise an empty relocation table would be written.
     flagword flags = bfd_section_flags(segment) & ~flagword(SEC_RELOC);
     bfd_set_section_flags(segment, made.empty() ? flags : flags | SEC_RELOC);
     if (made.empty())

@@ -1,5 +1,5 @@
-// Fixups: bytes whose value was not known when they were produced. In the end each becomes a
-// number in its place, or a relocation for the linker.
+// Fixups: values that are not known when their bytes are emitted. When the object is written, each
+// becomes a number or a relocation for the linker.
 #pragma once
 
 #include "expressions.hpp"
@@ -20,19 +20,19 @@ struct fixS {
     const char* fx_file;
 };
 
-// A warning: numbers and differences tell a jump how far to go.
+// A warning: a jump to a number or a difference uses it as the distance.
 constexpr char target_is_distance[] = "target taken for a distance, not for an address";
 
 extern int n_fixups;
-extern bool frags_chained; // the chains of each section have been joined: fixups go to the section
+extern bool frags_chained; // each section's chains have been joined: fixups go to the section
 
 fixS* fix_new(fragS* fragment, int where, int size, symbolS* add_symbol, offsetT offset, bool pcrel,
               int r_type);
 fixS* fix_new_exp(fragS* fragment, int where, int size, const expressionS* value, bool pcrel,
                   int r_type);
 
-// The stages of writing a section's fixups: settle which symbols they refer to, store what is
-// known, and make relocations of the rest.
+// The stages of writing a section's fixups: choose the symbols that they refer to, then store known
+// values and make relocations for the rest.
 void adjust_reloc_syms(segT segment);
 void write_relocs(segT segment);
 

@@ -1,4 +1,4 @@
-// FLONUM to the words of IEEE single, double and x87 extended numbers.
+// Converts a FLONUM to the words of IEEE single, double and x87 extended numbers.
 #include "flonum.hpp"
 #include "messages.hpp"
 
@@ -12,7 +12,7 @@ struct ieee_format {
     int precision; // in words
     int exponent_bits;
     bool explicit_one; // the leading one of the significand is stored
-    uint64_t nan[2];   // the word of sign and exponent, and what follows it
+    uint64_t nan[2];   // the first word (sign and exponent), and the rest
 };
 
 static constexpr ieee_format formats[] = {
@@ -35,8 +35,8 @@ static bool invalid(int precision, LITTLENUM_TYPE* words)
     return false;
 }
 
-// The bits of the number from its leading one on, at the top of the result; *EXPONENT is the power
-// of two that the leading one stands for.
+// The first 128 bits of the number, from its leading one on. *EXPONENT is set to the power of two
+// of the leading one.
 static wide leading_bits(const FLONUM_TYPE& number, long* exponent)
 {
     constexpr int littlenums = sizeof(wide) * 8 / LITTLENUM_NUMBER_OF_BITS;
@@ -82,7 +82,7 @@ static bool gen_to_words(const FLONUM_TYPE& number, const ieee_format& format,
     if (exponent >= long(largest_exponent))
         return invalid(format.precision, words);
 
-    // How many of the leading bits there is room for: less than usual for a very small number.
+    // The number of leading bits that fit: fewer for a denormal number.
     long room = significand_bits + !format.explicit_one;
     if (exponent <= 0)
         room += exponent - 1;
@@ -92,7 +92,7 @@ static bool gen_to_words(const FLONUM_TYPE& number, const ieee_format& format,
     bool round = bits >> (127 - room) & 1;
     wide result;
     if (exponent <= 0) {
-        // Rounding never makes a normal number of a small one.
+        // Rounding does not turn a denormal number into a normal one.
         bool full = (significand + 1) >> (significand_bits - format.explicit_one) != 0;
         result = significand + (round && !full);
     } else if (format.explicit_one) {
@@ -103,7 +103,7 @@ static bool gen_to_words(const FLONUM_TYPE& number, const ieee_format& format,
         }
         result = wide(exponent) << significand_bits | significand;
     } else {
-        // The leading one is not stored; a carry out of the other bits counts the exponent up.
+        // The leading one is not stored; a carry out of the other bits increments the exponent.
         significand -= wide(1) << significand_bits;
         result = (wide(exponent) << significand_bits) + significand + round;
     }
@@ -116,7 +116,7 @@ const char* atof_ieee(const char* text, char kind, LITTLENUM_TYPE* words)
     for (const ieee_format& format : formats) {
         if (kind != format.kinds[0] && kind != format.kinds[1])
             continue;
-        // Two littlenums more than the format holds decide about the rounding.
+        // Two littlenums more than the format has, for rounding.
         LITTLENUM_TYPE bits[12] = {};
         LITTLENUM_TYPE* low = bits + 5;
         FLONUM_TYPE number = {low, low + format.precision + 1, low - 1, 0, '+'};

@@ -1,5 +1,5 @@
-// Fragments and their bytes lie in blocks of their subsegment and are never freed. One that does
-// not fit into its block is closed, and goes on as another one in a new block.
+// Each subsegment allocates its fragments in blocks, which are never freed. When a block is full,
+// the open fragment is closed, and another one begins in a new block.
 #include "fragments.hpp"
 
 #include "input_stack.hpp"
@@ -22,14 +22,14 @@ void frag_init()
     zero_address_frag.fr_type = rs_fill;
 }
 
-// Where the bytes of the open fragment could go on at a multiple of what a header needs.
+// Rounds POSITION up to the alignment of a fragment header.
 static char* header_place(char* position)
 {
     auto address = reinterpret_cast<uintptr_t>(position);
     return position + (-address & (alignof(fragS) - 1));
 }
 
-// Where the fragment behind LAST begins, as far as that is known by now.
+// Finds the run and offset of the fragment after LAST. A variable part of unknown size ends a run.
 static void continue_run(fragS* fragment, const fragS* last)
 {
     static unsigned runs;
@@ -42,7 +42,7 @@ static void continue_run(fragS* fragment, const fragS* last)
     }
 }
 
-// Append an empty fragment that has room for COUNT bytes.
+// Appends an empty fragment that has room for COUNT bytes.
 static void open_frag(int count)
 {
     frchainS* chain = frchain_now;
@@ -84,7 +84,7 @@ void frag_wane(fragS* fragment)
     fragment->fr_var = 0;
 }
 
-// Bytes have no place in the absolute section, nor in a common one.
+// The absolute section and common sections cannot hold bytes.
 static void leave_section_without_bytes()
 {
     if (now_seg == absolute_section) {

@@ -1,8 +1,8 @@
-// Fragments: every byte that the assembler produces is appended to the open fragment of the
-// current subsegment.
+// Fragments: every byte that the assembler emits is appended to the open fragment of the current
+// subsegment.
 //
-// A fragment is a header, directly followed by its fixed bytes and by room for a variable part
-// whose size is settled when the object is written. Nothing moves once a fragment is closed.
+// A fragment is a header, followed by its fixed bytes and by room for a variable part, whose size
+// is decided when the object is written. Closed fragments do not move.
 #pragma once
 
 #include "messages.hpp"
@@ -21,7 +21,7 @@ enum relax_stateT : uint8_t {
     rs_org = 4,         // pad up to fr_symbol + fr_offset
     rs_broken_word = 5, // room for the jumps of a .word table
     rs_machine_dependent = 6, // a jump that may grow
-    rs_space = 7,             // one byte, repeated as often as fr_symbol says in the end
+    rs_space = 7,             // one byte, repeated fr_symbol times
 };
 
 struct fragS {
@@ -34,28 +34,28 @@ struct fragS {
     };
     int fr_var; // size of one unit of the variable part
     offsetT fr_offset;
-    char* fr_opcode; // the byte that a jump starts with, or where a .word jump table is written
+    char* fr_opcode; // first byte of a jump, or where a .word jump table is written
     list_info_struct* line;
     relax_stateT fr_type;
-    bool fr_targ;      // the target's: among 16-bit code
-    unsigned fr_order; // among the fragments of its section, once they are joined
+    bool fr_targ;      // for the target: in 16-bit code
+    unsigned fr_order; // index in its section, set when the chains are joined
     unsigned fr_subtype;
-    // Fragments of one run have only bytes of known number between them. The offset is that of the
-    // first byte from the start of the run.
+    // All distances between fragments of the same run are known. The offset is that of the first
+    // byte from the start of the run.
     unsigned fr_run;
     addressT fr_run_offset;
     unsigned fr_line;
-    const char* fr_file; // with fr_line: where the variable part was asked for
+    const char* fr_file; // with fr_line: where the variable part was requested
     char fr_literal[];
 };
 
-// One numbered stream of fragments inside a section.
+// The fragments of one subsegment.
 struct frchainS {
     fragS* frch_root;
     fragS* frch_last;
-    frchainS* frch_next; // a section's chains follow one another, by number
+    frchainS* frch_next; // a section's chains are adjacent, ordered by number
     segT frch_seg;
-    const char* frch_name; // of the section, which the statistics outlive
+    const char* frch_name; // the section's name; the statistics need it after the section is freed
     int frch_subseg;
     fixS* fix_root; // until the chains of a section are joined
     fixS* fix_tail;
@@ -68,7 +68,7 @@ extern frchainS* frchain_now;
 extern fragS* frag_now;
 extern segT now_seg;
 extern int now_subseg;
-extern symbolS* mri_common_symbol;  // what the MRI common section collects, while one is open
+extern symbolS* mri_common_symbol;  // the symbol of the open MRI common section, if any
 extern addressT abs_section_offset; // location counter of the absolute section
 extern fragS zero_address_frag;     // holds the symbols with absolute values
 
@@ -77,16 +77,16 @@ void frag_init();
 void frag_open_chain(); // the first fragment of a new chain
 void frag_grow_slowly(int count);
 void frag_new(int variable_size); // closes the open fragment and opens another
-void frag_wane(fragS* fragment);  // leaves it with its fixed part only
+void frag_wane(fragS* fragment);  // removes its variable part
 
-// Make sure that the next COUNT bytes lie in one fragment.
+// Makes sure that the next COUNT bytes are in one fragment.
 inline void frag_grow(int count)
 {
     if (frchain_now->limit - frchain_now->next_free < count || mri_common_symbol) [[unlikely]]
         frag_grow_slowly(count);
 }
 
-// COUNT fresh bytes at the end of the fixed part.
+// Appends COUNT uninitialized bytes to the fixed part.
 inline char* frag_more(int count)
 {
     frag_grow(count);
@@ -112,6 +112,6 @@ inline addressT frag_now_fix()
 char* frag_var(relax_stateT type, int max_chars, int var, unsigned subtype, symbolS* symbol,
                offsetT offset, char* opcode);
 
-// Align to 2^POWER bytes, unless that takes more than MAX of them (0: any number).
+// Aligns to 2^POWER bytes, unless that takes more than MAX of them (0: any number).
 void frag_align(int power, int fill, unsigned max);
 void frag_align_pattern(int power, const char* pattern, int length, unsigned max);

@@ -1,6 +1,5 @@
-// Whole lines out of blocks: what follows the last end of a line waits for the next block. Inputs
-// that others interrupt are kept whole, with their buffer, since the reader goes on in the middle
-// of it.
+// Splits blocks into whole lines: the text after the last newline waits for the next block. A
+// suspended input keeps its buffer, since the reader will continue in the middle of it.
 #include "input_stack.hpp"
 
 #include "arena.hpp"
@@ -19,17 +18,17 @@ int macro_nest;
 
 // One input. Either a file, whose lines are collected in a buffer, or the text of an expansion.
 struct input_save {
-    // An end of a line (so that the first line looks like any other), the lines, a terminator.
+    // A newline (so that every line follows one), the lines, and a NUL.
     std::unique_ptr<char[]> buffer_start;
     size_t buffer_length = 0;
     char* partial_where = nullptr; // end of the whole lines; the start of the next one follows
     size_t partial_size = 0;
-    char save_source = 0; // the byte that the terminator of the whole lines took the place of
+    char save_source = 0; // the byte that the NUL after the whole lines replaced
 
     const char* physical_input_file = nullptr;
     const char* logical_input_file = nullptr;
     unsigned physical_input_line = 0;
-    unsigned reading = 0;        // tells apart the times that one file was opened
+    unsigned reading = 0;        // see present_reading()
     int logical_input_line = -1; // -1: none
 
     int sb_index = -1; // how much of from_sb was read; -1 for a file
@@ -44,7 +43,7 @@ static std::vector<input_save> suspended;
 
 static void grow_buffer(size_t length)
 {
-    // Two buffers' worth: a partial line, and a block that is read behind it.
+    // Room for a partial line and the block read after it.
     std::unique_ptr<char[]> larger(new char[1 + 2 * length + 1]);
     larger[0] = '\n';
     if (now.buffer_start)
@@ -76,7 +75,7 @@ static void push(char* position)
     suspended.push_back(std::exchange(now, std::move(next)));
 }
 
-// Returns the end of the lines that the suspended input still has.
+// Resumes the suspended input. Returns the end of its buffered lines, or nullptr if there is none.
 static char* pop(char** start)
 {
     if (suspended.empty())
@@ -116,7 +115,7 @@ void input_scrub_include_sb(const sb& text, char* position)
     if (macro_nest > max_macro_nest)
         koda_fatal("macros nested too deeply");
     ++macro_nest;
-    // Messages keep naming the line that was expanded.
+    // Messages show the line of the macro call.
     const char* logical_file = now.logical_input_file;
     int logical_line = now.logical_input_line;
     push(position);

@@ -1,5 +1,5 @@
-// While the source is read, only one entry for each line is made, with a fragment of its own to
-// find the line's bytes by. The text comes from reading the source files again at the end.
+// While the source is read, each line gets an entry and a fragment of its own, by which its bytes
+// are found later. At the end, the text is read again from the source files.
 #include "listing.hpp"
 
 #include "arena.hpp"
@@ -18,10 +18,10 @@ struct file_info_struct;
 
 struct open_source {
     FILE* file;
-    const file_info_struct* reader = nullptr; // whose position the file is at
+    const file_info_struct* reader = nullptr; // the one whose position the file is at
 };
 
-// A source file, as far as the listing has read it. One that is included again is listed again.
+// One reading of a source file. A file that is included twice is also listed twice.
 struct file_info_struct {
     const char* filename;
     open_source* stream;
@@ -62,13 +62,13 @@ struct list_info_struct {
 list_info_struct* listing_tail;
 static list_info_struct* head;
 static std::map<std::string_view, open_source> sources;
-static std::map<std::pair<unsigned, std::string_view>, file_info_struct> files; // by reading
+static std::map<std::pair<unsigned, std::string_view>, file_info_struct> files; // reading, name
 
 static unsigned paper_width = 200;
 static unsigned paper_height = 60; // 0: no pages
 static unsigned page;
 static unsigned on_page;
-static bool eject; // a new page is due
+static bool eject; // start a new page
 static const char* title = "";
 static const char* subtitle = "";
 static const char* fn = "";
@@ -89,7 +89,6 @@ static file_info_struct* file_info(const char* name)
     return &info->second;
 }
 
-// Whatever follows gets a fragment of its own.
 static void new_frag()
 {
     frag_wane(frag_now);
@@ -125,7 +124,7 @@ void listing_newline(const char*)
     new_frag();
 }
 
-// The entry of a line that was read long ago, or the last one in front of it.
+// The entry of a source line, or the last one before it.
 static list_info_struct* entry_of(const char* file, unsigned line)
 {
     static std::map<std::pair<std::string_view, unsigned>, list_info_struct*> entries;
@@ -142,7 +141,7 @@ void listing_message(const char* file, unsigned line, const std::string& text)
 {
     if (!listing_tail)
         return;
-    // Some things turn out wrong only when the object is written.
+    // An error found while the object is written can belong to an earlier line.
     list_info_struct* entry = frags_chained && file ? entry_of(file, line) : listing_tail;
     auto message = notes.make<listed_message>();
     message->text = notes.copy(text);
@@ -238,7 +237,7 @@ void listing_title(int is_subtitle)
 
 // ---- Printing
 
-// Titles given shortly behind the start of a page are already those of that page.
+// Starts a new page if one is due, with the titles that its first ten entries set.
 static void listing_page(const list_info_struct* entry)
 {
     if ((!eject && on_page < paper_height) || paper_height == 0)
@@ -260,7 +259,7 @@ static void listing_page(const list_info_struct* entry)
     eject = false;
 }
 
-// To be called before each line.
+// Call this before each line.
 static void count_line(const list_info_struct* entry)
 {
     listing_page(entry);
@@ -338,7 +337,7 @@ static void print_lines(const list_info_struct* entry, unsigned line, const std:
 {
     constexpr size_t bytes_a_line = 4;
     constexpr int most_continuations = 4;
-    // The digits of four bytes from one on, with the blank that closes such a group.
+    // The digits of a group of four bytes, with a blank after a full group.
     auto group = [&hex](size_t index) {
         std::string digits = hex.substr(std::min(hex.size(), index * bytes_a_line * 2), 8);
         return digits.size() == 8 ? digits + " " : digits;
@@ -372,7 +371,7 @@ static void print_source(file_info_struct* source, const list_info_struct* entry
     }
 }
 
-// The source lines up to that of the entry, which alone has bytes.
+// Prints the source lines up to that of the entry, which is the only one with bytes.
 static void print_entry(const list_info_struct* entry, unsigned width)
 {
     file_info_struct* file = entry->file;

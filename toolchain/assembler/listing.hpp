@@ -11,14 +11,14 @@ extern list_info_struct* listing_tail; // the line being read
 void listing_file(const char* name);
 void listing_newline(const char* position); // at each statement
 void listing_message(const char* file, unsigned line, const std::string& text);
-void listing_source_line(unsigned line); // what the debugging directives tell about the source
+void listing_source_line(unsigned line); // the source line that a debugging directive names
 void listing_source_file(const char* name);
-bool listing_print(const char* name); // no name: the standard output; false: it is not complete
+bool listing_print(const char* name); // nullptr: standard output; returns false after an error
 
 // Directives.
 void listing_eject(int);
 void listing_flags(int);
-void listing_list(int on); // 0, 1; 2: off from the next line on
+void listing_list(int on); // 0: off, 1: on, 2: off from the next line on
 void listing_nopage(int);
 void listing_psize(int width_only);
 void listing_title(int subtitle);

@@ -11,7 +11,7 @@
 
 namespace {
 
-// A directive that collects a body is long past when something turns out wrong with it.
+// The line of a directive, for errors that are found after its body was read.
 struct directive_place {
     const char* file;
     unsigned line;
@@ -28,7 +28,7 @@ static void read_expansion(const sb& text)
     read_next_buffer();
 }
 
-// A body makes no entries in the listing, which goes as far as the last one.
+// Adds an entry after a body, whose lines have none: the listing ends at the last entry.
 static void list_body()
 {
     listing_newline("");
@@ -59,7 +59,7 @@ void s_macro(int)
     }
     list_body();
     if (line_label) {
-        // It was the macro's name, not a place.
+        // The label was the macro's name, not an address.
         S_SET_SEGMENT(line_label, undefined_section);
         S_SET_VALUE(line_label, 0);
         line_label->sy_frag = &zero_address_frag;

@@ -1,4 +1,4 @@
-// The directives of the macro engine. They push their expansion as the reader's next input.
+// Directives for macros and repetitions. The expansion becomes the next input.
 #pragma once
 
 void s_macro(int);

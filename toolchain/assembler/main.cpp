@@ -1,5 +1,5 @@
-// The driver: starts the modules in their order, reads every source file in one pass and has the
-// object and the listing written.
+// The driver: starts the modules in order, reads all source files in one pass, and writes the
+// object and the listing.
 #include "conditionals.hpp"
 #include "directives.hpp"
 #include "elf_directives.hpp"
@@ -38,7 +38,7 @@ static void dump_statistics()
     i386_print_statistics(stderr);
 }
 
-// The macro engine's way to the value of an expression.
+// Evaluates an expression for the macro engine. Returns the index after it.
 static int macro_expr(const char* message, int index, sb& text, int& value)
 {
     sb_terminate(text);
@@ -104,7 +104,7 @@ int main(int argc, char** argv)
     macro_init(false, flag_mri, macro_expr);
 
     output_file_create();
-    // The first of several definitions of a symbol counts.
+    // If a symbol is defined several times, the first definition counts.
     for (const defsym& entry : defsym_list)
         if (!symbol_find(entry.name.c_str()))
             symbol_table_insert(

@@ -1,4 +1,4 @@
-// Messages name the place in the source that is being read, as input_stack.cpp knows it.
+// Messages start with the current source file and line, which input_stack.cpp keeps.
 #include "messages.hpp"
 
 #include "arena.hpp"
@@ -118,7 +118,7 @@ void koda_tsktsk(const char* format, ...)
 
 void koda_perror(const char* format, const char* filename)
 {
-    // The library's reason may be the system's, which printing could change.
+    // Get the text first: it may depend on errno, which printing can change.
     std::string reason = bfd_errmsg(bfd_get_error());
     koda_show_where();
     fprintf(stderr, format, filename);

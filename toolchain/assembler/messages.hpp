@@ -1,4 +1,4 @@
-// Everything the assembler has to say goes to standard error in one form and is counted.
+// Warnings and errors, which go to standard error and are counted.
 #pragma once
 
 #include <cstdarg>
@@ -14,7 +14,7 @@
 
 // These are not counted.
 [[gnu::format(printf, 1, 2)]] void koda_tsktsk(const char* format, ...);
-// FORMAT takes the file name; the object library's reason follows.
+// FORMAT has a %s for the file name; the object library's error text follows.
 [[gnu::format(printf, 1, 0)]] void koda_perror(const char* format, const char* filename);
 
 // These end the run with status 1.
@@ -22,7 +22,7 @@
 [[noreturn]] void koda_assert(const char* file, int line, const char* function);
 [[noreturn]] void koda_abort(const char* file, int line, const char* function);
 
-// Stops the run when something that always holds does not.
+// Ends the run with an internal error unless SOUND.
 inline void koda_check(bool sound, std::source_location at = std::source_location::current())
 {
     if (!sound) [[unlikely]]
@@ -32,5 +32,5 @@ inline void koda_check(bool sound, std::source_location at = std::source_locatio
 int had_warnings();
 int had_errors();
 
-// The object library's own remarks take the same way as ours.
+// Reports messages of the object library as our warnings.
 void catch_library_messages();

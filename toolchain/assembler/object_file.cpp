@@ -1,6 +1,6 @@
 // Each section's fragments become one list, and relaxation gives them addresses. Then every
-// variable part is a fill, the symbols have values, and the object library gets sections, symbols,
-// relocations and contents.
+// variable part becomes a fill, the symbols get their final values, and the object library gets
+// sections, symbols, relocations and contents.
 #include "object_file.hpp"
 
 #include "elf_directives.hpp"
@@ -64,7 +64,7 @@ void reserve_broken_words()
         word->dispfrag = table;
 }
 
-// ---- From variable parts to bytes
+// ---- Variable parts
 
 static void cvt_frag_to_fill(fragS* fragment)
 {
@@ -103,7 +103,7 @@ static void size_seg(segT segment)
 {
     segment_info_type* info = seg_info(segment);
     addressT size = 0;
-    int64_t bytes = 0; // addresses start again behind 4 GB
+    int64_t bytes = 0; // addresses wrap at 4 GB
     const fragS* filled = nullptr;
     for (fragS* fragment = first_fragment(segment); fragment; fragment = fragment->fr_next) {
         cvt_frag_to_fill(fragment);
@@ -130,7 +130,7 @@ static void size_seg(segT segment)
 
 // ---- Jump tables
 
-// The word leads to its jump.
+// Stores the distance to the word's jump.
 static void write_word(broken_word* word)
 {
     addressT jump = word->use_jump ? word->use_jump->jump : word->jump;
@@ -202,7 +202,7 @@ static const fixS* find_use(const symbolS* symbol)
     return use;
 }
 
-// Many labels of a source share a number: the line tells which one is missing.
+// Many labels of a source share a number, so the message shows the line of the use.
 static void report_missing_label(const symbolS* symbol, const char* readable)
 {
     constexpr char message[] = "local label %s is not defined";
@@ -212,7 +212,7 @@ static void report_missing_label(const symbolS* symbol, const char* readable)
         koda_bad(message, readable);
 }
 
-// Whether the symbol belongs into the object.
+// Makes the symbol final. Returns whether the object's symbol table needs it.
 static bool settle_symbol(symbolS* symbol)
 {
     if (symbol->sy_mri_common) {
@@ -328,9 +328,9 @@ static void write_contents(segT segment)
     }
 }
 
-// ---- The whole
+// ---- Writing the object
 
-// With errors there is an object only when it was asked for.
+// An object with errors is written only with -Z.
 static void warn_of_errors()
 {
     int errors = had_errors();
@@ -350,7 +350,7 @@ static void close_fragments()
     }
 }
 
-// The subsegments of a section become one list, in the order of their numbers.
+// Joins a section's subsegments into one list, ordered by their numbers.
 static void chain_frchains_together(segT segment)
 {
     segment_info_type* info = seg_info(segment);

@@ -1,10 +1,9 @@
-// The object-file library, and the numbers of a 32-bit target.
+// The object-file library, and the types of a 32-bit target.
 //
-// The library counts addresses in 64 bits. Everything here keeps 32: sums wrap as they do on the
-// machine that the object is for.
+// The library's addresses have 64 bits. Ours have 32, and sums wrap as they do on the target.
 #pragma once
 
-#ifndef PACKAGE // the library's header asks for both
+#ifndef PACKAGE // bfd.h requires both
 #define PACKAGE "koda"
 #define PACKAGE_VERSION ""
 #endif
@@ -35,7 +34,7 @@ extern segT expr_section; // holds the symbols that stand for expressions
 inline const segT absolute_section = bfd_abs_section_ptr;
 inline const segT undefined_section = bfd_und_section_ptr;
 
-// Whether addresses in SEGMENT are those of real bytes.
+// Whether SEGMENT is a real section, which has addresses of its own.
 inline bool is_normal_section(segT segment)
 {
     return segment != absolute_section && segment != undefined_section && segment != reg_section &&

@@ -1,5 +1,5 @@
-// The command line: one table of options, from which the scan and the help text are made. The target
-// adds its own.
+// Parses the command line. One table describes all options and their help texts; the target adds
+// its own.
 #include "options.hpp"
 
 #include "directives.hpp"
@@ -31,7 +31,7 @@ std::vector<defsym> defsym_list;
 
 static const char* myname;
 
-// ---- What options do, where it takes more than setting a flag
+// ---- Actions of options
 
 template <bool& flag> static void set(const char*)
 {
@@ -133,7 +133,7 @@ struct option_row {
     const char* name; // null: only a letter
     int argument;
     void (*apply)(const char* argument);
-    const char* help; // as it is printed, if at all
+    const char* help; // as printed; may be empty
 };
 
 static constexpr option_row options[] = {
@@ -194,15 +194,15 @@ static void show_help(const char*)
     xexit(0);
 }
 
-// ---- The scan
+// ---- Parsing
 
-// The standard input has no name.
+// The name "" means the standard input.
 static std::string source_name(const char* argument)
 {
     return strcmp(argument, "-") == 0 ? "" : argument;
 }
 
-// A row is known by its letter, its name by a code of its own.
+// getopt returns the letter of a short option, and first_code + row for a name.
 constexpr int first_code = 256;
 
 static const option_row* row_of(int code)
@@ -216,10 +216,10 @@ static const option_row* row_of(int code)
 std::vector<std::string> parse_args(int argc, char** argv)
 {
     myname = argv[0];
-    std::string letters = "-"; // sources come in their order
+    std::string letters = "-"; // returns sources in order, with code 1
     std::vector<option> names;
     for (const option_row& row : options) {
-        if (row.letter) // two colons for an argument that may be missing
+        if (row.letter) // two colons: the argument is optional
             letters.append(1, row.letter).append(size_t(row.argument), ':');
         if (row.name)
             names.push_back({row.name, row.argument, nullptr, first_code + int(&row - options)});

@@ -1,4 +1,4 @@
-// What the command line asked for. `.mri` changes one of these later; nothing else does.
+// The command-line options. Only flag_mri changes later, with the directive `.mri`.
 #pragma once
 
 #include <cstdint>
@@ -7,15 +7,15 @@
 
 extern bool flag_debug;                  // -D
 extern bool flag_signed_overflow_ok;     // -J
-extern bool flag_warn_displacement;      // -K: tell about .word values that need a jump table
+extern bool flag_warn_displacement;      // -K: warn about .word values that need a jump table
 extern bool flag_keep_locals;            // -L
 extern bool flag_mri;                    // -M
 extern bool flag_readonly_data_in_text;  // -R
 extern bool flag_no_warnings;            // -W
 extern bool flag_always_generate_output; // -Z
-extern bool flag_no_comments;            // -f: the input needs no scrubbing
+extern bool flag_no_comments;            // -f: do not scrub the input
 extern bool flag_print_statistics;       // --statistics
-extern int listing;                      // -a: a sum of the letters' bits
+extern int listing;                      // -a: listing_letter bits
 
 extern const char* out_file_name;
 extern const char* listing_file_name; // null: the listing goes to standard output
@@ -36,11 +36,11 @@ enum listing_letter {
     LISTING_DEFAULT = LISTING_HLL | LISTING_LISTING | LISTING_SYMBOLS,
 };
 
-// The deepest nesting of macros and repetitions, and that of files.
+// The limits for nested macros and repetitions, and for nested include files.
 constexpr int max_macro_nest = 100;
 constexpr int max_include_nest = 100;
 
 // Returns the source files; "" is the standard input.
 std::vector<std::string> parse_args(int argc, char** argv);
 
-void print_version_id(); // once in a run
+void print_version_id(); // only the first call prints

@@ -1,5 +1,5 @@
-// The object stays in memory until it is complete: the source may still include a file of its name.
-// What a failed run leaves under that name is no object, not even an older one.
+// The object stays in memory until it is complete, since the source may include a file of the same
+// name. A failed run removes that file, even if it is older.
 #include "output_files.hpp"
 
 #include "messages.hpp"
@@ -19,7 +19,7 @@
 bfd* stdoutput;
 
 static int object_bytes;
-static bool output_is_stale; // the file of the object's name is none of this run
+static bool output_is_stale; // remove `out_file_name` at exit
 
 static void remove_stale_output()
 {
@@ -61,7 +61,7 @@ void output_file_create()
     if (strcmp(out_file_name, "-") == 0)
         koda_fatal("Can't open a bfd on stdout %s ", out_file_name);
     object_bytes = memfd_create("object", MFD_CLOEXEC);
-    // The library refuses names of folders, and does not say why.
+    // Without a name, since the library refuses names of directories and does not say why.
     stdoutput = bfd_fdopenw("the object", library_target, dup(object_bytes));
     if (!stdoutput)
         cannot("FATAL: Can't create %s");
@@ -76,7 +76,7 @@ void output_file_close()
     if (!bfd_close(std::exchange(stdoutput, nullptr)))
         cannot("FATAL: Can't close %s\n");
     bfd_set_error(bfd_error_system_call);
-    int descriptor = create_output(out_file_name, O_WRONLY); // other names of an old file keep it
+    int descriptor = create_output(out_file_name, O_WRONLY); // hard links to an old file keep it
     FILE* file = descriptor < 0 ? nullptr : fdopen(descriptor, "w");
     if (!file)
         cannot("FATAL: Can't create %s");

@@ -1,5 +1,5 @@
-// Everything starts as short as it can be. Then passes over the fragments move them and change
-// sizes until a pass changes nothing. Jumps only ever grow.
+// All variable parts start as short as possible. Then passes over the fragments change addresses
+// and sizes until a pass changes nothing. Jumps never shrink.
 #include "relaxation.hpp"
 
 #include "i386/target.hpp"
@@ -9,7 +9,7 @@
 #include <map>
 #include <vector>
 
-// A place whose size depends on what comes behind it could grow for ever.
+// Without a limit, a .org or .space whose size depends on itself could grow forever.
 constexpr unsigned most_changes = 100;
 
 static int padding(const fragS* fragment, addressT address)
@@ -18,7 +18,7 @@ static int padding(const fragS* fragment, addressT address)
     return fragment->fr_subtype != 0 && size > fragment->fr_subtype ? 0 : int(size);
 }
 
-// How far the end of the fixed part is from where .org wants to go.
+// The distance from the end of the fixed part to the target of .org.
 static offsetT distance_to_org(const fragS* fragment, addressT end)
 {
     addressT target = addressT(fragment->fr_offset);
@@ -31,7 +31,7 @@ static int size_of_jump(fragS* fragment, addressT end, addressT stretch)
 {
     symbolS* target = fragment->fr_symbol;
     addressT to = present_address(target) + addressT(fragment->fr_offset);
-    // This pass has not reached the target yet: it will have moved as far by then.
+    // This pass has not moved later fragments yet; assume that the target moves as far.
     if (target->sy_frag->fr_order > fragment->fr_order)
         to += stretch;
     auto aim = offsetT(to - end);
@@ -53,7 +53,7 @@ static bool is_too_far(const broken_word* word, segT segment)
     return offset < -32767 || offset > 32766;
 }
 
-// Words that lead to the same place share a jump.
+// Words with the same target share a jump.
 static void give_jumps(fragS* table, const std::vector<broken_word*>& words)
 {
     std::map<addressT, broken_word*> jumps;
@@ -88,7 +88,7 @@ static int size_of_jump_table(fragS* table, segT segment)
     return jumps ? md_short_jump_size + jumps * md_long_jump_size : 0;
 }
 
-// The bytes that a variable part takes behind END; NOW is how many it took so far.
+// The size of a variable part that begins at END; NOW is its present size.
 static int size_of_variable_part(fragS* fragment, segT segment, addressT end, addressT stretch,
                                  int now)
 {
@@ -119,7 +119,7 @@ static int size_of_variable_part(fragS* fragment, segT segment, addressT end, ad
                __LINE__, __FILE__);
 }
 
-// Addresses to begin with: everything as short as it can be.
+// Assigns the first addresses, with every variable part as short as possible.
 static void place_fragments(segT segment)
 {
     addressT address = 0;
@@ -139,7 +139,7 @@ static void place_fragments(segT segment)
     }
 }
 
-// One pass. Returns whether any size had to change.
+// One pass. Returns whether a size changed.
 static bool pass_over(segT segment)
 {
     bool changed = false;
@@ -161,10 +161,10 @@ static bool pass_over(segT segment)
     return changed;
 }
 
-// A jump that grows may push another out of reach, that one the next, and so on through the whole
-// section. A pass over everything follows such a chain only as far as it runs forward; this follows
-// it from jump to jump. It looks at jumps with nothing but jumps and fixed bytes on their way: only
-// there the distance is certain.
+// A jump that grows may put the target of another jump out of reach, so that this one grows too,
+// and so on. A normal pass follows such a chain only forward; this class follows it both ways. It
+// handles jumps with only jumps and fixed bytes on the way to their target: other distances are not
+// certain.
 class jump_chains {
 public:
     explicit jump_chains(segT segment)
@@ -197,7 +197,7 @@ private:
         return jump->fr_subtype == conditional_jump || jump->fr_subtype == unconditional_jump;
     }
 
-    // Bytes that the first N jumps have grown by. The sums stand in a binary indexed tree.
+    // The growth of the first N jumps, in bytes. `growth` is a binary indexed tree.
     int growth_before(size_t n) const
     {
         int sum = 0;
@@ -251,14 +251,14 @@ private:
     }
 
     std::vector<fragS*> jumps;
-    std::vector<count> before; // each fragment
+    std::vector<count> before; // for each fragment
     std::vector<int> growth;
 };
 
-// Returns whether any size had to change.
+// Returns whether a size changed.
 static bool relax_segment(segT segment)
 {
-    // Most sections are settled before this pays.
+    // Most sections need fewer passes, so jump_chains would cost more than it saves.
     constexpr int usual_passes = 4;
     int passes = 0;
     while (pass_over(segment))
@@ -270,10 +270,10 @@ static bool relax_segment(segT segment)
 void relax_sections()
 {
     for_sections([](segT segment) {
-        subseg_change(segment, 0); // fixups of long jumps go there
+        subseg_change(segment, 0); // md_estimate_size_before_relax() adds fixups there
         place_fragments(segment);
     });
-    // A distance in one section may be the size of a space in another.
+    // A distance in one section may determine a size in another.
     for (bool changed = true; changed;) {
         changed = false;
         for_sections([&](segT segment) { changed |= relax_segment(segment); });

@@ -1,4 +1,4 @@
-// Relaxation: the variable parts of the fragments find their sizes, the fragments their addresses.
+// Relaxation: finds the sizes of variable parts and the addresses of fragments.
 #pragma once
 
 #include "object_file.hpp"
@@ -6,7 +6,7 @@
 
 void relax_sections();
 
-// Tell what is wrong with the size that was found.
+// Reports an invalid size of a variable part.
 void check_settled_size(fragS* fragment);
 
 inline fragS* first_fragment(segT segment)
@@ -21,7 +21,7 @@ template <class F> void for_sections(F use)
         use(segment);
 }
 
-// The words whose long jumps stand in TABLE.
+// Calls USE for the words whose long jumps are in TABLE.
 template <class F> void for_words_of(const fragS* table, F use)
 {
     for (broken_word* word = table->fr_words; word && word->dispfrag == table;

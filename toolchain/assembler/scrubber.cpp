@@ -1,7 +1,6 @@
-// The scrubber is a state machine that can stop between any two bytes of its output and go on at
-// the next call. White space counts only behind the leading white space of a line, between an
-// operation and its operands, and between two words of the operands: the states tell where a byte
-// stands. Runs of bytes that mean nothing to it are copied at once.
+// The scrubber is a state machine that can stop after any output byte and continue at the next
+// call. It keeps white space only at the start of a line, after the operation, and between two
+// words of the operands; the states say where a byte is. Runs of ordinary bytes are copied at once.
 #include "scrubber.hpp"
 
 #include "source_file.hpp"
@@ -28,13 +27,13 @@ static std::array<byte_class, 256> lex;
 
 enum scrub_state {
     line_start = 0,
-    behind_white = 1,     // behind the leading white space, or a label's colon
-    operation = 2,        // in the first word behind leading white space
+    behind_white = 1,     // after leading white space or a label's colon
+    operation = 2,        // in the first word after leading white space
     between_operands = 3, // in the operands, between words
     in_string = 5,
-    in_escape = 6,    // behind a backslash in a string
+    in_escape = 6,    // after a backslash in a string
     operand_word = 9, // in a word of the operands
-    behind_word = 10, // there was white space behind such a word, not yet output
+    behind_word = 10, // after such a word and white space, which is not written yet
     first_word = 11,  // in the first word of a line that starts without white space
 };
 
@@ -72,12 +71,12 @@ static byte_class class_of(int byte)
     return lex[size_t(byte)];
 }
 
-// The text still to be scrubbed, across the blocks of its source.
+// The raw text, read block by block.
 struct raw_input {
     scrub_source get;
     const char* from;
     const char* end;
-    std::string kept; // the block, when it was left over from the last call
+    std::string kept; // text left over from the last call
 
     explicit raw_input(scrub_source source) : get(source), kept(std::move(now.saved_input))
     {
@@ -89,7 +88,7 @@ struct raw_input {
 
     static constexpr int at_end = -1;
 
-    // The next byte stays where it is.
+    // Does not consume the byte.
     int peek()
     {
         if (from == end) {
@@ -106,7 +105,7 @@ struct raw_input {
         from += byte != at_end;
         return byte;
     }
-    // The byte behind the next one, which may be in the next block.
+    // The byte after the next one, which may be in the next block.
     int peek_second()
     {
         if (end - from == 1) {
@@ -123,7 +122,7 @@ struct raw_input {
 
 constexpr char no_division[] = "`/' begins a comment here; koda has no division";
 
-// SIZE/4 and rep/movsb lose their second half. What compilers write behind `ret/0' is a comment.
+// Whether a comment looks like an operator, as in SIZE/4 or rep/movsb. `ret/0' is a real comment.
 static bool looks_like_operator(char before, raw_input& input)
 {
     if (*input.from != '/' || (!isalnum(before) && before != ')'))
@@ -133,7 +132,7 @@ static bool looks_like_operator(char before, raw_input& input)
     return in_mnemonic ? isalpha(after) : isalnum(after) || after == '(';
 }
 
-// Whether a comment that begins as one of C does has a statement behind its end.
+// Whether a statement follows the end of a C comment.
 static bool hides_statement(std::string_view comment)
 {
     while (comment.starts_with("/*")) {
@@ -146,7 +145,7 @@ static bool hides_statement(std::string_view comment)
     return !comment.starts_with('#') && !comment.starts_with('/');
 }
 
-// Whether a comment behind an operand is a number, as in SIZE / 4.
+// Whether a comment after an operand is just a number, as in SIZE / 4.
 static bool is_divisor(std::string_view comment)
 {
     size_t start = comment.find_first_not_of(" \t", 1);
@@ -156,7 +155,7 @@ static bool is_divisor(std::string_view comment)
     return std::all_of(comment.begin() + start, comment.begin() + end, isalnum);
 }
 
-// Comments end with their line. Returns whether that end was there.
+// Skips a comment up to the end of its line. Returns false if the file ends first.
 static bool skip_comment(raw_input& input)
 {
     bool is_like_c = input.peek() == '/' && input.peek_second() == '*';
@@ -170,7 +169,7 @@ static bool skip_comment(raw_input& input)
         if (is_like_c || may_divide)
             text.append(input.from, stop);
         input.from = stop;
-        if (newline) { // it is dealt with like any other
+        if (newline) { // the caller handles it
             if (is_like_c && hides_statement(text))
                 warn_in_source(input.lines_behind(), "comments end with their line, not at `*/'");
             if (may_divide && is_divisor(text))
@@ -203,7 +202,7 @@ static int escaped_character(raw_input& input)
     }
     auto is_octal = [](int c) { return c >= '0' && c <= '7'; };
     if (!is_octal(byte)) {
-        if (isalnum(byte)) // perhaps the parameter of a macro, which is put in later
+        if (isalnum(byte)) // perhaps a macro parameter, which is replaced only later
             warn_in_source(input.lines_behind(), "unknown escape in a character");
         return byte;
     }
@@ -213,7 +212,7 @@ static int escaped_character(raw_input& input)
     return value & 0xff;
 }
 
-// 'c becomes the number of the character. A closing quote may follow or not.
+// Replaces 'c by the character's number. The closing quote is optional.
 static char* scrub_character(raw_input& input, char* to)
 {
     int byte = input.next();
@@ -228,13 +227,13 @@ static char* scrub_character(raw_input& input, char* to)
     return to + sprintf(to, "%d", byte);
 }
 
-// The inside of a string, up to and including its closing quote, as far as there is room.
+// Copies the rest of a string and its closing quote, as far as there is room.
 static char* scrub_string(raw_input& input, char* to, char* to_end)
 {
     while (to < to_end) {
         int byte = input.peek();
         if (byte == raw_input::at_end) {
-            fail_at_end_of_file("in string: inserted '\"'"); // the rest of the program is in there
+            fail_at_end_of_file("in string: inserted '\"'"); // it took the rest of the program
             now.state = now.old_state;
             *to++ = '"';
             return to;
@@ -243,7 +242,7 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
             ++input.from;
             now.state = in_string;
             if (byte == '\n') {
-                // The line is paid back at the next end of a line.
+                // Write the newline later, after this line, so that line numbers stay correct.
                 byte = 'n';
                 ++now.add_newlines;
             }
@@ -269,7 +268,7 @@ static char* scrub_string(raw_input& input, char* to, char* to_end)
     return to;
 }
 
-// White space, squeezed as the place wants it. The byte behind it decides too.
+// Skips white space. Whether a blank is written depends on the state and the next byte.
 static char* scrub_white(raw_input& input, char* to)
 {
     int next;
@@ -277,7 +276,7 @@ static char* scrub_white(raw_input& input, char* to)
         ++input.from;
     byte_class next_class = next == raw_input::at_end ? newline_byte : class_of(next);
     if (next == raw_input::at_end && now.state == line_start)
-        return to; // no line at all
+        return to; // not a line
     if (now.state == line_start) {
         *to++ = ' ';
         now.state = behind_white;
@@ -294,7 +293,7 @@ static char* scrub_white(raw_input& input, char* to)
     return to;
 }
 
-// Parameters and registers are words, too, where they are arguments of a macro. Another % divides.
+// Macro parameters (\name) and registers (%name) are words too; any other % is an operator.
 static bool begins_word(raw_input& input)
 {
     int byte = input.peek();
@@ -304,7 +303,7 @@ static bool begins_word(raw_input& input)
     return next == '\\' || isalpha(next);
 }
 
-// A byte that belongs to a word or an operator, and all like it that follow.
+// Copies a run of bytes that belong to words or operators.
 static char* scrub_run(raw_input& input, char* to, char* to_end)
 {
     if (now.state == behind_word) {
@@ -332,7 +331,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
 {
     raw_input input(get);
     char* start = to;
-    // No step but those that are told the limit puts out more than a few bytes.
+    // Steps that do not know `to_end` write at most this many bytes.
     constexpr int most_at_once = 8;
     const char* behind_run = nullptr;
     char* to_end = to + size;
@@ -361,7 +360,7 @@ size_t do_scrub_chars(scrub_source get, char* to, size_t size)
             break;
         case newline_byte:
             if (now.add_newlines > 0)
-                --now.add_newlines; // this one is met again
+                --now.add_newlines; // an additional newline; the one in the input stays
             else
                 ++input.from;
             *to++ = '\n';

@@ -1,19 +1,19 @@
-// The scrubber: turns what people write into what the reader expects. No comments, no white space
-// but one blank where it matters, characters as numbers.
+// The scrubber: simplifies source text for the statement reader. It removes comments, reduces white
+// space to single blanks where it matters, and replaces characters by numbers.
 #pragma once
 
 #include <cstddef>
 #include <string>
 
-// Where raw text comes from: stores where a block is and returns its size, 0 at the end.
+// Supplies raw text: stores the address of a block and returns its size, 0 at the end.
 using scrub_source = size_t (*)(const char** block);
 
 void do_scrub_begin();
 
-// Fills TO with at most SIZE scrubbed bytes, at least some when any are left; SIZE is 16 or more.
+// Writes up to SIZE scrubbed bytes (SIZE >= 16) to TO. Returns their number, 0 at the end.
 size_t do_scrub_chars(scrub_source get, char* to, size_t size);
 
-// What a file that is interrupted by another one has to keep.
+// The scrubber's state, saved while another file is read.
 struct app_save {
     int state = 0;
     int old_state = 0;

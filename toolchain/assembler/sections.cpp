@@ -1,4 +1,4 @@
-// The chains of all subsegments stand in one list, those of a section side by side.
+// The chains of all subsegments are in one list, with those of a section side by side.
 #include "sections.hpp"
 
 #include "arena.hpp"
@@ -11,7 +11,7 @@ segT now_seg;
 int now_subseg;
 
 static frchainS* frchain_last;
-static frchainS absolute_frchain; // without room for a byte: whatever wants some is told so
+static frchainS absolute_frchain; // has no room for bytes, so frag_grow() reports every attempt
 static segment_info_type* abs_seg_info;
 static segment_info_type* und_seg_info;
 
@@ -24,7 +24,7 @@ void subsegs_begin()
     now_seg = nullptr;
 }
 
-// The library shares these two sections among its files, so they have no place for our record.
+// The library shares these two sections between all files, so we cannot use their userdata.
 static segment_info_type*& seg_info_slot(segT segment)
 {
     if (segment == absolute_section)
@@ -55,8 +55,8 @@ void subseg_change(segT segment, int subsegment)
     need_seg_info(segment);
 }
 
-// The chain of a subsegment. A new one goes between the lower and the higher numbers of its
-// section; a new section follows the others.
+// Finds or makes the chain of a subsegment. A section's chains are ordered by number; those of a
+// new section go last.
 static frchainS* find_or_make_chain(segT segment, int subsegment)
 {
     segment_info_type* info = seg_info(segment);
@@ -72,7 +72,7 @@ static frchainS* find_or_make_chain(segT segment, int subsegment)
     chain->frch_name = notes.copy(segment->name);
     chain->frch_subseg = subsegment;
     if (!before) {
-        // The first of its section now: it stands where the former first one stood.
+        // The new first chain of its section goes before the former first one.
         before = frchain_last;
         if (info->frchainP) {
             before = nullptr;
@@ -120,7 +120,7 @@ segT subseg_get(const char* name)
         return now_seg;
     segT segment = bfd_get_section_by_name(stdoutput, name);
     if (!segment) {
-        // The library keeps the pointer, not the text.
+        // The library keeps the pointer and does not copy the name.
         segment = bfd_make_section_old_way(stdoutput, notes.copy(name));
         if (!segment)
             koda_fatal("can't make section %s: %s", name, bfd_errmsg(bfd_get_error()));

@@ -1,31 +1,31 @@
-// Sections, and the numbered subsegments in which their bytes are collected.
+// Sections, and the numbered subsegments that collect their bytes.
 #pragma once
 
 #include "fragments.hpp"
 
-// What the assembler remembers of a section.
+// What the assembler knows about a section.
 struct segment_info_type {
     frchainS* frchainP; // the section's first chain
     bool bss;           // has no contents
-    unsigned dot;       // bytes in a section of debugging strings so far
+    unsigned dot;       // size so far, for a section of stab strings
     fixS* fix_root;     // once the chains are joined
     fixS* fix_tail;
     segT bfd_section;
     symbolS* sym; // the section's symbol, made when it is needed
-    char* stabu;  // the first entry of a section of debugging entries
+    char* stabu;  // header entry, for a section of stabs
 };
 
 void subsegs_begin();
 
 segment_info_type* seg_info(segT segment);
-void subseg_change(segT segment, int subsegment); // only names the place
+void subseg_change(segT segment, int subsegment); // only sets now_seg and now_subseg
 void subseg_set(segT segment, int subsegment);
 segT subseg_get(const char* name);                 // finds or makes the section
-segT subseg_new(const char* name, int subsegment); // the same, and goes there
+segT subseg_new(const char* name, int subsegment); // the same, and makes it current
 symbolS* section_symbol(segT segment);
 void subsegs_print_statistics(FILE* stream);
 
-// Goes back to the subsegment that was current when it was made.
+// On destruction, returns to the subsegment that was current on construction.
 class section_keeper {
 public:
     ~section_keeper() { subseg_set(segment, subsegment); }

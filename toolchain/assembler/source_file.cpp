@@ -1,4 +1,3 @@
-// Reads blocks of the source file, scrubbed unless it says that it need not be.
 #include "source_file.hpp"
 
 #include "messages.hpp"
@@ -9,7 +8,7 @@
 #include <cstring>
 
 static input_file_save current;
-static char buf[input_file_buffer_size]; // what the scrubber draws from
+static char buf[input_file_buffer_size]; // the scrubber's input
 
 input_file_save input_file_push()
 {
@@ -25,8 +24,8 @@ void input_file_pop(input_file_save&& saved)
     current = std::move(saved);
 }
 
-// "#NO_APP" alone on the first line: the file is scrubbed already. The line stays a comment, or
-// becomes an empty one, so that the lines keep their numbers.
+// A first line "#NO_APP" means that the file is scrubbed already. What is left of the line is a
+// comment or empty, and keeps the line numbers correct.
 static void read_first_line()
 {
     int c = getc(current.f_in);
@@ -50,7 +49,7 @@ static void read_first_line()
 void input_file_open(const char* name, bool preprocess)
 {
     koda_check(name != nullptr);
-    app_pop({}); // the file before may have had more text behind its .end
+    app_pop({}); // the previous file may have text after its .end
     current.lines = 0;
     current.in_line = false;
     current.preprocess = preprocess;

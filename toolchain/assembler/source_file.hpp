@@ -1,4 +1,4 @@
-// The source file being read, in blocks, scrubbed unless it says that it need not be.
+// Reads the source file in blocks, scrubbed unless -f or the file itself says otherwise.
 #pragma once
 
 #include "scrubber.hpp"
@@ -12,8 +12,8 @@ struct input_file_save {
     FILE* f_in = nullptr;
     std::string file_name;
     bool preprocess = false;
-    unsigned lines = 0;   // that were given to the scrubber
-    bool in_line = false; // the last one has no end yet
+    unsigned lines = 0;   // given to the scrubber so far
+    bool in_line = false; // the last one has no newline yet
     app_save scrubber;
 };
 
@@ -22,10 +22,10 @@ void input_file_close();
 // Reads at most a block to WHERE. Returns its end, nullptr at the end of the file.
 char* input_file_give_next_buffer(char* where);
 
-// The scrubber is ahead of the reader, whose lines the other messages name.
-void warn_in_source(long lines_behind, const char* what); // counted to the end of the block
+// Messages with line numbers of the scrubber, which is ahead of the reader.
+void warn_in_source(long lines_behind, const char* what); // lines left in the block
 void warn_at_end_of_file(const char* what);
 void fail_at_end_of_file(const char* what);
 
-input_file_save input_file_push(); // no file is open then
+input_file_save input_file_push(); // no file is open afterwards
 void input_file_pop(input_file_save&& saved);

@@ -1,5 +1,5 @@
-// Entries of 12 bytes: offset of a string (4 bytes), type (1), other (1), description (2),
-// value (4). Their strings stand in a section of their own, behind a first empty one.
+// Entries have 12 bytes: offset of a string (4 bytes), type (1), other (1), description (2), value
+// (4). The strings are in a section of their own, which starts with an empty string.
 #include "stabs.hpp"
 
 #include "directives.hpp"
@@ -41,7 +41,7 @@ static void enter_stab_section(const char* name)
     obj_elf_init_stab_section(segment);
 }
 
-// Reads a number that a comma has to follow.
+// Reads a number. Returns whether a comma follows.
 static bool read_field(offsetT* field)
 {
     *field = get_absolute_expression();

@@ -1,4 +1,4 @@
-// The reader works in the buffer itself: it cuts names off with a NUL and puts the byte back.
+// The reader works directly in the buffer: it ends a name with a NUL, and restores the byte later.
 #include "statements.hpp"
 
 #include "conditionals.hpp"
@@ -33,7 +33,7 @@ static void pop_insert(std::span<const pseudo_typeS> table, const char* name, bo
 
 void read_begin()
 {
-    // The first row of a name wins.
+    // If a name is in several tables, the first one wins.
     po_hash = hash_new();
     pop_insert(md_pseudo_table, "md", false);
     pop_insert(elf_pseudo_table, "obj", true);
@@ -67,8 +67,8 @@ static void skip_statement()
         ;
 }
 
-// In MRI mode whatever follows an odd number of bytes starts at an even address, and so does the
-// label in front of it.
+// In MRI mode, a statement after an odd number of bytes starts at an even address, and so does its
+// label.
 static void align_after_odd_bytes()
 {
     if (!mri_pending_align)
@@ -83,7 +83,7 @@ static void align_after_odd_bytes()
     }
 }
 
-// Returns false when the source ends here.
+// Returns false if the source ends here.
 static bool read_directive(const char* name, char after_name)
 {
     auto row = static_cast<const pseudo_typeS*>(hash_find(po_hash, name + 1));
@@ -139,7 +139,7 @@ static void read_instruction(char* statement, char after_name)
     *input_line_pointer++ = end;
 }
 
-// Returns false when the source ends here.
+// Returns false if the source ends here.
 static bool read_named_statement()
 {
     if (ignore_input()) {
@@ -169,7 +169,7 @@ static bool read_named_statement()
     return true;
 }
 
-// 1: and 1$: are labels. Returns whether there was one.
+// Reads a label like 1: or 1$:. Returns whether there was one.
 static bool read_numbered_label()
 {
     char* p = input_line_pointer;
@@ -194,7 +194,7 @@ static bool read_numbered_label()
     return true;
 }
 
-// One statement, or the label in front of it. Returns false when the source ends here.
+// Reads a label or a statement. Returns false if the source ends here.
 static bool read_statement()
 {
     if (is_end_of_line(input_line_pointer[-1])) {

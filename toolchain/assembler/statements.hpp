@@ -1,7 +1,7 @@
 // The statement reader: labels, assignments, directives, macro calls, instructions.
 //
-// Whoever handles a part of a statement reads from input_line_pointer and leaves it behind what
-// was used; the last one ends the statement with demand_empty_rest_of_line.
+// Each function reads its part of a statement at input_line_pointer and moves that past it. The
+// last one ends the statement with demand_empty_rest_of_line().
 #pragma once
 
 #include "symbols.hpp"
@@ -12,11 +12,11 @@
 struct sb;
 
 enum directive_flags : unsigned {
-    stays_odd = 1, // behind an odd number of bytes, it starts at an odd address in MRI mode, too
+    stays_odd = 1, // may start at an odd address in MRI mode
     ends_source = 2,
 };
 
-// A directive: its name without the dot, and what it is called with.
+// A directive: its name without the dot, its handler, and the handler's argument.
 struct pseudo_typeS {
     const char* poc_name;
     void (*poc_handler)(int);
@@ -25,11 +25,11 @@ struct pseudo_typeS {
 };
 
 extern char* input_line_pointer;
-extern char* buffer_limit;     // end of the whole lines that are there; holds a NUL
+extern char* buffer_limit;     // end of the lines in the buffer; contains a NUL
 extern symbolS* line_label;    // the label on this line
 extern bool mri_pending_align; // the next statement has to start at an even address
 
-// Which bytes names are made of, and which ones tell where a statement ends.
+// Bytes that names can contain or begin with, and bytes that can end a statement.
 enum { LEX_NAME = 1, LEX_BEGIN_NAME = 2, LEX_MAY_END = 4 };
 extern std::array<unsigned char, 256> lex_type;
 inline bool is_part_of_name(char c)
@@ -49,7 +49,7 @@ void read_begin();
 void read_a_source_file(const char* name);
 void read_print_statistics(FILE* stream);
 
-// Go on with the next buffer: what was pushed, or what an expansion interrupted.
+// Continues with the next buffer: of this input, a pushed one, or a suspended one.
 void read_next_buffer();
 
 inline void skip_blank()
@@ -58,22 +58,22 @@ inline void skip_blank()
         ++input_line_pointer;
 }
 std::string read_name();
-bool skip_comma(); // passes a comma and the blanks around it, if there is one
+bool skip_comma(); // with the blanks around it; false if there is none
 bool is_it_end_of_statement();
 void demand_empty_rest_of_line();
 void ignore_rest_of_line();
 void s_ignore(int);
 
-offsetT absolute_value(const expressionS& value); // 0 after a complaint
+offsetT absolute_value(const expressionS& value); // 0 if it is not a constant
 offsetT get_absolute_expression();
 segT get_known_segmented_expression(expressionS* result);
 
-// A string in quotes, decoded; it lives for the whole run. nullptr after a complaint, which ends
-// the statement.
+// Reads and decodes a string in quotes, which is never freed. After an error, returns nullptr and
+// skips the statement.
 char* demand_copy_string(int* length);
-char* demand_copy_C_string(int* length); // without a NUL inside
+char* demand_copy_C_string(int* length); // an error if it contains a NUL
 
-// An assignment, from its '=' on.
+// Reads an assignment from its '=' on.
 void equals(const char* name);
 void pseudo_set(symbolS* symbol); // gives it the value of the next expression
 

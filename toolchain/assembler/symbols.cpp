@@ -1,5 +1,5 @@
-// Values are worked out when somebody asks for them, and for good once the fragments have their
-// addresses. Symbols live until the program ends.
+// Values are computed on demand, and become final once the fragments have addresses. Symbols are
+// never freed.
 #include "symbols.hpp"
 
 #include "elf_directives.hpp"
@@ -20,8 +20,8 @@ symbolS abs_symbol;
 bool symbol_table_frozen;
 hash_control sy_hash;
 
-// The generated names of numbered labels hold one of these bytes between the label's number and
-// that of its instance.
+// Generated names of numbered labels contain one of these bytes between the label's number and the
+// number of its instance.
 constexpr char dollar_separator = 1;
 constexpr char fb_separator = 2;
 constexpr char nameless[] = {'L', '0', dollar_separator, 0};
@@ -116,7 +116,7 @@ void symbol_insert(symbolS* addme, symbolS* target, symbolS** rootP)
 
 void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP)
 {
-    // The symbol keeps its own links, so that a walk can go on from it.
+    // The symbol keeps its own links, so that a loop can continue from it.
     (symbol->sy_previous ? symbol->sy_previous->sy_next : *rootP) = symbol->sy_next;
     (symbol->sy_next ? symbol->sy_next->sy_previous : *lastP) = symbol->sy_previous;
 }
@@ -134,7 +134,7 @@ static void place_here(symbolS* symbol)
                S_GET_SEGMENT(symbol)->name, long(S_GET_VALUE(symbol)));
 }
 
-// A common symbol, or one in .bss that grows with its labels, is defined after all.
+// Defines a label whose symbol already has a size, as common symbols do.
 static void define_sized_symbol(symbolS* symbol)
 {
     bool free = !S_IS_DEBUG(symbol) && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol)) &&
@@ -221,7 +221,7 @@ static bool is_generated_name(const char* name)
 
 symbolS* colon(const char* name)
 {
-    // The library does not know the names of all numbered labels as local ones.
+    // The library does not recognize all generated names as local.
     if (!dollar_labels.empty() && !is_generated_name(name) &&
         !bfd_is_local_label_name(stdoutput, name))
         ++dollar_scope;
@@ -252,7 +252,7 @@ symbolS* colon(const char* name)
     return symbol;
 }
 
-// Neither number is written when it is 0.
+// Omits a number that is 0.
 static const char* label_name(int label, char separator, int instance)
 {
     static char name[32];
@@ -317,7 +317,7 @@ const char* readable_name(const symbolS* symbol)
     return strcmp(name, nameless) == 0 ? "(unnamed)" : decode_local_label_name(name);
 }
 
-// The parts of an operator's value do not fit together.
+// Reports operands that the operator cannot combine.
 static void report_operation(const symbolS* symbol, std::initializer_list<const symbolS*> operands)
 {
     const char* file;
@@ -344,14 +344,14 @@ static void report_operation(const symbolS* symbol, std::initializer_list<const 
         koda_bad("invalid section for operation setting %s", S_GET_NAME(symbol));
 }
 
-// An expression gets the section that its value turns out to be in.
+// Gives an expression symbol the section of its value.
 static void settle_section(symbolS* symbol, segT segment)
 {
     if (S_GET_SEGMENT(symbol) == expr_section || !S_IS_DEFINED(symbol))
         S_SET_SEGMENT(symbol, segment);
 }
 
-// A sum with an absolute part is a symbol and a number.
+// Turns a sum with an absolute operand into a symbol plus a number.
 static void fold_absolute_part(expressionS& value)
 {
     if (value.X_op != O_add && value.X_op != O_subtract)
@@ -370,14 +370,14 @@ static void fold_absolute_part(expressionS& value)
     }
 }
 
-// Returns whether the value is final. *RESULT is what it stands for, unless the symbol stays
-// equated to one that other files define.
+// Returns whether the value is final. *RESULT stays unchanged if the symbol is equated to an
+// undefined or common one.
 static bool resolve_expression(symbolS* symbol, offsetT* result)
 {
     expressionS value = symbol->sy_value;
     fold_absolute_part(value);
     if (symbol->sy_resolved)
-        return true; // its parts led back to it, which was reported
+        return true; // it depends on itself, which was reported
     symbol->sy_value = value;
     symbolS* left = value.X_add_symbol;
     symbolS* right = value.X_op_symbol;
@@ -394,13 +394,13 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
     case O_symbol:
         resolve_symbol_value(left);
         if (symbol->sy_mri_common)
-            return left->sy_resolved; // relocations take it apart
+            return left->sy_resolved; // fixup_segment() uses its parts
         if (value.X_add_number == 0)
             copy_symbol_attributes(symbol, left);
         if (!S_IS_DEFINED(left) || S_IS_COMMON(left)) {
             S_SET_SEGMENT(symbol, S_GET_SEGMENT(left));
             if (left->sy_resolved && is_equated_to_undefined(left)) {
-                // Refer to the last one of a row, which may be long.
+                // Refer directly to the last symbol of a chain, which may be long.
                 symbol->sy_value.X_add_symbol = left->sy_value.X_add_symbol;
                 symbol->sy_value.X_add_number =
                     wrapping_add(value.X_add_number, left->sy_value.X_add_number);
@@ -415,7 +415,7 @@ static bool resolve_expression(symbolS* symbol, offsetT* result)
     case O_bit_not:
     case O_logical_not: {
         resolve_symbol_value(left);
-        // No relocation can turn an address round.
+        // No relocation can negate an address.
         if (S_GET_SEGMENT(left) != absolute_section)
             report_operation(symbol, {left});
         offsetT operand = S_GET_VALUE(left);
@@ -481,9 +481,9 @@ static void resolve_one(symbolS* symbol)
     }
 }
 
-// Calls USE for everything that the value of SYMBOL depends on and is not DONE, the parts before the
-// whole. Symbols may depend on one another in a row of any length, so this does not call itself. One
-// that depends on itself is still marked as being worked out when its own turn comes as a part.
+// Calls USE for SYMBOL and for everything that its value depends on, operands first, but not for
+// what is DONE. There is no recursion, since chains of symbols can be long. sy_resolving stays set
+// until a symbol's operands are finished, which reveals loops.
 template <class D, class U> static void parts_first(symbolS* symbol, D done, U use)
 {
     std::vector<symbolS*> open = {symbol};
@@ -529,7 +529,7 @@ addressT present_address(symbolS* symbol)
 
     static unsigned calls;
     unsigned call = ++calls;
-    // Loops are reported later.
+    // Loops are reported later; here they use an incomplete value.
     auto address = [&](const symbolS* s) {
         return offsetT(s->sy_visit == call ? s->sy_present_address : own(s));
     };
@@ -553,7 +553,7 @@ addressT present_address(symbolS* symbol)
 
 offsetT S_GET_VALUE(symbolS* symbol)
 {
-    static symbolS* reported; // so that its name can be asked for its value
+    static symbolS* reported; // prevents recursion
     if (!symbol->sy_resolved && !symbol->sy_resolving && symbol->sy_value.X_op != O_constant)
         resolve_symbol_value(symbol);
     if (symbol->sy_value.X_op != O_constant && symbol != reported &&

@@ -1,7 +1,7 @@
-// Symbols: every name that the source mentions, and its value.
+// Symbols: every name in the source, and its value.
 //
-// A value may depend on other symbols and on the addresses of fragments, so it stays an
-// expression until it is asked for, at the latest when the object is written.
+// A value can depend on other symbols and on the addresses of fragments. So it stays an expression
+// until it is needed, at the latest when the object is written.
 #pragma once
 
 #include "arena.hpp"
@@ -10,10 +10,10 @@
 
 #include <string_table.hpp>
 
-// What the object format adds to a symbol.
+// The ELF part of a symbol.
 struct elf_obj_sy {
-    expressionS* size;          // of a .size that was not known yet
-    const char* versioned_name; // of .symver
+    expressionS* size;          // from a .size that was not a constant
+    const char* versioned_name; // from .symver
 };
 
 struct symbolS {
@@ -23,23 +23,23 @@ struct symbolS {
     symbolS* sy_previous;
     fragS* sy_frag; // what an O_constant value is relative to
     elf_obj_sy sy_obj;
-    symbolS* sy_twin;  // of an awaited symbol: its snapshot until it is set again, and back
-    unsigned sy_visit; // the last call of present_address() that worked out...
-    addressT sy_present_address; // ...this
-    bool written;                // handed to the library for output
-    bool sy_resolved;            // the value is final
-    bool sy_resolving;           // ... is being worked out
-    bool sy_used_in_reloc;       // must be output
-    bool sy_used;                // mentioned in an expression
-    bool sy_awaited;             // mentioned before it was set: that means the last value
-    bool sy_mri_common;          // defined in an MRI common section
-    bool local;                  // declared .local or .weak
+    symbolS* sy_twin;  // links an awaited symbol and its present snapshot
+    unsigned sy_visit; // the present_address() call that computed the next field
+    addressT sy_present_address;
+    bool written;          // handed to the library for output
+    bool sy_resolved;      // the value is final
+    bool sy_resolving;     // the value is being computed
+    bool sy_used_in_reloc; // must be output
+    bool sy_used;          // mentioned in an expression
+    bool sy_awaited;       // used before it was first set: these uses get the last value
+    bool sy_mri_common;    // defined in an MRI common section
+    bool local;            // declared .local or .weak
 };
 
 extern symbolS* symbol_rootP; // all symbols, in the order of the output
 extern symbolS* symbol_lastP;
 extern symbolS abs_symbol;
-extern bool symbol_table_frozen; // the library has the table: no more symbols
+extern bool symbol_table_frozen; // the library has the table; no more symbols can be added
 extern hash_control sy_hash;
 
 void symbol_begin();
@@ -57,35 +57,35 @@ void symbol_remove(symbolS* symbol, symbolS** rootP, symbolS** lastP);
 
 symbolS* colon(const char* name); // define a label here
 
-// A symbol that is set again keeps its value for those who have used it, but those who mentioned it
-// before it was ever set get the last one. This finds the symbol to refer to,
+// A symbol can be set several times. A use gets the value at that point, but uses before the first
+// setting get the last value. This returns the symbol that a use has to refer to.
 symbolS* symbol_for_use(symbolS* symbol);
-// the one to give the next value,
+// The symbol that gets the next value.
 symbolS* symbol_for_setting(symbolS* symbol);
-// and in the end the one that relocations should name.
+// The symbol that relocations refer to.
 inline symbolS* symbol_for_output(symbolS* symbol)
 {
     return symbol->sy_twin && !symbol->sy_awaited ? symbol->sy_twin : symbol;
 }
 
-// Numbered labels that may be defined again and again (1: with 1b and 1f), and those that last
-// until the next ordinary label (1$:). The names they get cannot be written in a source; each
-// call of the naming functions overwrites the last name.
+// Numbered labels: 1: can be defined repeatedly, and is used as 1b and 1f; 1$: is valid until the
+// next ordinary label. Their generated names cannot occur in a source. Each call of a naming
+// function overwrites the previous name.
 void fb_label_instance_inc(int label);
 const char* fb_label_name(int label, int augend); // augend 0: the last one defined, 1: the next
 void define_dollar_label(int label);
 bool dollar_label_defined(int label);
 const char* dollar_label_name(int label, int augend);
 
-// For messages: the names of numbered labels as people know them, and what else a symbol is called.
+// For messages: readable names for numbered labels and unnamed symbols.
 const char* decode_local_label_name(const char* name);
 const char* readable_name(const symbolS* symbol);
 
-// Whether the distance between two labels is certain already, however the code between grows.
+// Whether the distance between two labels is known already and cannot change.
 bool known_distance(const symbolS* to, const symbolS* from, offsetT* distance);
 
-void resolve_symbol_value(symbolS* symbol); // for good
-// What a symbol stands for while the fragments still move.
+void resolve_symbol_value(symbolS* symbol); // makes the value final
+// The present address of a symbol during relaxation.
 addressT present_address(symbolS* symbol);
 
 offsetT S_GET_VALUE(symbolS* symbol);
@@ -126,7 +126,7 @@ void S_CLEAR_EXTERNAL(symbolS* symbol);
 void S_SET_WEAK(symbolS* symbol);
 void copy_symbol_attributes(symbolS* destination, const symbolS* source);
 
-// An undefined or common symbol that this one was only equated to.
+// Whether the symbol is equated to an undefined or common one.
 inline bool is_equated_to_undefined(const symbolS* symbol)
 {
     return symbol->sy_value.X_op == O_symbol && (!S_IS_DEFINED(symbol) || S_IS_COMMON(symbol));

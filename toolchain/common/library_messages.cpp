@@ -1,6 +1,6 @@
 #include "library_messages.hpp"
 
-#define PACKAGE "toolchain" // the library's header asks for both
+#define PACKAGE "toolchain" // bfd.h requires both
 #define PACKAGE_VERSION ""
 #include <bfd.h>
 
@@ -45,7 +45,7 @@ bool add_conversion(std::string& text, const char*& format, uint64_t value)
     return true;
 }
 
-// Numbers and pointers alike take one 64-bit place in a list of arguments on this machine.
+// On x86-64, each integer or pointer argument takes one 64-bit slot of a va_list.
 std::string library_text(const char* format, va_list arguments)
 {
     std::string text;
@@ -62,7 +62,7 @@ std::string library_text(const char* format, va_list arguments)
                                      : shown_name(reinterpret_cast<const bfd*>(value));
             format += 2;
         } else if (!add_conversion(text, format, value)) {
-            text += '%'; // what follows is shown as it stands
+            text += '%'; // an unknown conversion is shown unchanged
         }
     }
     return text + format;

@@ -1,5 +1,5 @@
-// The messages of the object-file library. Their formats have the conversions of printf for texts,
-// characters and integers, and two of their own: %pA is a section, %pB a file.
+// Formatting of the object-file library's messages. Their formats have printf's conversions for
+// strings, characters and integers, and two more: %pA is a section, %pB a file.
 #pragma once
 
 #include <cstdarg>
@@ -8,12 +8,12 @@
 
 struct bfd;
 
-// What a handler of such messages has to say.
+// Returns the text of such a message.
 std::string library_text(const char* format, va_list arguments);
 
-// For formats that know more than these. Adds VALUE, a number or a pointer, to TEXT as the conversion of
-// printf at FORMAT, behind its '%', wants it, and goes past that. Returns false if there is none.
+// Formats VALUE, a number or a pointer, by the printf conversion at FORMAT (after its '%'), appends
+// it to TEXT and moves FORMAT past the conversion. Returns false if there is none.
 bool add_conversion(std::string& text, const char*& format, uint64_t value);
 
-// Members of archives are shown behind these.
+// The file's name; for a member of an archive, ARCHIVE(MEMBER).
 std::string shown_name(const bfd* file);

@@ -23,7 +23,7 @@ std::string overwritten_input(const char* output, const std::vector<std::string>
     return {};
 }
 
-// Objects and programs have zeros there. Empty for what is no ordinary file.
+// The first 512 bytes; empty if NAME is not a regular file. Objects and programs have zeros there.
 static std::string beginning_of(const char* name)
 {
     std::error_code problem;
@@ -51,7 +51,7 @@ bool holds_object(const char* name)
     return beginning_of(name).find('\0') != std::string::npos;
 }
 
-// Also what is not there. One look tells, since another run may just now remove the file or name its own.
+// Also true if there is no such file. One check only: another run may be replacing the file.
 static bool can_be_removed(const char* name)
 {
     using std::filesystem::file_type;
@@ -74,7 +74,7 @@ void remove_output_when_interrupted(const char* name)
     action.sa_flags = SA_RESETHAND;
     action.sa_handler = [](int number) {
         unlink(unfinished_output);
-        raise(number); // ends the program once this returns
+        raise(number); // takes effect when the handler returns
     };
     for (int number : {SIGHUP, SIGINT, SIGQUIT, SIGPIPE, SIGTERM, SIGXCPU, SIGXFSZ}) {
         struct sigaction old;
@@ -83,7 +83,7 @@ void remove_output_when_interrupted(const char* name)
     }
 }
 
-// The output beside its name; empty when it is written in place.
+// The temporary name of the output; empty if the output is written in place.
 static std::string unnamed_output;
 
 void remove_output(const char* name)
@@ -96,7 +96,7 @@ void remove_output(const char* name)
 
 int create_output(const char* name, int access)
 {
-    // The new one may need the room of the old one.
+    // Remove the old output first: the new one may need its disk space.
     if (can_be_removed(name) && (unlink(name) == 0 || errno == ENOENT)) {
         std::string unfinished = ".unfinished-" + std::to_string(std::random_device()());
         unnamed_output = std::filesystem::path(name).replace_filename(unfinished).native();

@@ -1,33 +1,33 @@
-// What a program writes neither destroys what it was asked to read nor looks whole when it is not.
+// Output files must not overwrite an input, nor look complete after a failure.
 #pragma once
 
 #include <string>
 #include <vector>
 
-// The first of INPUTS that is the same ordinary file as OUTPUT, by whatever name; empty when there is
-// none. "" and "-" are the standard input.
+// Returns the first of INPUTS that is the same regular file as OUTPUT, under whatever name, or ""
+// if there is none. The inputs "" and "-" are the standard input.
 std::string overwritten_input(const char* output, const std::vector<std::string>& inputs);
 
-// Whether the file NAME holds a text.
+// Whether the regular file NAME begins with text: no zero byte in the first 512 bytes.
 bool holds_text(const char* name);
 
-// The same for one that is not called like an object or a program: a source, whose name was given for theirs.
+// Whether NAME is probably a source: it has text, and a suffix other than .o and .out.
 bool holds_source(const char* name);
 
-// Whether it holds an object or a program: a name that was given for that of a listing.
+// Whether the file NAME is binary, such as an object or a program.
 bool holds_object(const char* name);
 
-// After a failure, so that nothing takes an older output for that of this run. Only an ordinary file
-// goes, or a link to one that is not /dev/stdout, which root could lose otherwise.
+// Removes the output after a failure, so that an older one is not mistaken for this run's. Removes
+// only regular files and links to them, but no links into /proc such as /dev/stdout.
 void remove_output(const char* name);
 
-// Opens a file for what becomes NAME by name_output(), with the ACCESS of open(); -1 when it can't, and errno
-// tells why. Until then it stands beside: whatever ends the program, no part of the output looks whole, and two
-// runs with the same output don't mix theirs. Devices, and old files that can't be removed, are written
-// in place.
+// Opens the output file, with ACCESS as for open(). Returns -1 and sets errno on failure. The file
+// has a temporary name until name_output() renames it to NAME, so an interrupted run leaves no
+// partial output, and two runs do not mix theirs. Devices, and old files that cannot be removed,
+// are written in place.
 int create_output(const char* name, int access);
 bool name_output(const char* name, bool executable);
 
-// From here on, an interrupt leaves nothing of the output, which may not be there yet: one that comes while
-// it is made would leave it empty.
+// From now on, a signal that ends the program also removes the file NAME. Call this before creating
+// the file, so that no signal can arrive in between.
 void remove_output_when_interrupted(const char* name);

@@ -1,10 +1,10 @@
-// Where the object-file library can be asked for source lines.
+// Which sections the object-file library can find source lines for.
 #pragma once
 
-// bfd.h comes first, with what it needs.
+// Include bfd.h before this header.
 
-// Stabs tell the lines of code only, but the library answers for data, too: with those of the code at
-// the same offset.
+// Stabs have line numbers for code only. For an offset in data, the library returns the line of the
+// code at the same offset.
 inline bool has_source_lines(bfd* file, const asection* section)
 {
     return section->flags & SEC_CODE || !bfd_get_section_by_name(file, ".stab");

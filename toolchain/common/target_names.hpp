@@ -1,5 +1,5 @@
-// What the toolchain's one target is called.
+// Names of the toolchain's only target.
 #pragma once
 
-constexpr char target_alias[] = "i386-orbel-sysv4"; // by us
-constexpr char library_target[] = "elf32-i386";     // by the object-file library
+constexpr char target_alias[] = "i386-orbel-sysv4"; // shown to users
+constexpr char library_target[] = "elf32-i386";     // for the object-file library

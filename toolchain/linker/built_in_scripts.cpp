@@ -1,4 +1,4 @@
-// The scripts differ in few lines, so one function writes them all.
+// The scripts differ only in a few lines, so one function writes them all.
 #include "built_in_scripts.hpp"
 
 #include <initializer_list>
@@ -9,7 +9,7 @@ constexpr char code_fill[] = " =0x9090";
 
 struct script_text {
     std::string text;
-    const char* address; // that all sections have
+    const char* address; // written after the name of each section
 
     void line(const std::string& words) { text += "  " + words + "\n"; }
 
@@ -18,14 +18,14 @@ struct script_text {
         line(name + address + " : { " + inputs + " }" + fill);
     }
 
-    // Sections that hold the inputs of their own name.
+    // Output sections that contain the input sections of the same name.
     void own(std::initializer_list<const char*> names)
     {
         for (std::string name : names)
             section(name, "*(" + name + ")");
     }
 
-    // The relocations of a section, LINKONCE being what its link-once inputs are called.
+    // The relocations of a section. LINKONCE is the letter for its link-once inputs.
     void relocations(const std::string& name, const std::string& linkonce)
     {
         for (const char* kind : {".rel", ".rela"})
@@ -75,7 +75,7 @@ void write_text_segment(script_text& script, script_kind kind, bool relocatable)
                 ".rel.init", ".rela.init", ".rel.fini", ".rela.fini", ".rel.bss", ".rela.bss",
                 ".rel.plt", ".rela.plt"});
     if (!relocatable) {
-        // Static programs of today's C libraries apply these to themselves.
+        // Static programs apply these relocations to themselves at startup.
         script.line("PROVIDE (__rel_iplt_start = .);");
         script.own({".rel.iplt"});
         script.line("PROVIDE (__rel_iplt_end = .);");
@@ -101,7 +101,7 @@ void write_data_segment(script_text& script, script_kind kind, bool relocatable)
                                 (constructors ? " CONSTRUCTORS" : ""));
     script.own({".data1"});
     if (!relocatable) {
-        // Thread-local data, and what today's C libraries call at start and end.
+        // Thread-local data, and the functions that the C library calls at start and exit.
         script.section(".tdata", "*(.tdata) *(.tdata.*)");
         script.section(".tbss", "*(.tbss) *(.tbss.*)");
         script.line(". = ALIGN(4);");

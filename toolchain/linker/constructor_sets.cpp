@@ -30,7 +30,7 @@ set_info& set_of(bfd_link_hash_entry* h, bfd_reloc_code_real_type reloc)
     return sets.emplace_back(set_info{h, reloc, {}});
 }
 
-// How the output, or else the input format, relocates an entry; null when neither can.
+// The relocation of an entry, in the output format or else the input format; null if none has it.
 const reloc_howto_type* howto_of(const set_info& set)
 {
     bfd* file = state.output_bfd;

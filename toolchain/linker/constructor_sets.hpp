@@ -1,5 +1,5 @@
-// Constructor sets: for each set symbol that inputs add members to, a table of their addresses with
-// its count in front and a zero behind, placed where a script says CONSTRUCTORS.
+// Constructor sets: for each set symbol, a table with a count, the addresses of all members, and a
+// zero. The tables are placed where a script says CONSTRUCTORS.
 #pragma once
 
 #include "tether.hpp"

@@ -33,7 +33,7 @@ bool is_defined(const bfd_link_hash_entry* h)
     return h && (h->type == bfd_link_hash_defined || h->type == bfd_link_hash_defweak);
 }
 
-// Symbols of discarded sections, and those that only shared objects deal with.
+// Whether the symbol is in a discarded section, or only shared objects define and use it.
 bool is_left_out(const bfd_link_hash_entry* h, const std::vector<cref_ref>& refs)
 {
     if (!is_defined(h))
@@ -111,7 +111,7 @@ static bool names_section(const section_names& list, const asection* output)
                        [&](const char* name) { return strcmp(name, output->name) == 0; });
 }
 
-// Reports what FILE's sections in the output sections of LIST have to do with the symbol H.
+// Reports references to the symbol H from sections of FILE that go to output sections in LIST.
 static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_names& list)
 {
     const asection* definition = h->u.def.section;
@@ -123,7 +123,7 @@ static void check_refs(const bfd_link_hash_entry* h, bfd* file, const section_na
             continue;
         for (const arelent* reloc : relocs_of(file, section, symbols)) {
             const asymbol* symbol = *reloc->sym_ptr_ptr;
-            // Local symbols are referred to by way of their section.
+            // References to local symbols name their section.
             if (strcmp(symbol->name, h->root.string) == 0 ||
                 (file == definition->owner && symbol->section == definition))
                 einfo("%X%C: prohibited cross reference from %s to `%T' in %s\n", file, section,

@@ -14,7 +14,7 @@
 #include <cstring>
 #include <target_names.hpp>
 
-// The program that starts dynamically linked ones, unless --dynamic-linker names another.
+// The dynamic linker, unless --dynamic-linker names another.
 constexpr char default_interpreter[] = "/lib/ld-linux.so.2";
 
 static void before_parse()
@@ -74,7 +74,7 @@ static const char* or_null(const std::string& text)
     return text.empty() ? nullptr : keep(text);
 }
 
-// The output names the shared objects that it was linked with.
+// Records the shared objects that the output needs.
 static void record_needed()
 {
     for (const input_statement* entry : file_chain)
@@ -84,9 +84,9 @@ static void record_needed()
             fatal("%P%F: failed to set dynamic section sizes: %E\n");
 }
 
-// Position-independent code counts from the start of the global offset table, but in static programs the
-// library counts the functions that are chosen at start from where their addresses are. Between the two
-// are the words of the dynamic linker, which has nothing to do there.
+// In static programs, the library computes offsets of functions chosen at startup from .igot.plt,
+// but position-independent code uses offsets from the start of the global offset table. So remove
+// the words between the two, which only a dynamic linker needs.
 static void drop_words_of_dynamic_linker()
 {
     for (const input_statement* entry : file_chain) {
@@ -117,14 +117,14 @@ static void size_dynamic_sections()
             command_line.interpreter ? command_line.interpreter : default_interpreter;
         interp->contents = reinterpret_cast<bfd_byte*>(const_cast<char*>(name));
         interp->size = strlen(name) + 1;
-        // The library counts program headers by what the output has.
+        // The library counts program headers by the contents of the output.
         interp->output_section->size = interp->size;
     } else if (!relocatable_link() && !shared_link()) {
         drop_words_of_dynamic_linker();
     }
 }
 
-// A file can hold a text to show whoever links it; the output does not have it.
+// An input can contain a warning for those who link it. The output does not get it.
 static void show_warnings()
 {
     for (const input_statement* entry : file_chain) {

@@ -4,12 +4,12 @@
 
 namespace {
 
-// How x86 programs are to be; the library must have it.
+// Options for x86 programs, which the library requires.
 struct x86_parameters {
-    uint32_t features = 0; // one bit for each that is asked for
+    uint32_t features = 0; // one bit for each requested feature
     uint32_t isa_level = 0;
     uint32_t missing_property_reports[3] = {};
-    uint32_t call_nop_byte = 0x67; // stands before a call that became one byte shorter
+    uint32_t call_nop_byte = 0x67; // padding before a call that became one byte shorter
     uint32_t later_members[10] = {};
 };
 
@@ -29,8 +29,8 @@ void setup_elf_link()
     static x86_parameters parameters;
     _bfd_elf_linker_x86_set_options(&link_info, &parameters);
 
-    // The operation has no name outside of the library. In the record of the output's operations
-    // it stands between two that have.
+    // The library does not export this function. In the target's table of functions, it is between
+    // two that are exported.
     constexpr size_t longest_record = 256;
     auto record = static_cast<const function*>(state.output_bfd->xvec->backend_data);
     for (size_t n = 0; n < longest_record; ++n)

@@ -1,5 +1,5 @@
-// What the object-file library offers to linkers of ELF files. It exports these, but the header
-// that would declare them is not installed.
+// Functions for ELF linkers, which the object-file library exports. The header that declares them
+// is not installed.
 #pragma once
 
 #include "tether.hpp"
@@ -13,7 +13,7 @@ struct bfd_link_needed_list {
 // How a shared object came into the link.
 enum dynamic_lib_link_class : int {
     DYN_NORMAL = 0,
-    DYN_AS_NEEDED = 1, // linked only when needed, and it was not yet
+    DYN_AS_NEEDED = 1, // link it only if needed, which it was not so far
     DYN_DT_NEEDED = 2, // only another shared object needs it
     DYN_NO_ADD_NEEDED = 4,
     DYN_NO_NEEDED = 8,
@@ -35,12 +35,12 @@ dynamic_lib_link_class bfd_elf_get_dyn_lib_class(bfd* file);
 asection* _bfd_elf_tls_setup(bfd* output, bfd_link_info* info);
 bool bfd_elf_size_dynsym_hash_dynstr(bfd* output, bfd_link_info* info);
 int bfd_elf_discard_info(bfd* output, bfd_link_info* info); // negative: failed
-// Where what stands at OFFSET of an input goes. All ones: it was dropped.
+// The output offset of the data at OFFSET of an input section. All ones: it was dropped.
 bfd_vma _bfd_elf_section_offset(bfd* output, bfd_link_info* info, asection* section,
                                 bfd_vma offset);
 }
 
-// Creates the sections that all ELF links on x86 need. Call it when the inputs are open.
+// Creates the sections that all ELF links on x86 need. Call it after opening the inputs.
 void setup_elf_link();
 
 inline bool is_elf(const bfd* file)
@@ -48,7 +48,7 @@ inline bool is_elf(const bfd* file)
     return file && bfd_get_flavour(file) == bfd_target_elf_flavour;
 }
 
-// A library that nothing has needed so far is not in the link, though its file is open.
+// Whether FILE is a shared library that nothing has needed so far: it is open, but not linked.
 inline bool is_left_out(bfd* file)
 {
     return is_elf(file) && bfd_elf_get_dyn_lib_class(file) & DYN_AS_NEEDED;

@@ -1,12 +1,12 @@
-// All that depends on the target system stands behind a record of hooks, the emulation. One is
-// chosen by name before the command line is read.
+// Everything that depends on the target system is in a table of hooks, the emulation. It is chosen
+// by name before the command line is parsed.
 #pragma once
 
 #include "statements.hpp"
 
 #include <type_traits>
 
-// Hooks that are null do nothing, or answer false.
+// Hooks that are null do nothing and return false.
 struct tether_emulation_xfer_struct {
     void (*before_parse)();
     void (*syslib)(const char* name);
@@ -32,8 +32,8 @@ struct tether_emulation_xfer_struct {
 extern const tether_emulation_xfer_struct* tether_emulation;
 
 void tetheremul_choose_mode(const char* name);
-std::string tetheremul_list_emulations(); // with blanks between
-void print_supported_emulations();        // a line each
+std::string tetheremul_list_emulations(); // separated by blanks
+void print_supported_emulations();        // one per line
 
 void syslib_default(const char* name);
 void hll_default(const char* name);

@@ -14,7 +14,7 @@ static etree_type* new_node(etree_type node)
     return result;
 }
 
-// Keeps NODE, or the number that it is when that is known already.
+// Returns NODE, or its value if that is known already.
 static etree_type* folded(etree_type node, output_section_statement* current)
 {
     etree_value_type result = exp_fold_tree(&node, current, lang_first_phase_enum, 0);
@@ -70,7 +70,7 @@ addressT section_address(const output_section_statement* section)
     return section && section->bfd_section ? addressT(section->bfd_section->vma) : 0;
 }
 
-// What folding needs besides the tree.
+// The context in which a tree is evaluated.
 namespace {
 struct folding {
     output_section_statement* current;
@@ -153,7 +153,7 @@ etree_value_type folding::unary(const etree_type* tree) const
     }
 }
 
-// Signed, and wide enough for the smallest number divided by -1.
+// Signed, in 64 bits because the smallest number divided by -1 overflows 32.
 static addressT divide(int code, addressT left, addressT right)
 {
     if (!right)
@@ -225,7 +225,7 @@ etree_value_type folding::binary(const etree_type* tree) const
         right.section == abs_output_section)
         in_section = true;
     if (in_section && (code == '+' || code == '-') && right.section == abs_output_section) {
-        // An offset from the left one.
+        // The right value is an offset from the left one.
     } else if (in_section && code == '+' && left.section == abs_output_section) {
         std::swap(left, right);
     } else if (left.section != right.section || !in_section) {
@@ -241,7 +241,7 @@ static bfd_link_hash_entry* find_symbol(const char* name)
     return bfd_wrapped_link_hash_lookup(state.output_bfd, &link_info, name, false, false, true);
 }
 
-// The place of a symbol of the link, if it has one.
+// The value of a symbol, if it is defined.
 etree_value_type folding::symbol(const char* name) const
 {
     bfd_link_hash_entry* h = find_symbol(name);
@@ -249,7 +249,7 @@ etree_value_type folding::symbol(const char* name) const
         asection* section = h->u.def.section;
         if (bfd_is_abs_section(section))
             return absolute(addressT(h->u.def.value));
-        // Sections of shared objects have no place in the output.
+        // Sections of shared objects are not in the output.
         if (section->output_section)
             if (auto home =
                     static_cast<output_section_statement*>(section->output_section->userdata))
@@ -280,7 +280,7 @@ etree_value_type folding::section(const etree_type* tree) const
 
 etree_value_type folding::name(const etree_type* tree) const
 {
-    // Program headers want their final values while the script is read.
+    // PHDRS needs final values while the script is read, before there is an output file.
     if (phase == lang_first_phase_enum || !state.output_bfd)
         return {};
     switch (tree->node_code) {
@@ -307,7 +307,7 @@ void folding::move_dot(const etree_type* tree) const
 {
     if (tree->node_class == etree_provide)
         fatal("%F%S can not PROVIDE assignment to location counter\n");
-    // When all has its place, padding has moved the counter already within sections.
+    // In the final phase, padding has already moved the counter within sections.
     bool moves = phase == lang_allocating_phase_enum ||
                  (phase == lang_final_phase_enum && current == abs_output_section);
     if (!moves || !dot_out)
@@ -324,7 +324,7 @@ void folding::move_dot(const etree_type* tree) const
 
 output_section_statement* section_before_dot;
 
-// What the inputs say about symbols that scripts change.
+// The input files' definitions of symbols that scripts changed.
 static std::unordered_map<bfd_link_hash_entry*, bfd_link_hash_entry> changed_symbols;
 
 void exp_restore_symbols()
@@ -335,7 +335,7 @@ void exp_restore_symbols()
     }
 }
 
-// The library takes symbols that a script will define from "undefined" back to "new".
+// The library changes symbols that a script will define from "undefined" to "new".
 static bool is_missing(const bfd_link_hash_entry* h)
 {
     return h->type == bfd_link_hash_new || h->type == bfd_link_hash_undefined ||
@@ -359,7 +359,7 @@ etree_value_type folding::assign(etree_type* tree) const
             fatal("%P%F:%s: hash creation failed\n", tree->name);
         return value;
     }
-    // What this very statement provided in an earlier pass may have moved since.
+    // This same statement may have defined the symbol in an earlier pass; it may have moved since.
     if (provide && !tree->provided && !is_missing(h))
         return value;
     tree->provided = provide;

@@ -1,5 +1,5 @@
-// Expressions of scripts: trees that the grammar builds and that are folded several times, as more
-// of the output gets its place.
+// Expressions of scripts: trees that the grammar builds. They are evaluated several times, as more
+// of the output gets its addresses.
 //
 // A value is a number relative to an output section, so that a symbol assigned in a section moves
 // with it; "*ABS*" makes it absolute.
@@ -25,9 +25,9 @@ struct etree_type {
     enum node_class node_class = etree_value;
     etree_type* cond = nullptr; // of ?:
     etree_type* lhs = nullptr;
-    etree_type* rhs = nullptr;  // the only operand; the value assigned
-    const char* name = nullptr; // of a name; the symbol assigned; may be null
-    addressT value = 0;         // a number; the offset in SECTION
+    etree_type* rhs = nullptr;  // or the only operand, or the assigned value
+    const char* name = nullptr; // the name, or the assigned symbol; may be null
+    addressT value = 0;         // the number, or the offset in SECTION
     asection* section = nullptr;
     bool provided = false; // this PROVIDE has defined its symbol
 };
@@ -40,7 +40,7 @@ struct etree_value_type {
 
 enum lang_phase_type { lang_first_phase_enum, lang_allocating_phase_enum, lang_final_phase_enum };
 
-// The constructors fold what is constant already.
+// These functions fold constants.
 etree_type* exp_intop(addressT value);
 etree_type* exp_relop(asection* section, addressT value);
 etree_type* exp_binop(int code, etree_type* lhs, etree_type* rhs);
@@ -50,24 +50,24 @@ etree_type* exp_nameop(int code, const char* name);
 etree_type* exp_assop(int code, const char* dst, etree_type* src);
 etree_type* exp_provide(const char* dst, etree_type* src);
 
-// Folds TREE within the output section CURRENT at the location counter DOT. An assignment to the
-// counter moves *DOT_OUT.
+// Evaluates TREE in the output section CURRENT at location counter DOT. An assignment to the
+// counter changes *DOT_OUT.
 etree_value_type exp_fold_tree(etree_type* tree, output_section_statement* current,
                                lang_phase_type phase, addressT dot, addressT* dot_out = nullptr);
 
-// Gives the symbols that scripts have changed back what the inputs said. Each walk over the plan
-// changes them again.
+// Restores the values that the inputs gave to symbols changed by scripts. Each pass over the
+// statements changes them again.
 void exp_restore_symbols();
 
-// In shared objects, places outside of sections are relative to the one before them: they move, too.
+// In shared objects, addresses outside of sections are relative to this one and move with it.
 extern output_section_statement* section_before_dot;
 
-// The value of a constant that the message calls WHAT; FALLBACK without a tree.
+// The value of a constant expression, or FALLBACK without a tree. An error message names WHAT.
 addressT exp_get_vma(etree_type* tree, addressT fallback, const char* what, lang_phase_type phase);
 addressT exp_get_abs_int(etree_type* tree, addressT fallback, const char* what,
                          lang_phase_type phase);
 
-// Calls VISIT with TREE and all nodes below.
+// Calls VISIT with TREE and all nodes below it.
 template <class F> void exp_for_each(etree_type* tree, F visit)
 {
     if (!tree)
@@ -79,5 +79,5 @@ template <class F> void exp_for_each(etree_type* tree, F visit)
 
 addressT section_address(const output_section_statement* section);
 
-// To the map file.
+// Prints to the map file.
 void exp_print_tree(const etree_type* tree);

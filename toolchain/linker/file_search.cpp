@@ -47,7 +47,7 @@ bool tetherfile_try_open_bfd(const char* path, input_statement* entry)
     return entry->the_bfd;
 }
 
-// Searches the directories for ENTRY, a library as that of ARCH.
+// Searches the directories for ENTRY. ARCH is a suffix of library names.
 static bool open_file_search(const std::string& arch, input_statement* entry)
 {
     if (!entry->is_archive && tetherfile_try_open_bfd(entry->filename, entry))
@@ -79,7 +79,7 @@ void tetherfile_open_file(input_statement* entry)
         if (tetherfile_try_open_bfd(entry->filename, entry))
             return;
     } else {
-        // A script may name no directory at all. Then no attempt to open a file says why there is none.
+        // Without any search directory, no attempt to open a file sets the reason for the message.
         bfd_set_error(bfd_error_system_call);
         errno = ENOENT;
         for (const std::string& arch : architectures)

@@ -5,7 +5,7 @@
 
 struct search_directory {
     const char* name;
-    bool cmdline; // from the command line, so not searched for what libraries need
+    bool cmdline; // from the command line; not searched for needed libraries
 };
 
 extern std::vector<search_directory> search_directories;

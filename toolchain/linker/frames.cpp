@@ -1,5 +1,5 @@
-// A record of .eh_frame is its length, a number and what it tells. The number is 0 where the record
-// holds what several functions share; with a function it tells how far back that one is.
+// Records of .eh_frame have a number after their length. It is 0 in a record that several functions
+// share; in the record of a function, it is the distance back to the shared one.
 #include "frames.hpp"
 
 #include "elf_library.hpp"
@@ -21,8 +21,8 @@ static void for_each_input(output_section_statement* os,
         os->children);
 }
 
-// That of a dynamic program may be in a library, also in one that a static program opens. What nobody
-// unwinds, as a kernel, keeps its frames as they are: so it has the addresses of its image.
+// Whether something can unwind the program: its own code, or a library if it is dynamic. Otherwise,
+// as in a kernel, .eh_frame stays unchanged.
 static bool has_unwinder()
 {
     constexpr const char* signs[] = {
@@ -39,7 +39,7 @@ void drop_unused_frames()
 {
     if (!is_elf(state.output_bfd) || !(relocatable_link() || has_unwinder()))
         return;
-    // The library looks for the inputs of a section in a list that later holds what to write.
+    // The library expects the inputs of an output section in map_head, later used for link orders.
     for (output_section_statement* os : output_sections)
         if (asection* output = os->bfd_section)
             for_each_input(os, [output](asection* section) {
@@ -50,7 +50,7 @@ void drop_unused_frames()
                 output->map_tail.s = section;
             });
     bool traditional = link_info.traditional_format;
-    link_info.traditional_format = false; // or nothing is dropped
+    link_info.traditional_format = false; // with it, the library drops nothing
     if (bfd_elf_discard_info(state.output_bfd, &link_info) < 0)
         fatal("%F%P: can not read the frames of functions: %E\n");
     link_info.traditional_format = traditional;
@@ -68,7 +68,7 @@ static uint32_t word(const byte_list& bytes, size_t offset)
     return uint32_t(bfd_getl32(&bytes[offset]));
 }
 
-// Calls VISIT with the place of each record that tells about a function. Returns false if one is damaged.
+// Calls VISIT with the offset of each function's record. Returns false if a record is damaged.
 static bool for_each_function(const byte_list& bytes, const std::function<void(size_t)>& visit)
 {
     constexpr uint32_t shortest = 12;
@@ -82,7 +82,7 @@ static bool for_each_function(const byte_list& bytes, const std::function<void(s
     return true;
 }
 
-// How an address is written: the lower half tells its size, the upper one what it is counted from.
+// Encodings of addresses: the low four bits give the size, the high ones the base.
 constexpr int counted_from_here = 0x10, unknown_form = 0xff;
 
 static bool takes_a_word(int form)
@@ -92,7 +92,7 @@ static bool takes_a_word(int form)
     return form != aligned && (kind == 0x00 || kind == 0x03 || kind == 0x0b);
 }
 
-// The form of addresses of the function at FUNCTION, which stands in the record that it shares.
+// The encoding of addresses in the function's record at FUNCTION, given by its shared record.
 static int address_form(const byte_list& bytes, size_t function)
 {
     size_t shared = function + 4 - word(bytes, function + 4);
@@ -107,7 +107,7 @@ static int address_form(const byte_list& bytes, size_t function)
     constexpr int last_known_version = 3;
     if (next() > last_known_version)
         return unknown_form;
-    std::string letters; // each stands for something behind the numbers
+    std::string letters; // each describes a field after the numbers
     while (int letter = next())
         letters += char(letter);
     for (int n = 0; n < 3; ++n) // two factors and a register
@@ -139,7 +139,7 @@ asection* exception_table()
     return table;
 }
 
-// How many functions the inputs of OS tell about, without those that were dropped.
+// The number of function records in the inputs of OS, without dropped ones.
 static size_t count_frames(output_section_statement* os)
 {
     size_t count = 0;
@@ -171,7 +171,7 @@ static void add_room(output_section_statement* os, addressT size)
     os->children.append(room);
 }
 
-// The forms of what stands in the table.
+// Encodings of the fields in the table.
 constexpr int distance_to_frames = 0x1b, number_of_functions = 0x03, distance_from_table = 0x3b;
 constexpr int nothing = 0xff;
 
@@ -185,13 +185,13 @@ void add_exception_table()
         lang_output_section_find(name))
         return;
     size_t functions = count_frames(frames);
-    add_data(frames, LONG, exp_intop(0)); // ends the descriptions
+    add_data(frames, LONG, exp_intop(0)); // a length of 0 ends .eh_frame
 
     output_section_statement* os = make_output_section(name);
     os->unnamed = true;
     os->region = frames->region;
     constexpr int version = 1;
-    for (int byte : {version, distance_to_frames, nothing, nothing}) // without a list so far
+    for (int byte : {version, distance_to_frames, nothing, nothing}) // no list yet
         add_data(os, BYTE, exp_intop(addressT(byte)));
     add_data(os, LONG, exp_binop('-', exp_nameop(ADDR, frames->name), exp_nameop(NAME, ".")));
     add_room(os, addressT(4 + functions * 8));
@@ -213,7 +213,7 @@ struct function_frame {
 
 } // namespace
 
-// The library does not read what it writes. Nothing for outputs that are no files.
+// Reads the section back from the file, which the library cannot do. Empty for a pipe or device.
 static byte_list written_contents(const asection* section)
 {
     byte_list bytes(section->size);
@@ -224,8 +224,8 @@ static byte_list written_contents(const asection* section)
     return bytes;
 }
 
-// What the unwinder would find by going through the records, in the order of addresses. Nothing unless
-// a search in the list finds the same.
+// The functions in .eh_frame, sorted by address. Empty if the unwinder could find other results in
+// a sorted list than in the records themselves.
 static std::vector<function_frame> frames_in_order(const asection* section)
 {
     byte_list bytes = written_contents(section);
@@ -255,7 +255,7 @@ static std::vector<function_frame> frames_in_order(const asection* section)
 
 void write_exception_table()
 {
-    constexpr size_t forms = 2, number = 8; // where they stand
+    constexpr size_t forms = 2, number = 8; // offsets in the table
     if (!table)
         return;
     std::vector<function_frame> frames =

@@ -1,14 +1,14 @@
-// What compilers tell in .eh_frame about the frames of functions. Exceptions find their handlers by it.
+// Descriptions of stack frames in .eh_frame, by which exceptions find their handlers.
 #pragma once
 
 #include "tether.hpp"
 
-// Where one copy of a function was kept of several, the frames of the others go, too: they would tell
-// the unwinder that it has no handlers.
+// If only one of several copies of a function was kept, removes the frames of the others, which
+// would make the unwinder believe that the function has no handlers.
 void drop_unused_frames();
 
-// Gives the output the table by which today's unwinder finds the frames: it leads there, and lists all
-// functions in the order of their addresses. Without a list the unwinder goes through all frames.
+// Adds .eh_frame_hdr, by which the unwinder finds .eh_frame. Its list of all functions, sorted by
+// address, saves the unwinder a search through all frames.
 void add_exception_table();
 asection* exception_table();  // null if there is none
-void write_exception_table(); // its list, when everything else is written
+void write_exception_table(); // fills its list, after everything else is written

@@ -13,7 +13,7 @@
 
 const char* current_target;
 
-// Opening the output empties what was there.
+// Opening the output would destroy an input that is the same file.
 static void spare_inputs(const char* output)
 {
     std::vector<std::string> names;
@@ -87,7 +87,7 @@ void lang_place_undefineds()
     }
 }
 
-// Only the first of several link-once sections of one name is linked. True for the others.
+// Of link-once sections with the same name, only the first is linked. Returns true for the others.
 static bool duplicate_section(bfd* file, asection* section)
 {
     static std::unordered_map<std::string_view, asection*> first_ones;
@@ -121,7 +121,7 @@ static void section_already_linked(bfd* file, asection* section, input_statement
     bool elf = bfd_get_flavour(file) == bfd_target_elf_flavour;
     if (strncmp(section->name, own_prefix, sizeof own_prefix - 1) == 0)
         duplicate_section(file, section);
-    else if (elf) // the library knows about groups
+    else if (elf) // the library also handles section groups
         bfd_section_already_linked(file, section, &link_info);
     else if (section->flags & SEC_LINK_ONCE)
         duplicate_section(file, section);
@@ -141,7 +141,7 @@ void tetherlang_add_file(input_statement* entry)
         section_already_linked(file, section, entry);
 }
 
-// An input that is neither object nor archive ought to be a script; its statements go to PLACE.
+// Reads an input that is neither object nor archive as a script. Its statements go to PLACE.
 static void load_script(input_statement* entry, statement_list* place, char** matching)
 {
     bfd* file = entry->the_bfd;
@@ -154,7 +154,7 @@ static void load_script(input_statement* entry, statement_list* place, char** ma
     }
     struct stat status;
     bool empty = bfd_stat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_size == 0;
-    if (empty) // what a full disk or an interrupt leaves of an object
+    if (empty) // an object left by a full disk or an interrupt
         bfd_set_error(bfd_error_file_truncated);
     if (bfd_get_error() != bfd_error_file_not_recognized || !place)
         fatal("%F%B: file not recognized: %E\n", file);
@@ -231,7 +231,7 @@ input_statement* lookup_name(const char* name)
     return found;
 }
 
-// Archives of a group are searched until nothing new is undefined.
+// Searches the archives of a group until there are no new undefined symbols.
 static void open_group(statement_list& children)
 {
     bfd_link_hash_entry* last;
@@ -267,7 +267,7 @@ void open_input_bfds(statement_list& list, bool force)
                 open_input(list, file, force);
         } else if (s->type == lang_wild_statement_enum) {
             const char* name = static_cast<wild_statement*>(s)->filename;
-            if (name && !is_pattern(name) && !find_input(name)) // inputs are loaded in their turn
+            if (name && !is_pattern(name) && !find_input(name)) // inputs are loaded separately
                 lookup_name(name);
         }
         if (statement_list* children = children_of(s))
@@ -275,7 +275,7 @@ void open_input_bfds(statement_list& list, bool force)
     }
 }
 
-// Programs of 32 bits run no code of 64 bits; its data may be of use, and images of memory can have both.
+// Whether the input adds 64-bit code to a 32-bit ELF program, which cannot run it.
 static bool breaks_output(const input_statement* entry)
 {
     bool has_64_bits = bfd_get_mach(entry->the_bfd) & (bfd_mach_x86_64 | bfd_mach_x64_32);

@@ -1,4 +1,4 @@
-// What the library calls while it adds symbols and relocates.
+// Functions that the library calls while it adds symbols and relocates.
 #include "constructor_sets.hpp"
 #include "cross_references.hpp"
 #include "input_files.hpp"
@@ -42,7 +42,7 @@ static void multiple_definition(bfd_link_info*, bfd_link_hash_entry* h, bfd* fil
     if (is_being_discarded(section))
         return;
     if (old_section && is_being_discarded(old_section)) {
-        // Of a file that only lends its symbols, a program wants those that it lacks.
+        // A -R file only supplies symbols that the program does not define.
         if (old_section->sec_info_type == SEC_INFO_TYPE_JUST_SYMS) {
             h->u.def.section = section;
             h->u.def.value = value;
@@ -89,7 +89,7 @@ static void multiple_common(bfd_link_info*, bfd_link_hash_entry* h, bfd* file,
         einfo("%B: warning: %s here\n", old_file, old_one);
 }
 
-// The linker itself defines what is still unknown, so it is not listed as undefined.
+// The linker will define this symbol itself, so it is not put on the list of undefined ones.
 static void make_undefined(bfd_link_hash_entry* h, bfd* file)
 {
     if (h->type != bfd_link_hash_new)
@@ -218,7 +218,7 @@ static void unattached_reloc(bfd_link_info*, const char* name, bfd* file, asecti
 static bool notice(bfd_link_info*, bfd_link_hash_entry* h, bfd_link_hash_entry*, bfd* file,
                    asection* section, bfd_vma address, flagword)
 {
-    // No symbol: a stage in the handling of a library that may not be needed.
+    // Without a symbol, ADDRESS is a stage in handling a library that may not be needed.
     if (!h && address == notice_not_needed)
         forget_crefs(file);
     if (!h || section->flags & SEC_LINKER_CREATED)

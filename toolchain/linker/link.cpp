@@ -12,7 +12,7 @@
 
 #include <algorithm>
 
-// Both walks over the plan begin with what the inputs gave.
+// Both passes over the statements begin with the symbols as the inputs define them.
 static void compute_sizes(bool relax)
 {
     exp_restore_symbols();
@@ -50,7 +50,7 @@ static void define_if_wanted(const std::string& name, addressT value)
     h->u.def.section = bfd_abs_section_ptr;
 }
 
-// Inputs may ask for the start and the size of output sections by the names of these symbols.
+// Inputs can refer to the start and the size of output sections by these symbols.
 static void lang_set_startof()
 {
     if (relocatable_link())
@@ -67,7 +67,7 @@ static void set_start_address(addressT address)
         fatal("%P%F:%s: can't set start address\n", state.output_bfd->filename);
 }
 
-// The entry point is that symbol, or the start of the code.
+// The entry point is the entry symbol, or else the start of .text.
 static void lang_finish()
 {
     bool warn = entry_symbol && !relocatable_link() && !shared_link();
@@ -90,19 +90,19 @@ static void lang_finish()
     }
 }
 
-// The library looks at relocations only when all files are there.
+// The library checks relocations only after all files are open.
 static void check_relocs()
 {
     for (input_statement* file : file_chain) {
         check_object(file->the_bfd);
         if (!bfd_link_check_relocs(file->the_bfd, &link_info))
-            config.make_executable = false; // it has said why
+            config.make_executable = false; // the library has reported why
     }
 }
 
-// Images of memory have every byte once. ELF files keep their sections apart, and some loaders may do so, too; but
-// most let the later section overwrite the other one. Overlays share their addresses, and are loaded elsewhere or,
-// with a type in the script, by the program itself.
+// Reports sections that are loaded over each other: an error in a memory image, which has each byte
+// once; a warning in an ELF file if they also share run-time addresses. Overlays have different
+// load addresses, or a section type that keeps them out of this list.
 static void check_load_addresses()
 {
     bool apart = is_elf(state.output_bfd);
@@ -126,7 +126,7 @@ static void check_load_addresses()
     }
 }
 
-// A program has no relocations any more: where its sections move, it still uses the old addresses.
+// Warns if sections of an already linked program move: it has no relocations to adjust it.
 static void check_linked_programs()
 {
     for (const input_statement* file : file_chain) {
@@ -153,7 +153,7 @@ void lang_process()
     lang_place_undefineds();
 
     current_target = state.default_target;
-    open_input_bfds(main_list, false); // also more scripts
+    open_input_bfds(main_list, false); // may read more scripts
     check_regions_are_declared();
     tetheremul_after_open();
     check_relocs();
@@ -165,7 +165,7 @@ void lang_process()
     lang_place_orphans();
     tetheremul_before_allocation();
 
-    // The program headers change the size of the headers.
+    // Program headers count in SIZEOF_HEADERS, so they come first.
     lang_record_phdrs();
     compute_sizes(false);
     if (command_line.relax)

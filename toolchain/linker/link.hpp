@@ -1,15 +1,15 @@
-// The link: from the finished plan to sections with addresses and symbols with values.
+// The link: gives sections their addresses and symbols their values.
 #pragma once
 
 #include "statements.hpp"
 
 void lang_process();
 
-// Gives every section in LIST its size and address, from DOT on; returns where they end. With RELAX
-// the library may shrink input sections; relax_again tells that it did.
+// Gives every section in LIST its size and address, starting at DOT; returns the end address. With
+// RELAX, the library may shrink input sections, which sets relax_again.
 addressT lang_size_sections(statement_list& list, output_section_statement* os, addressT fill,
                             addressT dot, bool relax);
 extern bool relax_again;
 
-// Assigns the symbols of scripts, now that all has its place.
+// Evaluates the assignments of scripts with the final addresses.
 addressT lang_do_assignments(statement_list& list, output_section_statement* os, addressT dot);

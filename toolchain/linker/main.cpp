@@ -1,5 +1,5 @@
-// The driver: defaults, emulation, command line, the built-in script when there is no other, the
-// link, the listings.
+// The driver: sets defaults, chooses the emulation, parses the command line, reads the built-in
+// script if there is no other, links, and prints the listings.
 #include "cross_references.hpp"
 #include "emulation.hpp"
 #include "file_search.hpp"
@@ -23,7 +23,6 @@ tether_config_type config;
 bfd_link_info link_info;
 link_state state;
 
-// What is left of a link that failed does not stay.
 static void remove_failed_output()
 {
     if (!state.output_filename || !delete_output_file_on_failure)
@@ -86,7 +85,7 @@ void add_keepsyms_file(const char* filename)
     link_info.strip = strip_some;
 }
 
-// The last -m wins; those that name a processor mean nothing here.
+// The last -m wins. Names of processors, as in -m486, are ignored.
 static const char* get_emulation(int argc, char** argv)
 {
     const char* emulation = getenv("TETHEREMULATION");
@@ -145,7 +144,7 @@ static void read_default_script()
     yyparse(input_script);
 }
 
-// Settles what the options mean together.
+// Applies options that depend on each other.
 static void combine_options()
 {
     if (command_line.relocateable) {
@@ -164,7 +163,7 @@ static void combine_options()
     }
     link_info.resolve_section_groups = !relocatable_link();
     link_info.export_dynamic = command_line.export_dynamic;
-    // What a shared object lacks, the program that uses it may have.
+    // The program that uses a shared object can define the symbols missing there.
     report_method unresolved = shared_link() ? RM_IGNORE : RM_DIAGNOSE;
     link_info.unresolved_syms_in_objects = unresolved;
     link_info.unresolved_syms_in_shared_libs = unresolved;

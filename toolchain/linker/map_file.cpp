@@ -12,7 +12,7 @@ void pad_to_column(FILE* stream, size_t used, size_t column)
         fprintf(stream, "%*s", int(column - used), "");
 }
 
-// A name in a field of WIDTH. One that fills it has the line for itself.
+// Prints a name in a field of WIDTH. A name that fills the field gets its own line.
 static void print_name(std::string_view name, size_t width)
 {
     minfo("%s", std::string(name).c_str());
@@ -30,7 +30,7 @@ static void print_heading_once(bool* printed, const char* text)
         minfo("%s", text);
 }
 
-// The file that made the link want SYMBOL, or has it.
+// The file that needs or defines the symbol.
 static bfd* cause_of(const bfd_link_hash_entry* h)
 {
     switch (h->type) {
@@ -86,7 +86,7 @@ namespace {
 
 constexpr size_t address_column = 16;
 
-// Where the symbols of the link are defined, in the order of its table.
+// Defined symbols by section, in the order of the link's symbol table.
 std::unordered_map<const asection*, std::vector<bfd_link_hash_entry*>> symbols_in;
 
 bool remember_symbol(bfd_link_hash_entry* h, void*)
@@ -108,7 +108,7 @@ public:
     }
 
 private:
-    addressT print_dot = 0; // what was printed so far ends here
+    addressT print_dot = 0; // end of what was printed so far
 
     static void print_blanks() { pad_to_column(config.map_file, 0, address_column); }
 
@@ -298,7 +298,7 @@ void lang_map()
         minfo("%-16s 0x%V        0x%V\n", region->name, region->origin, region->length);
     minfo("\nLinker script and memory map\n\n");
     bfd_link_hash_traverse(link_info.hash, remember_symbol, nullptr);
-    exp_restore_symbols(); // printing an assignment makes it again
+    exp_restore_symbols(); // printing an assignment evaluates it again
     section_before_dot = nullptr;
     statement_printer().print_list(main_list, abs_output_section);
 }

@@ -3,12 +3,12 @@
 
 #include "statements.hpp"
 
-// While the link runs, each under a heading of its own:
+// Called during the link; each prints its own heading first.
 void map_archive_member(bfd* member, const char* symbol);
 void map_common_symbol(const char* name, addressT size, bfd* file);
 void map_set_element(const char* set, const char* name, asection* section, addressT value);
 
-// When it is done.
+// Called after the link.
 void lang_map();
 
 // Writes blanks up to COLUMN, after USED characters on the line.

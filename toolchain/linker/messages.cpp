@@ -13,14 +13,14 @@
 
 namespace {
 
-// The function that the last %C told about.
+// The function that the last %C named.
 struct {
     bfd* file = nullptr;
     std::string source, function;
 } last;
 
-// Formats one message. Those that the library has for a linker come here too; they write %p before the
-// letters for its objects (%pA is a section).
+// Formats one message. The library's formats for a linker are accepted too; they have a `p' before
+// the letters for objects (%pA is a section).
 class message {
 public:
     message(const char* format, const message_argument* arguments) : next(arguments)
@@ -75,7 +75,7 @@ private:
             text += pointer<asection*>()->name;
             break;
         case 'B':
-            // The section for absolute addresses is in none.
+            // The absolute section belongs to no file.
             if (const bfd* file = pointer<bfd*>())
                 text += shown_name(file);
             break;
@@ -116,7 +116,7 @@ private:
         case 'H':
             source_position(letter == 'H' ? 'C' : letter);
             break;
-        default: // "%%" among them
+        default: // also "%%"
             if (letter != '%')
                 text += '%';
             text += letter;
@@ -133,8 +133,8 @@ private:
             add(" (%s)", which->filename);
     }
 
-    // The library looks for the place by its address in the output, where members of an overlay lie on
-    // top of each other. Without output sections it keeps those of an object apart.
+    // The library searches by output address, but members of an overlay share addresses. Without
+    // output sections, it keeps the sections of an object apart.
     static bool find_nearest_line(bfd* file, asection* section, asymbol** symbols, addressT offset,
                                   const char** source, const char** function, unsigned* line)
     {
@@ -195,7 +195,7 @@ private:
     }
 };
 
-// How many arguments the library gives for FORMAT.
+// The number of arguments that the library passes for FORMAT.
 size_t argument_count(const char* format)
 {
     size_t count = 0;
@@ -210,7 +210,7 @@ size_t argument_count(const char* format)
     return count;
 }
 
-// Numbers and pointers alike take one 64-bit place in a list of arguments on this machine.
+// On x86-64, each integer or pointer argument takes one 64-bit slot of a va_list.
 std::vector<message_argument> library_arguments(const char* format, va_list list)
 {
     std::vector<message_argument> arguments;
@@ -260,7 +260,7 @@ asymbol** symbols_of(bfd* file, const char* failure)
     long size = bfd_get_symtab_upper_bound(file);
     if (size < 0)
         fatal(failure, file);
-    // Room for the terminating null at least, and for as long as the file is open.
+    // Allocated with the file, with room for at least the terminating null.
     auto symbols = static_cast<asymbol**>(bfd_zalloc(file, bfd_size_type(size) + sizeof(asymbol*)));
     long count = bfd_canonicalize_symtab(file, symbols);
     if (count < 0)

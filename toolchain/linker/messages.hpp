@@ -1,4 +1,4 @@
-// Messages. All that the linker says goes through one formatter with escapes of its own:
+// All messages of the linker go through one formatter, which has these escapes:
 //
 //   %P program    %E the library's error   %S position in the script
 //   %B file       %I input statement       %T demangled symbol       %R relocation
@@ -6,7 +6,7 @@
 //   %V 0000abcd   %v abcd   %W "    0xabcd"
 //   %X the link has failed    %F the program ends after the message
 //
-// besides the conversions of printf for texts, characters and integers.
+// and printf's conversions for strings, characters and integers.
 #pragma once
 
 #include "tether.hpp"
@@ -14,7 +14,7 @@
 #include <concepts>
 #include <libiberty/libiberty.h>
 
-// A number or a pointer; the escape in the format knows which.
+// A number or a pointer, as the escape in the format requires.
 struct message_argument {
     uint64_t bits;
 
@@ -30,7 +30,7 @@ template <class... T> void finfo(FILE* stream, const char* format, const T&... v
     vfinfo(stream, format, arguments);
 }
 
-// Both streams may lead to the same place, where one text must not cut the other in two.
+// Both streams may go to the same place, so write all earlier output first.
 template <class... T> void einfo(const char* format, const T&... values)
 {
     fflush(stdout);
@@ -65,11 +65,11 @@ inline void check(bool holds, const char* file = __builtin_FILE(), int line = __
 
 std::string demangle(const char* name);
 
-// The symbols of FILE. They are read once for a file of the link; FAILURE is the fatal message.
+// The symbols of FILE, which are read only once if it is an input. FAILURE is the error message.
 asymbol** symbols_of(bfd* file, const char* failure = "%B%F: could not read symbols: %E\n");
 std::vector<arelent*> relocs_of(bfd* file, asection* section, asymbol** symbols);
 
-// What the library has to say.
+// Messages of the library.
 void catch_library_messages();
 void library_einfo(const char* format, ...);
 void library_info(const char* format, ...);

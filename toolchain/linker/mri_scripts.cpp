@@ -15,7 +15,7 @@ struct section_name {
     bool ok_to_load = false;
 };
 
-// Keeps the last mention of each name, in the order of these.
+// Keeps only the last mention of each name, in the order of these mentions.
 struct section_names : std::vector<section_name> {
     void mention(section_name entry)
     {
@@ -40,7 +40,7 @@ struct section_names : std::vector<section_name> {
 };
 
 section_names order, only_load, addresses, aliases, alignment, subalignment;
-etree_type* base; // of the next section alone
+etree_type* base; // address of the next section only
 bool done_tree;
 
 } // namespace
@@ -109,7 +109,7 @@ void mri_public(const char* name, etree_type* exp)
     lang_add_assignment(exp_assop('=', name, exp));
 }
 
-// The sections to write, in their order, with their addresses.
+// The output sections in order, with their addresses.
 static section_names planned_sections()
 {
     section_names plan = order;

@@ -1,5 +1,5 @@
-// What the commands of MRI scripts ask for, collected until their end, where mri_draw_tree turns it
-// into output sections.
+// Commands of MRI scripts. They are collected until the script ends, when mri_draw_tree() makes
+// output sections of them.
 #pragma once
 
 #include "expressions.hpp"

@@ -1,4 +1,4 @@
-// Shared objects name the libraries that they need. These are looked for where the loader would look.
+// Searches for needed libraries where the loader would search.
 #include "needed_libraries.hpp"
 
 #include "elf_library.hpp"
@@ -13,7 +13,7 @@
 #include <sstream>
 #include <sys/stat.h>
 
-// What a shared object calls itself, or the name of its file.
+// The soname of a shared object, or else its file name.
 static const char* name_of(const input_statement* entry)
 {
     const char* soname = is_elf(entry->the_bfd) && bfd_get_format(entry->the_bfd) == bfd_object
@@ -44,7 +44,7 @@ static struct stat stat_of(bfd* file)
     return result;
 }
 
-// Warns when ENTRY is another version of the library that is needed.
+// Warns if ENTRY is another version of the needed library.
 static void check_versions(const bfd_link_needed_list* needed, const input_statement* entry)
 {
     const char* suffix = strstr(needed->name, ".so.");
@@ -56,7 +56,7 @@ static void check_versions(const bfd_link_needed_list* needed, const input_state
               name);
 }
 
-// Adds the library at PATH to the link, when it is one and is not there already.
+// Links the library at PATH unless that is done already. Returns false if it is not suitable.
 static bool try_needed(const bfd_link_needed_list* needed, const std::string& path)
 {
     bfd* file = bfd_openr(keep(path), state.output_bfd->xvec->name);
@@ -96,8 +96,8 @@ static bool search_needed(const bfd_link_needed_list* needed, std::string_view p
     return false;
 }
 
-// Adds the directories of the loader's configuration file to PATH, with colons between. A line may
-// include other files, by a pattern.
+// Adds the directories in the loader's configuration file to PATH, separated by colons. A line can
+// include other files by a pattern.
 static void add_loader_directories(std::string& path, const char* filename)
 {
     std::ifstream file(filename);

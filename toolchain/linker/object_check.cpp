@@ -1,4 +1,4 @@
-// The entries are read as they stand in the file, which costs less than having the library do it.
+// Reads the entries directly from the file, which is faster than through the library.
 #include "object_check.hpp"
 
 #include "elf_library.hpp"
@@ -9,13 +9,13 @@
 #include <cstring>
 #include <elf.h>
 
-// How many bytes of the section a relocation changes.
+// The number of bytes that a relocation changes.
 static addressT width_of(unsigned type)
 {
     switch (type) {
     case R_386_NONE:
     case R_386_TLS_DESC_CALL:
-    case 250: // marks of classes that nothing uses
+    case 250: // markers that change nothing
     case 251:
         return 0;
     case R_386_8:
@@ -29,7 +29,7 @@ static addressT width_of(unsigned type)
     }
 }
 
-// A damaged file may claim more entries than it has, so they are read in pieces. Returns false if there are fewer.
+// Returns false if entries are missing. A damaged file may claim too many, so reads in pieces.
 template <typename Visitor>
 static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t size, Visitor visit)
 {
@@ -49,7 +49,7 @@ static bool for_each_entry(bfd* file, file_ptr position, size_t count, size_t si
 
 static void check_relocations(bfd* file, asection* section)
 {
-    // What the library has shortened already, such as .stab, still has its size in the file.
+    // If the library has shortened the section, such as .stab, rawsize is its size in the file.
     uint64_t size = section->rawsize ? section->rawsize : section->size;
     auto check = [=](const bfd_byte* entry) {
         uint64_t offset = bfd_getl32(entry);
@@ -63,8 +63,8 @@ static void check_relocations(bfd* file, asection* section)
         fatal("%F%P: %B: can't read the relocations of section %A: %E\n", file, section);
 }
 
-// The library looks for symbols that relocations name in one of two tables: which one, it takes from their
-// place in one function, and from their binding in the next.
+// The library has separate tables for local and other symbols. Some of its functions choose by a
+// symbol's position, others by its binding, so both must agree.
 static void check_symbols(bfd* file)
 {
     Elf32_Ehdr head;
@@ -100,7 +100,7 @@ static void check_symbols(bfd* file)
 
 void check_object(bfd* file)
 {
-    // Files for other processors have entries of another form; lang_check tells of them.
+    // Files for other processors have different entries; lang_check() reports these files.
     if (!is_elf(file) || file->flags & DYNAMIC ||
         !bfd_arch_get_compatible(file, state.output_bfd, false))
         return;

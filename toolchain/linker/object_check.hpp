@@ -1,7 +1,7 @@
-// Whether the relocations and symbols of an input are where they belong.
+// Checks the relocations and symbols of an input, which the object-file library trusts.
 #pragma once
 
 #include "tether.hpp"
 
-// Ends the link if not: the object-file library trusts them.
+// Ends the link if they are invalid.
 void check_object(bfd* file);

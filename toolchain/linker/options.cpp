@@ -1,5 +1,5 @@
-// The command line: one table of options, from which the scan and the help text are made. Many options
-// only set a field; files, libraries and scripts act at once, in their order, since their place counts.
+// Parses the command line. One table describes all options and their help texts. Many options only
+// set a field; files, libraries and scripts are handled immediately, since their order matters.
 
 #include "options.hpp"
 
@@ -19,7 +19,7 @@ namespace {
 bool group_open;
 const char* default_dirlist; // of -Y
 
-// ---- What options do, where it takes more than an assignment
+// ---- Actions of options
 
 void shared_library_control(const char* keyword)
 {
@@ -187,11 +187,11 @@ void help(const char*);
 
 enum dash_kind { ONE_DASH, TWO_DASHES, NO_HELP };
 
-// A row without help text is another name for the row above.
+// A row without help text is an alias for the row above.
 struct tether_option {
     const char* name; // null: only a letter
     char shortopt;
-    const char* arg; // what the help calls the argument, if anything; null: there is none
+    const char* arg; // its name in the help, may be empty; null: no argument
     dash_kind control;
     const char* doc;
     void (*action)(const char* argument);
@@ -223,7 +223,7 @@ const tether_option tether_options[] = {
      [](const char* a) { lang_add_input_file(a, lang_input_file_is_l_enum); }},
     {"library-path", 'L', "DIRECTORY", TWO_DASHES, "Add DIRECTORY to library search path",
      [](const char* a) { tetherfile_add_library_path(a, true); }},
-    {nullptr, 'm', "EMULATION", ONE_DASH, "Set emulation", ignored}, // get_emulation took it
+    {nullptr, 'm', "EMULATION", ONE_DASH, "Set emulation", ignored}, // see get_emulation()
     {"print-map", 'M', nullptr, TWO_DASHES, "Print map file on standard output",
      [](const char*) { config.map_filename = "-"; }},
     {"nmagic", 'n', nullptr, TWO_DASHES, "Do not page align data", unpaged},
@@ -231,7 +231,7 @@ const tether_option tether_options[] = {
      unpaged_writable},
     {"output", 'o', "FILE", TWO_DASHES, "Set output file name",
      [](const char* a) {
-         if (*a == '-') // also -no-pie, which is -n -o -pie
+         if (*a == '-') // also for -no-pie, which means -n -o -pie
              fatal("%P%F: no file name behind -o, but `%s'\n", a);
          lang_add_output(a, false);
      }},
@@ -360,7 +360,7 @@ const tether_option tether_options[] = {
 
 // ---- Help
 
-// The names of a row, and of those below that are other names for it.
+// The names of a row, and of the aliases in the rows below it.
 std::string help_names(const tether_option* row)
 {
     std::string text;
@@ -405,11 +405,11 @@ void help(const char*)
     xexit(0);
 }
 
-// ---- The scan
+// ---- Parsing
 
 constexpr int first_code = 256; // of long names
 
-// Names for one thing have one code, so that a shortened name which fits both is not ambiguous.
+// Aliases have the same code, so that an abbreviation of both is not ambiguous.
 int code_of(const tether_option& option)
 {
     const tether_option* row = tether_options;
@@ -420,7 +420,7 @@ int code_of(const tether_option& option)
 
 std::string short_options()
 {
-    std::string text = "-"; // inputs come in their order
+    std::string text = "-"; // returns inputs in order, with code 1
     for (const tether_option& option : tether_options)
         if (option.shortopt)
             text += std::string(1, option.shortopt) + (option.arg ? ":" : "");

@@ -1,6 +1,5 @@
 // The command line.
 #pragma once
 
-// Acts on all options and names all inputs, in their order: many options concern only the inputs
-// that follow them.
+// Processes options and inputs in order, since many options affect only the inputs after them.
 void parse_args(int argc, char** argv);

@@ -1,5 +1,5 @@
-// A section goes into the output section of its own name. Where the script has none, a new one
-// follows its neighbour, the one that the script has for sections of this kind.
+// An orphan goes into the output section with its name. If the script has none, a new one is added
+// after its neighbour: an output section of the script for the same kind of contents.
 #include "orphans.hpp"
 
 #include "placement.hpp"
@@ -34,7 +34,7 @@ static output_section_statement* neighbour_of(const asection* section)
 {
     flagword flags = section->flags;
     bool relocations = starts_with(section->name, ".rel");
-    // Thread-local data lies side by side, what has contents first.
+    // Thread-local sections must be adjacent, those with contents first.
     bool thread_local_data = flags & SEC_THREAD_LOCAL;
     if (thread_local_data && flags & SEC_HAS_CONTENTS)
         if (const output_section_statement* rest = lang_output_section_find(".tbss"))
@@ -86,8 +86,8 @@ static void add_symbol_here(output_section_statement* os, const std::string& nam
     os->children.append(assignment);
 }
 
-// Where a section goes within OS: with the inputs of its last pattern, so that symbols which the
-// script puts behind them stay there.
+// Where to add a section in OS: after the inputs of its last pattern, so that symbols which the
+// script defines after them stay at the end.
 static statement_list& inputs_of(output_section_statement* os)
 {
     statement_list* inputs = &os->children;
@@ -97,7 +97,7 @@ static statement_list& inputs_of(output_section_statement* os)
     return *inputs;
 }
 
-// Sections that are named like C identifiers get symbols around their contents.
+// A section whose name is a C identifier gets the symbols __start_NAME and __stop_NAME.
 static output_section_statement* make_behind(output_section_statement* neighbour, const char* name)
 {
     output_section_statement* os = make_output_section(name);

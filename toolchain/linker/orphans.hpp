@@ -1,7 +1,7 @@
-// Sections of the inputs that no pattern of the script takes.
+// Input sections that match no pattern of the script.
 #pragma once
 
 #include "statements.hpp"
 
-// Puts SECTION where those of its kind are. Returns false if the script has no such place.
+// Puts SECTION next to sections of the same kind. Returns false if the script has none.
 bool place_orphan(input_statement* file, asection* section);

@@ -22,7 +22,7 @@ static bfd_link_order* new_link_order(asection* section, bfd_link_order_type typ
     return order;
 }
 
-// Bytes that are repeated until SIZE is full.
+// Repeats the bytes until SIZE is full.
 static void add_pattern(asection* section, addressT offset, addressT size, const bfd_byte* bytes,
                         unsigned length)
 {
@@ -32,7 +32,7 @@ static void add_pattern(asection* section, addressT offset, addressT size, const
     memcpy(order->u.data.contents, bytes, length);
 }
 
-// The bytes of VALUE, the highest first, as often as they fit.
+// Repeats the bytes of VALUE, the most significant first.
 static void add_fill(asection* section, addressT offset, addressT size, addressT value)
 {
     bfd_byte bytes[4];
@@ -41,7 +41,7 @@ static void add_fill(asection* section, addressT offset, addressT size, addressT
     add_pattern(section, offset, size, bytes + 4 - length, length);
 }
 
-// Formats without an order of bytes take that of the command line, or of the first input.
+// Formats without a byte order use that of the command line, or else of the first input.
 static bool is_big_endian()
 {
     if (state.output_bfd->xvec->byteorder != BFD_ENDIAN_UNKNOWN)
@@ -208,7 +208,7 @@ static void split_section(asection* section)
     }
 }
 
-// The loader and the unwinder take one section of each of these names.
+// The loader and the unwinder expect only one section of each of these names.
 static bool must_stay_whole(const asection* section)
 {
     constexpr std::string_view tables[] = {".preinit_array", ".init_array", ".fini_array",
@@ -229,7 +229,7 @@ static void split_sections()
 
 void tetherwrite()
 {
-    bfd_set_error(bfd_error_no_error); // formats were probed
+    bfd_set_error(bfd_error_no_error); // probing formats can leave an error
     lang_for_each_statement(build_link_order);
     if (config.split_sections()) {
         split_sections();

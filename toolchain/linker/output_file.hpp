@@ -1,4 +1,4 @@
-// Writing the output: the plan becomes the library's link orders, which its final link carries out.
+// Writes the output: turns the statements into link orders for the library's final link.
 #pragma once
 
 void tetherwrite();

@@ -15,7 +15,7 @@ void lang_add_nocrossref(std::vector<const char*> sections)
 // The overlay being read.
 static struct {
     bool open;
-    etree_type* vma; // of the next member, as its load address
+    etree_type* vma; // address of the next member; lma: its load address
     etree_type* lma;
     etree_type* largest;
     bool nocrossrefs;
@@ -34,7 +34,7 @@ void lang_enter_overlay_section(const char* name)
                                         overlay.lma);
     etree_type* size = exp_nameop(SIZEOF, name);
     if (overlay.members.empty()) {
-        // The others start where the first one does.
+        // All members have the address of the first one; their load addresses follow each other.
         overlay.vma = exp_nameop(ADDR, name);
         overlay.lma = exp_nameop(LOADADDR, name);
         overlay.largest = size;

@@ -13,7 +13,7 @@
 
 static output_section_statement* default_common_section;
 
-// The sections that EXP asks about exist in the order in which scripts mention them.
+// Creates the output sections that EXP refers to, so that they are in the order of mention.
 static void exp_init_os(etree_type* exp)
 {
     exp_for_each(exp, [](etree_type* node) {
@@ -25,7 +25,7 @@ static void exp_init_os(etree_type* exp)
     });
 }
 
-// Makes SECTION, or a new one, that of OS.
+// Gives OS the library's section SECTION, or a new one.
 static void use_output_section(output_section_statement* os, asection* section)
 {
     os->bfd_section = section ? section : bfd_make_section_anyway(state.output_bfd, os->name);
@@ -50,7 +50,7 @@ void init_os(output_section_statement* os)
 
 static bool is_discarded(asection* section, output_section_statement* os)
 {
-    // The library has put the strings of stabs together in a section of its own.
+    // The library has moved strings of stabs to a section of its own, and marked the old one so.
     constexpr flagword taken_over = SEC_EXCLUDE | SEC_KEEP;
     return (!relocatable_link() && section->flags & (SEC_EXCLUDE | SEC_GROUP)) ||
            (section->flags & taken_over) == taken_over || strcmp(os->name, "/DISCARD/") == 0 ||
@@ -58,8 +58,8 @@ static bool is_discarded(asection* section, output_section_statement* os)
             section->flags & SEC_DEBUGGING);
 }
 
-// What OS holds is what its input sections hold, but it is read-only only when all of them are, and
-// has elements to merge only when all have the same kind.
+// Adds the flags of an input section to OS. The output is read-only only if all inputs are, and
+// mergeable only if all have the same kind of elements.
 static void add_flags(output_section_statement* os, asection* section)
 {
     constexpr flagword mergeable = SEC_MERGE | SEC_STRINGS;
@@ -117,8 +117,8 @@ void wild_doit(statement_list& list, asection* section, output_section_statement
         output->alignment_power = unsigned(os->section_alignment);
 }
 
-// In a relocatable output the groups stay: what describes them and what they hold. Another link drops
-// or keeps each as a whole, so none of their sections is put together with another.
+// A relocatable output keeps its section groups, since a later link drops or keeps each as a whole.
+// So their sections must not be combined with others.
 static bool stays_in_group(const asection* section)
 {
     return relocatable_link() &&
@@ -147,8 +147,8 @@ static void wild_file(wild_statement* wild, input_statement* file, output_sectio
     }
 }
 
-// The functions that programs call at their start and end have priorities, which compilers put into
-// the names of their sections: .init_array.00101. Those without one come last.
+// Functions that run at program start and end can have priorities. Compilers put these into section
+// names, as in .init_array.00101. Functions without a priority come last.
 static bool is_function_table(std::string_view pattern)
 {
     return pattern.starts_with(".init_array") || pattern.starts_with(".fini_array");
@@ -237,8 +237,8 @@ void map_input_to_output_sections(statement_list& list, output_section_statement
     }
 }
 
-// The region of the last section that the script has in memory. What comes behind is there, too: the
-// addresses outside of all regions start at 0.
+// The region of the script's last section in memory. Sections added after it go there too, since
+// the default region starts at 0.
 static memory_region* region_at_end()
 {
     memory_region* region = nullptr;
@@ -262,7 +262,7 @@ static output_section_statement* section_at_end(const char* name, memory_region*
     return os;
 }
 
-// What takes no memory has no address either, as all sections of a relocatable output.
+// Sections that take no memory, and all sections of a relocatable output, have the address 0.
 static void place_at_end(input_statement* file, asection* section, memory_region* region)
 {
     output_section_statement* os = section_at_end(section->name, region);
@@ -300,7 +300,7 @@ void lang_place_orphans()
             else if (!tetheremul_place_orphan(file, section))
                 place_at_end(file, section, region);
         }
-    // Behind all others, which look for output sections by name.
+    // These come last, since the others look up output sections by name.
     for (input_statement* file : file_chain)
         for (asection* section = file->the_bfd->sections; section; section = section->next)
             if (!section->output_section && stays_in_group(section))

@@ -8,7 +8,7 @@
 
 std::vector<memory_region*> memory_regions;
 static std::vector<lang_phdr> program_headers;
-static constexpr addressT loaded = 1; // the type of headers for what the program needs in memory
+static constexpr addressT loaded = 1; // the type PT_LOAD
 
 memory_region* lang_memory_region_lookup(const char* name)
 {
@@ -21,7 +21,7 @@ memory_region* lang_memory_region_lookup(const char* name)
     return region;
 }
 
-// A misspelt one would put its sections at address 0.
+// A misspelt region would place its sections at address 0.
 void check_regions_are_declared()
 {
     for (const memory_region* region : memory_regions)
@@ -34,7 +34,7 @@ memory_region* region_of(const output_section_statement* os)
     return os->region ? os->region : lang_memory_region_lookup(default_region);
 }
 
-// Nothing depends on the attributes, but they have to be some.
+// The attributes have no effect, but must be valid.
 void lang_check_attributes(const char* letters)
 {
     for (; *letters; ++letters) {
@@ -60,8 +60,8 @@ void reset_load_addresses()
         header.load_distance = 0;
 }
 
-// Where the memory of HEADER starts: with the file's headers, if it has them, at the same place of a
-// page as the file.
+// The start of HEADER's segment. If it includes the file's headers, it starts at the page that
+// contains them.
 static addressT start_of(const lang_phdr& header)
 {
     auto start = addressT(header.first->vma);
@@ -100,7 +100,7 @@ bool has_program_headers()
     return !program_headers.empty();
 }
 
-// Sections of which the script makes all get their flags with their sizes, after the headers.
+// Sections that only contain data of the script get their flags later, with their sizes.
 static bool will_be_in_memory(output_section_statement* os)
 {
     if (os->bfd_section->flags & SEC_ALLOC || os->bfd_section->linker_has_input)
@@ -123,8 +123,8 @@ static std::vector<output_section_statement*> sections_in_order()
     return sections;
 }
 
-// The sections in HEADER. One that names no headers has those of the section before it; one that the
-// script does not mention has only what loads it.
+// The sections in HEADER. A section without a list of headers uses that of the section before it;
+// one that the script does not mention goes only into PT_LOAD headers.
 static std::vector<asection*> sections_in(const lang_phdr& header,
                                           const std::vector<output_section_statement*>& plan)
 {
@@ -147,7 +147,7 @@ static std::vector<asection*> sections_in(const lang_phdr& header,
     return sections;
 }
 
-// Loaders copy what HEADER holds to one place, whatever its sections say.
+// Loaders copy the segment of HEADER as a whole, whatever load addresses its sections have.
 static void load_together(lang_phdr& header, addressT address,
                           const std::vector<asection*>& sections)
 {

@@ -1,4 +1,4 @@
-// What scripts say about the output besides its sections: memory regions, program headers,
+// Script commands about the output, except for its sections: memory regions, program headers,
 // overlays, sections that must not refer to each other, and symbol versions.
 #pragma once
 
@@ -17,15 +17,15 @@ constexpr char default_region[] = "*default*";
 
 extern std::vector<memory_region*> memory_regions;
 
-// The region of that name; the first mention makes one of all addresses.
+// Finds the region NAME, or creates one that covers all addresses.
 memory_region* lang_memory_region_lookup(const char* name);
 void check_regions_are_declared();
 memory_region* region_of(const output_section_statement* os);
 void lang_check_attributes(const char* letters);
 void reset_memory_regions();
 void reset_load_addresses();
-// Where the section is loaded: what the script says, or at its address, or in line behind the one
-// before in its region.
+// Sets the load address of OS: as the script says, or else as far from its address as it is for the
+// section before it in the region.
 void set_load_address(output_section_statement* os, lang_phase_type phase);
 
 struct lang_phdr {
@@ -36,15 +36,15 @@ struct lang_phdr {
     etree_type* at;
     etree_type* flags;
 
-    // Known when the headers are recorded, of those that have "at".
+    // Set by lang_record_phdrs(), for headers with "at".
     addressT load_address;
     const asection* first;
-    addressT load_distance; // by which what follows an overlay is loaded later
+    addressT load_distance; // added to load addresses after an overlay
 };
 
 void lang_new_phdr(lang_phdr header);
 bool has_program_headers();
-// Tells the library which sections each program header has.
+// Passes the program headers and their sections to the library.
 void lang_record_phdrs();
 
 extern std::vector<std::vector<const char*>> nocrossref_lists;

@@ -1,5 +1,5 @@
-// Each rule is a function of its name. It takes the tokens it knows, leaves what follows, and
-// switches the scanner's state around the parts that need other tokens.
+// A recursive-descent parser: each rule of the grammar is a function of that name. Functions change
+// the scanner's state for parts that need other tokens.
 #include "script_grammar.hpp"
 
 #include "emulation.hpp"
@@ -12,7 +12,7 @@
 
 bool had_script;
 
-static const char* error_context; // the kind of script, where messages tell it
+static const char* error_context; // the kind of script, for messages; may be null
 
 [[noreturn]] static void syntax_error(const char* problem = "parse error")
 {
@@ -26,7 +26,7 @@ static const char* error_context; // the kind of script, where messages tell it
 
 namespace {
 
-// A rule that may stand within itself.
+// Limits the depth of a rule that can contain itself.
 class nested_rule {
 public:
     nested_rule()
@@ -99,7 +99,7 @@ static etree_type* exp_in_parentheses()
 
 static bool reads_length; // of a memory region
 
-// All memory is a byte longer than a number can tell, so LENGTH = 4096M ends with the last address.
+// LENGTH = 4096M does not fit into 32 bits, and becomes 0xffffffff.
 static addressT value_of(const token& number)
 {
     constexpr addressT last_address = 0xffffffff;
@@ -157,7 +157,7 @@ static etree_type* operand()
     }
 }
 
-// How strongly a binary operator binds; 0 for other tokens.
+// The precedence of a binary operator; 0 for other tokens.
 static int rank_of(int code)
 {
     constexpr struct {
@@ -213,7 +213,7 @@ static void end()
         syntax_error();
 }
 
-// The operator that an assignment applies first; '=' for none, 0 for other tokens.
+// The operator of a compound assignment; '=' for a plain one, 0 for other tokens.
 static int assignment_operator(int code)
 {
     switch (code) {
@@ -240,7 +240,7 @@ static int assignment_operator(int code)
     }
 }
 
-// What follows the symbol DST.
+// Parses the rest of an assignment to DST.
 static void assignment_to(const char* dst)
 {
     int op = assignment_operator(take().code);
@@ -265,7 +265,7 @@ static void provide()
     end();
 }
 
-// The section patterns of FILE up to CLOSE; null means every file.
+// Parses section patterns for FILE (null: every file) up to CLOSE.
 static void file_name_list(const char* file, int close)
 {
     do {
@@ -638,8 +638,8 @@ static void version_script_file()
 
 // ---- Linker scripts
 
-// The inputs up to the closing parenthesis. Scripts that stand for system libraries put those that
-// are linked only when something refers to them in AS_NEEDED (...).
+// Parses a list of inputs in parentheses. Those in AS_NEEDED (...) are linked only if something
+// refers to them; scripts that replace system libraries use this.
 static void input_list(bool as_needed)
 {
     nested_rule rule;
@@ -748,7 +748,7 @@ static void ifile_p1()
         low_level_library();
         break;
     case FLOAT:
-    case NOFLOAT: // nothing depends on it
+    case NOFLOAT: // no effect
         break;
     case VERSION:
         version();
@@ -779,7 +779,7 @@ static void ifile_p1()
         input_list(false);
         lang_leave_group();
         break;
-    case MAP: // nothing depends on it
+    case MAP: // no effect
         name_in_parentheses();
         break;
     case INCLUDE:
@@ -820,7 +820,7 @@ static void names_with_commas(void (*use)(const char*))
     while (accept(','));
 }
 
-// A name and the value that follows it, after a comma, an equal sign or neither.
+// A name and a value, with a comma, an equal sign or neither in between.
 static void name_and_value(void (*use)(const char*, etree_type*))
 {
     const char* first = name();
@@ -913,7 +913,7 @@ static void mri_script_command()
     }
 }
 
-// One command a line; the last line may lack its end.
+// One command per line; the last line needs no newline.
 static void mri_script_lines()
 {
     while (!input_ends()) {

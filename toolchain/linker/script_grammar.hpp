@@ -1,4 +1,4 @@
-// The grammar of everything that the scanner reads.
+// The parser for everything that the scanner reads.
 #pragma once
 
 enum parser_input {
@@ -8,10 +8,10 @@ enum parser_input {
     input_defsym,
 };
 
-// A script file was read, so the built-in script is not wanted.
+// A script file was read, so the built-in script is not used.
 extern bool had_script;
 
-// Reads all of the scanner's input as one of that kind. A syntax error ends the program.
+// Parses all of the scanner's input as KIND. A syntax error ends the program.
 void yyparse(parser_input kind);
 
 // Opens the script file NAME and reads it.

@@ -1,6 +1,5 @@
-// The tokens of linker scripts, MRI scripts and --defsym. What counts as a name depends on the state
-// that the grammar is in: "a*b" is one file pattern, but an expression elsewhere. So the grammar looks
-// one token ahead at most, and gives that one back when it changes the state.
+// What is a name depends on the state: "a*b" is one file pattern, but an expression elsewhere. So a
+// token that the grammar has only looked at is given back when the state changes.
 
 #include "script_scanner.hpp"
 
@@ -19,7 +18,7 @@ bool tetherfile_assumed_script;
 namespace {
 
 struct input {
-    const char* name; // null: a text, no file
+    const char* name; // null: the text is not from a file
     std::string text;
     const char* next;
     unsigned line;
@@ -134,7 +133,7 @@ const std::unordered_map<std::string_view, keyword> keywords = {
     {"local", {LOCAL, VERS_NODE}},
 };
 
-// The longer ones first.
+// Longer ones come first.
 constexpr struct {
     std::string_view text;
     int code;
@@ -146,7 +145,7 @@ constexpr struct {
 };
 constexpr char single_operators[] = "][>,&|^~!?*+-/%<=}{)(:;";
 
-// The characters of a name: the first one, and all that follow.
+// The characters that can begin a name, and those that can follow.
 class characters {
 public:
     constexpr characters(std::string_view first, std::string_view rest)
@@ -159,7 +158,7 @@ public:
             set[c] = set[c - 'a' + 'A'] = 3;
     }
 
-    // How long the name at TEXT is.
+    // The length of the name at TEXT.
     size_t match(const char* text) const
     {
         if (!(set[uint8_t(*text)] & 1))
@@ -293,7 +292,7 @@ void skip_comment(input& in)
     in.next = end + 2;
 }
 
-// Skips a blank, a comment or an end of line that does not count; false when there is none.
+// Skips a blank, a comment or an insignificant newline; returns false if there is none.
 bool skip_blank(input& in, lex_state state)
 {
     const char* text = in.next;
@@ -301,7 +300,7 @@ bool skip_blank(input& in, lex_state state)
         skip_comment(in);
     } else if (*text == '#' && state & (MRI | versions)) {
         in.next += strcspn(text, "\n");
-        // In an MRI script the line ends with the comment.
+        // In an MRI script, the comment includes the newline.
         if (state == MRI && *in.next) {
             ++in.next;
             ++in.line;
@@ -340,7 +339,7 @@ token name_token(lex_state state, std::string_view text)
     return {code, 0, keep(text)};
 }
 
-// A library, written -lNAME, at TEXT: the length of it all.
+// The length of a library name -lNAME at TEXT; 0 if there is none.
 size_t match_library(lex_state state, const char* text)
 {
     if (!(state & (EXPRESSION | BOTH)) || strncmp(text, "-l", 2) != 0)
@@ -349,7 +348,7 @@ size_t match_library(lex_state state, const char* text)
     return length ? length + 2 : 0;
 }
 
-// The token at the input's place, the longest that can be made; none when no token begins there.
+// Reads the longest token at the input's position; none if no token begins there.
 std::optional<token> match_token(input& in, lex_state state)
 {
     const char* text = in.next;
@@ -381,7 +380,7 @@ std::optional<token> match_token(input& in, lex_state state)
     if (library == longest)
         return accept(longest, {LNAME, 0, keep({text + 2, longest - 2})});
     token result = accept(longest, name_token(state, {text, longest}));
-    if (result.code == LIST) // the rest of its line belongs to it
+    if (result.code == LIST) // ignore the rest of its line
         in.next += strcspn(in.next, "\n");
     return result;
 }
@@ -432,7 +431,7 @@ const script_position* statement_position;
 
 void push_input(const char* name, std::string text, unsigned line)
 {
-    inputs.reserve(deepest_include); // nothing moves while its places are in use
+    inputs.reserve(deepest_include); // there are pointers into the elements
     inputs.push_back({name, std::move(text), nullptr, line});
     inputs.back().next = inputs.back().text.data();
 }

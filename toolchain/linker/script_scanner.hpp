@@ -1,13 +1,13 @@
 // The scanner of linker scripts, MRI scripts, version scripts and --defsym arguments.
 //
-// What is a keyword, which characters make a name and how numbers are read depends on its state,
-// which the grammar switches as it goes. A token that the grammar has looked at but not taken is
-// scanned again when the state changes.
+// Keywords, the characters of names and the form of numbers depend on the scanner's state, which
+// the grammar changes. A token that the grammar has looked at but not taken is scanned again when
+// the state changes.
 #pragma once
 
 #include "tether.hpp"
 
-// Operators of one character stand for themselves.
+// The code of an operator of one character is that character.
 enum token_code {
     END_OF_INPUT = 0,
     END = 256, // of an included file
@@ -120,8 +120,8 @@ enum lex_state : unsigned {
 
 struct token {
     int code;
-    uint64_t integer = 0;       // of INT; 1 << 32 stands for all that is larger
-    const char* name = nullptr; // of names, kept
+    uint64_t integer = 0;       // of INT; larger ones become 1 << 32
+    const char* name = nullptr; // of names; never freed
 };
 
 const token& peek();
@@ -133,7 +133,7 @@ bool second_is(std::initializer_list<int> codes);
 void push_state(lex_state state);
 void pop_state();
 
-// Scans with another state as long as it lives.
+// Changes the scanner's state during its lifetime.
 class scan_as {
 public:
     explicit scan_as(lex_state state) { push_state(state); }
@@ -144,7 +144,7 @@ public:
 void lex_push_file(FILE* stream, const char* name);
 void lex_redirect(const char* text);
 
-// Where in the scripts something was said: by a file, a --defsym option or the built-in script.
+// A position in a script file, a --defsym option or the built-in script.
 struct script_position {
     const char* file;
     const char* defsym;
@@ -152,10 +152,10 @@ struct script_position {
 };
 
 extern const char* lex_string;         // the argument of --defsym being parsed
-extern bool tetherfile_assumed_script; // the input is no object, so it ought to be a script
+extern bool tetherfile_assumed_script; // the input is not an object, so it is read as a script
 
 script_position current_position();
 
-// Has messages name the place of a statement, long after the script was read; null ends that.
+// Makes messages show the position of a statement instead of the scanner's; null ends that.
 void set_position(const script_position* position);
 std::string script_place();

@@ -1,6 +1,6 @@
-// The object-file library could make segments, too, but it takes sections in the order of their load
-// addresses: one page of memory would then come from several places of the file. Nor does it know the
-// header for exceptions unless it makes that table itself.
+// Replaces the segments of the object-file library. That orders sections by load address, so that
+// one page of memory could come from several places in the file; and it adds a header only for an
+// exception table of its own.
 #include "segments.hpp"
 
 #include "elf_library.hpp"
@@ -28,14 +28,14 @@ struct program_header {
 } // namespace
 
 static std::vector<program_header> program_headers;
-static size_t header_count = 2; // that headers_size() tells
+static size_t header_count = 2; // assumed by headers_size()
 
 bool plans_headers()
 {
     return is_elf(state.output_bfd) && !relocatable_link() && !has_program_headers();
 }
 
-// ---- What is loaded
+// ---- Segments to load
 
 static std::vector<asection*> sections_in_memory()
 {
@@ -63,10 +63,10 @@ static std::vector<program_header> loaded_segments()
     std::vector<program_header> segments;
     const asection* last = nullptr;
     bfd_vma end = 0;
-    bool writable = false; // the last segment, so far
+    bool writable = false; // the current segment, so far
     for (asection* section : sections_in_memory()) {
         bool has_contents = section->flags & SEC_LOAD;
-        // Thread-local data without contents has no place of its own: what follows lies on top.
+        // Thread-local data without contents takes no memory: the next section overlaps it.
         if (section->flags & SEC_THREAD_LOCAL && !has_contents)
             continue;
         bool needs_writing = !(section->flags & SEC_READONLY);
@@ -74,9 +74,9 @@ static std::vector<program_header> loaded_segments()
         bool starts_segment =
             !last || section->vma < end || page_of(end + page - 1) < page_of(section->vma) ||
             section->lma - section->vma != last->lma - last->vma ||
-            // Room without contents is not written, unless contents follow on its last page.
+            // Memory without contents is not in the file, unless contents follow on its last page.
             (has_contents && !(last->flags & SEC_LOAD) && !same_page) ||
-            // Code stays write-protected, unless data lies on its last page.
+            // Code stays write-protected, unless data shares its last page.
             (paged && needs_writing && !writable && !same_page);
         if (starts_segment)
             segments.push_back({PT_LOAD, {}});
@@ -88,7 +88,7 @@ static std::vector<program_header> loaded_segments()
     return segments;
 }
 
-// Loaders may refuse segments without a byte.
+// Loaders may reject empty segments.
 static void drop_empty_segments(std::vector<program_header>& headers)
 {
     std::erase_if(headers, [](const program_header& header) {
@@ -98,14 +98,14 @@ static void drop_empty_segments(std::vector<program_header>& headers)
     });
 }
 
-// ---- What is looked for
+// ---- Other headers
 
 static bool is_note(const asection* section)
 {
     return section->flags & SEC_LOAD && strncmp(section->name, ".note", 5) == 0;
 }
 
-// Notes that follow one another share a header.
+// Adjacent notes share a header.
 static void add_notes(std::vector<program_header>& headers)
 {
     const asection* before = nullptr;
@@ -143,8 +143,8 @@ static std::vector<program_header> plan_headers()
             headers.push_back({type, {section}});
     };
     add(PT_INTERP, ".interp");
-    // The headers themselves are loaded when there is room on the first page. Dynamic programs need
-    // them in memory, whatever -n says: then they have the page before.
+    // The headers are loaded too if there is room on the first page. Dynamic programs need them in
+    // memory, even with -n: then they can use the page before.
     if ((config.magic_demand_paged || !headers.empty()) && !segments.empty()) {
         bfd_vma page = link_info.maxpagesize;
         bfd_vma start = segments.front().sections.front()->vma;
@@ -182,11 +182,11 @@ bool plan_segments()
 {
     if (!plans_headers())
         return false;
-    constexpr int enough = 4; // an address that depends on the number could change it for ever
+    constexpr int enough = 4; // an address that depends on the number could change it forever
     static int plans;
     program_headers = plan_headers();
-    // With pages there is room for the headers of empty segments, too: addresses do not depend on
-    // whether a program has data. Without, code follows the headers in the file as it does in memory.
+    // With paging, headers of empty segments count too, so that addresses do not depend on whether
+    // a program has data. Without it, code directly follows the headers.
     if (!config.magic_demand_paged)
         drop_empty_segments(program_headers);
     size_t count = program_headers.size();
@@ -200,7 +200,7 @@ void record_segments()
     if (!plans_headers())
         return;
     drop_empty_segments(program_headers);
-    // The system loads whole pages of the file, also of programs that share a page between code and data.
+    // The system loads whole pages of the file, even if code and data share one.
     state.output_bfd->flags |= D_PAGED;
     for (program_header& header : program_headers)
         if (!bfd_record_phdr(state.output_bfd, header.type, header.flags != 0, header.flags, false,

@@ -1,16 +1,16 @@
-// The program headers of an output whose script says nothing about them: what is loaded where, and
-// what the loader and the unwinder look for.
+// Program headers for an output whose script has no PHDRS: the segments to load, and headers for
+// the loader and the unwinder.
 #pragma once
 
 #include "tether.hpp"
 
-// Whether they are made here, not by a script or by the library.
+// Whether they are made here, not by a script or the library.
 bool plans_headers();
 
-// The size of the file's headers, as far as it is known by now.
+// The size of the file's headers, as planned so far.
 addressT headers_size();
-// Plans the headers for sections that have their addresses. Returns whether their number differs from
-// what headers_size() has told so far.
+// Plans the headers for sections that have addresses. Returns true if this changes headers_size(),
+// on which addresses may depend.
 bool plan_segments();
-// Tells the library, which then lays out the file.
+// Passes the headers to the library, which then lays out the file.
 void record_segments();

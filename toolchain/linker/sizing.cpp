@@ -1,5 +1,5 @@
-// The location counter walks over the plan: once to give sections their sizes and addresses, once
-// more to assign symbols when all are known.
+// Moves the location counter over the statements: first to give sections their sizes and addresses,
+// then to assign symbols when all addresses are known.
 #include "link.hpp"
 
 #include "messages.hpp"
@@ -11,7 +11,7 @@ bool relax_again;
 
 namespace {
 
-// Sections that are not in the output, or have no place in memory, do not move what follows them.
+// Sections that are not in the output, or take no memory, do not move what follows them.
 bool takes_memory(const output_section_statement* os)
 {
     flagword flags = os->bfd_section->flags;
@@ -28,7 +28,7 @@ struct sizing {
     addressT dot;
     bool relax;
 
-    // The place of the current statement; padding goes in front of it.
+    // Points at the current statement; padding is inserted before it.
     statement** place = nullptr;
 
     void list(statement_list& list);
@@ -80,7 +80,7 @@ addressT start_of(output_section_statement* os, addressT dot)
     return os->section_alignment == -1 ? dot : addressT(align_power(dot, os->section_alignment));
 }
 
-// Both the section and the region may end where the addresses do.
+// Needs 64 bits, since a section and its region can end at the last address.
 void sizing::check_region(output_section_statement* inner)
 {
     constexpr uint64_t all_addresses = uint64_t(1) << 32;
@@ -92,7 +92,7 @@ void sizing::check_region(output_section_statement* inner)
     if ((end >= region->origin && end <= limit) || !inner->bfd_section->size)
         return;
     region->current = region->origin;
-    if (std::exchange(inner->misplaced, true)) // all passes find the same
+    if (std::exchange(inner->misplaced, true)) // report only once, not in each pass
         return;
     if (inner->addr_tree)
         einfo("%X%P: address 0x%v of %B section %s is not within region %s\n", dot,
@@ -165,7 +165,7 @@ void sizing::assignment(const assignment_statement* s)
         dot = region->current = next;
         return;
     }
-    // Room that the script makes is room in memory.
+    // Space that a script adds takes memory.
     if (!os->bfd_section->linker_has_input && os->sectype == normal_section)
         os->bfd_section->flags |= SEC_ALLOC;
     pad_to(next);
@@ -188,7 +188,7 @@ void sizing::list(statement_list& list)
         statement* s = *place;
         set_position(&s->where);
         switch (s->type) {
-        case lang_padding_statement_enum: // of the pass before
+        case lang_padding_statement_enum: // from the previous pass
             *place = s->next;
             continue;
         case lang_output_section_statement_enum:

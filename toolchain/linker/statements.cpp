@@ -22,8 +22,8 @@ const char* output_target;
 
 std::pmr::memory_resource& stat_alloc = *new std::pmr::monotonic_buffer_resource;
 
-static std::vector<statement_list*> outer_lists; // around stat_ptr
-static input_statement* first_file;              // stands for the file of STARTUP
+static std::vector<statement_list*> outer_lists; // those around stat_ptr
+static input_statement* first_file;              // placeholder for the file of STARTUP
 static bool had_output_filename;
 static output_section_statement* current_output_section; // being read
 
@@ -126,7 +126,7 @@ input_statement* lang_add_input_file(const char* name, lang_input_file_enum_type
     return file;
 }
 
-// The command line wins over scripts, and the first script over later ones.
+// The command line overrides scripts, and the first script overrides later ones.
 void lang_add_output(const char* name, bool from_script)
 {
     if (had_output_filename && from_script)
@@ -151,7 +151,7 @@ void lang_add_target(const char* name)
     add_statement<target_statement>()->target = name;
 }
 
-// The command line wins over scripts, and the last script over earlier ones.
+// The command line overrides scripts, and the last script overrides earlier ones.
 void lang_add_entry(const char* name, bool from_cmdline)
 {
     if (entry_symbol && entry_from_cmdline && !from_cmdline)
@@ -231,7 +231,7 @@ void lang_startup(const char* name)
     lang_has_input_file = true;
 }
 
-// The first of each name.
+// The first section with each name.
 static std::unordered_map<std::string_view, output_section_statement*> sections_by_name;
 
 output_section_statement* lang_output_section_find(const char* name)
@@ -262,7 +262,7 @@ output_section_statement* new_output_section(const char* name)
     return section;
 }
 
-// The power of two that is at least the value of EXP, or -1 without one.
+// The exponent of the smallest power of two that is at least EXP; -1 if EXP is null.
 static int power_of(etree_type* exp, const char* what)
 {
     if (!exp)

@@ -1,6 +1,6 @@
-// The plan of the link: a tree of statements, built while the command line and the scripts are
-// read. The link walks it several times: to load the inputs, to give sections their places, to
-// compute addresses, to write.
+// The statements of the link: a tree, built while the command line and the scripts are read. The
+// link goes through it several times: to load the inputs, assign sections, compute addresses, and
+// write the output.
 #pragma once
 
 #include "expressions.hpp"
@@ -35,7 +35,7 @@ struct statement {
     script_position where;
 };
 
-// A list owns nothing, and stays where it is: an empty one points at itself.
+// Does not own its statements. It must not move, since an empty list points to itself.
 struct statement_list {
     statement* head = nullptr;
     statement** tail = &head;
@@ -49,7 +49,7 @@ struct statement_list {
         tail = &added->next;
     }
 
-    // Moves the statements of OTHER here, behind the one that PLACE points at.
+    // Moves the statements of OTHER into this list, at the link PLACE.
     void insert(statement** place, statement_list& other);
 
     void clear()
@@ -78,11 +78,11 @@ struct output_section_statement : statement {
 
     const char* name;
     statement_list children;
-    asection* bfd_section; // once the output has it
+    asection* bfd_section; // null until the output has it
     flagword flags;        // forced by the script
     section_type sectype;
-    bool processed; // it has its size
-    bool misplaced; // it was reported to be outside of its region
+    bool processed; // its size and address are known
+    bool misplaced; // reported to be outside of its region
     bool unnamed;   // the script does not mention it
     memory_region* region;
     etree_type* addr_tree;
@@ -92,14 +92,14 @@ struct output_section_statement : statement {
     int subsection_alignment = -1; // powers of two; -1: none
     int section_alignment = -1;
     std::vector<phdr_name> phdrs; // empty: those of the section before
-    lang_phdr* loaded_by;         // null unless a program header tells its load address
-    bool is_overlaid;             // load_base is behind the member before it
+    lang_phdr* loaded_by;         // the program header that sets its load address, if any
+    bool is_overlaid;             // its load_base follows the previous member of an overlay
 };
 
 struct assignment_statement : statement {
     static constexpr statement_enum kind = lang_assignment_statement_enum;
     etree_type* exp;
-    memory_region* region; // whose next free address "." is; null: the default region
+    memory_region* region; // its next free address follows "."; null: the default region
 };
 
 struct input_statement : statement {
@@ -109,7 +109,7 @@ struct input_statement : statement {
     const char* local_sym_name; // for messages
     bfd* the_bfd;
     asymbol** asymbols; // once read
-    const char* target; // null: that of the statements before
+    const char* target; // null: that of the previous TARGET
     bool is_archive;    // a library of -l
     bool search_dirs_flag;
     bool just_syms_flag;
@@ -126,7 +126,7 @@ struct address_statement : statement {
     etree_type* address;
 };
 
-// Patterns; null stands for everything.
+// Null patterns match everything.
 struct wild_statement : statement {
     static constexpr statement_enum kind = lang_wild_statement_enum;
     const char* section_name;
@@ -168,7 +168,7 @@ struct reloc_statement : placed_statement {
     bfd_reloc_code_real_type reloc;
     const reloc_howto_type* howto;
     asection* section;
-    const char* name; // of a symbol; null: the section is meant
+    const char* name; // of a symbol; null: refers to the section
     etree_type* addend_exp;
     addressT addend_value;
 };
@@ -198,12 +198,12 @@ struct constructors_statement : statement {
 };
 
 extern statement_list main_list;
-extern statement_list constructor_list; // what stands for a constructors statement
-extern statement_list* stat_ptr;        // where the builders append
+extern statement_list constructor_list; // the children of all constructors statements
+extern statement_list* stat_ptr;        // new statements are added here
 
-extern std::vector<output_section_statement*> output_sections; // as they were created
-extern std::vector<input_statement*> input_files;              // as they were named
-extern std::vector<input_statement*> file_chain;               // as they were loaded
+extern std::vector<output_section_statement*> output_sections; // in order of creation
+extern std::vector<input_statement*> input_files;              // in order of mention
+extern std::vector<input_statement*> file_chain;               // in order of loading
 extern output_section_statement* abs_output_section;
 extern const char* entry_symbol;
 extern bool entry_from_cmdline;
@@ -227,7 +227,7 @@ template <class T> T* add_statement()
     return result;
 }
 
-// What stands below a statement; null for those without children.
+// The list of statements in PARENT; null if it cannot have one.
 statement_list* children_of(statement* parent);
 void lang_for_each_statement(const std::function<void(statement*)>& visit,
                              statement_list& list = main_list);

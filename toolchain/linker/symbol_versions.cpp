@@ -1,4 +1,4 @@
-// Symbol versions, in the form in which the library looks symbols up in them.
+// Symbol versions, in the tables that the library uses.
 #include "messages.hpp"
 #include "script_commands.hpp"
 
@@ -7,11 +7,11 @@
 #include <unordered_map>
 #include <unordered_set>
 
-static constexpr unsigned unassigned = ~0u; // the library gives names their place
+static constexpr unsigned unassigned = ~0u; // the library will set it
 
 using literal_names = std::unordered_map<std::string_view, bfd_elf_version_expr*>;
 
-// The names among the patterns of each list. The list itself has them in front of the others.
+// The patterns without wildcards of each list, where they come before the others.
 static std::unordered_map<const bfd_elf_version_expr_head*, literal_names> literals;
 
 // The next pattern for SYMBOL after PREVIOUS, or the first one.
@@ -55,7 +55,7 @@ static void set_patterns(bfd_elf_version_expr_head& head, const version_patterns
     add_patterns(head, patterns, true);
 }
 
-// Each pattern belongs to one version.
+// Reports patterns that were used before.
 static void check_patterns(const version_patterns& globals, const version_patterns& locals)
 {
     static std::unordered_set<std::string_view> known;

@@ -1,11 +1,10 @@
-// The object-file library, and what every part of the linker shares: the settings and the files at
-// work. The linker has one job per run, so there is one of each.
+// The object-file library, and what all parts of the linker share: its settings and the state of
+// the link.
 //
-// The library counts addresses in 64 bits. Everything here keeps 32: sums wrap as they do on the
-// machine that the output is for.
+// The library's addresses have 64 bits. Ours have 32, and sums wrap as they do on the target.
 #pragma once
 
-#ifndef PACKAGE // the library's header asks for both
+#ifndef PACKAGE // bfd.h requires both
 #define PACKAGE "tether"
 #define PACKAGE_VERSION ""
 #endif
@@ -28,7 +27,7 @@ using addressT = uint32_t;
 
 enum endian_choice { ENDIAN_UNSET, ENDIAN_BIG, ENDIAN_LITTLE };
 
-// Settings of the command line alone. A text that was not given is null or empty.
+// Settings that only the command line changes. Texts that were not given are null or empty.
 struct args_type {
     bool relocateable;
     bool shared;
@@ -46,10 +45,10 @@ struct args_type {
     std::vector<const char*> auxiliary_filters;
 };
 
-// Settings that scripts share.
+// Settings that scripts can change too.
 struct tether_config_type {
     bool magic_demand_paged = true;
-    bool make_executable = true; // no error that fails the link was reported yet
+    bool make_executable = true; // false after an error that makes the link fail
     bool dynamic_link;           // libraries that follow may be shared objects
     bool build_constructors = true;
     bool warn_constructors;
@@ -72,7 +71,7 @@ struct link_state {
     const char* program_name;
     const char* output_filename = "a.out"; // null once the output is complete
     bfd* output_bfd;
-    int output_descriptor; // its name may belong to another link by now
+    int output_descriptor; // another link may use its name by now
     const char* default_target;
     bool trace_files;
     bool trace_file_tries;
@@ -97,7 +96,7 @@ inline bool shared_link()
     return bfd_link_dll(&link_info);
 }
 
-// Statements, expressions and their texts live until the program ends.
+// Statements, expressions and their texts are never freed.
 extern std::pmr::memory_resource& stat_alloc;
 
 template <class T> T* make()
@@ -107,14 +106,14 @@ template <class T> T* make()
 
 const char* keep(std::string_view text);
 
-// The variable's value, or nothing.
+// The value of an environment variable, or "".
 inline std::string environment(const char* name)
 {
     const char* value = getenv(name);
     return value ? value : "";
 }
 
-// Whether fnmatch() has something to do.
+// Whether TEXT has wildcards for fnmatch().
 inline bool is_pattern(const char* text)
 {
     return strpbrk(text, "*?[\\");

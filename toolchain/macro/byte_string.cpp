@@ -91,7 +91,7 @@ void sb_reset(sb& string)
     string.len = 0;
 }
 
-// Make room for COUNT more bytes and a terminator.
+// Makes room for COUNT more bytes and a terminator.
 static void sb_check(sb& string, size_t count)
 {
     size_t need = string.len + count;

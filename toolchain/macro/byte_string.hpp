@@ -1,8 +1,7 @@
-// Growable byte strings whose blocks are recycled.
+// Growable byte strings whose blocks are reused.
 //
-// Storage comes in classes of 2^n bytes. A block that an `sb` gives up waits on the free list of
-// its class for the next one and never returns to the system, so the many short-lived texts of
-// macro expansion cost no allocation.
+// Blocks have 2^n bytes. A block that an `sb` frees goes to a free list for its size, and never
+// back to the system, so the many short-lived strings of macro expansion cost no allocation.
 #pragma once
 
 #include <cstdio>
@@ -14,12 +13,12 @@ struct sb {
     char* ptr = nullptr;
     int len = 0; // < 2^pot: there is always room for a terminator
     int pot = 0;
-    le* item = nullptr; // the block behind ptr
+    le* item = nullptr; // the block that contains ptr
 
-    sb(); // as sb_new leaves it
+    sb(); // see sb_new()
     sb(sb&& other) noexcept;
     sb& operator=(sb&& other) noexcept;
-    ~sb(); // gives the block up
+    ~sb(); // frees the block
 
     std::string_view text() const { return {ptr, size_t(len)}; }
 };
@@ -29,7 +28,7 @@ extern int string_count[sb_classes]; // blocks ever made in each class
 
 void sb_build(sb& string, int size_class); // an empty string with a block of that class
 void sb_new(sb& string);                   // the same with a block of 32 bytes
-void sb_kill(sb& string);                  // gives the block up; build the string again before use
+void sb_kill(sb& string);                  // frees the block; build the string again before use
 void sb_reset(sb& string);                 // empties it, the block stays
 
 void sb_add_char(sb& string, char c);
@@ -37,13 +36,13 @@ void sb_add_string(sb& string, const char* text);
 void sb_add_buffer(sb& string, const char* bytes, int count);
 void sb_add_sb(sb& string, const sb& other);
 
-char* sb_terminate(sb& string); // a NUL behind the bytes that does not count
-char* sb_name(sb& string);      // a NUL that counts
+char* sb_terminate(sb& string); // adds a NUL that `len` does not count
+char* sb_name(sb& string);      // adds a NUL that `len` counts
 
-// Every byte as a decimal number, separated by commas. Returns whether there was any.
+// Prints every byte as a decimal number, separated by commas. Returns false if there is none.
 bool sb_print(FILE* stream, const sb& string);
 void sb_print_at(FILE* stream, int index, const sb& string);
 
-// The first index from INDEX on that is no blank or tab; the second passes one comma among them.
+// The index after blanks and tabs; sb_skip_comma() also skips one comma among them.
 int sb_skip_white(int index, const sb& string);
 int sb_skip_comma(int index, const sb& string);

@@ -1,6 +1,6 @@
-// Macro bodies are read whole, line by line, up to the directive that closes them; a call copies its
-// actual arguments into the formals and expands the body by one pass over its text. Names are compared
-// in lower case, and quotes and brackets around an argument keep their separators from counting.
+// A body is read line by line, up to the directive that closes it. A call stores its arguments in
+// the formals, and expands the body in one pass. Names are compared in lower case. Separators in
+// quotes or brackets do not end an argument.
 
 #include "macro.hpp"
 
@@ -77,7 +77,7 @@ static void lower(sb& text)
             text.ptr[i] += 'a' - 'A';
 }
 
-// The byte at INDEX, or 0 behind the end.
+// The byte at INDEX, or 0 after the end.
 static char at(const sb& text, int index)
 {
     return index < text.len ? text.ptr[index] : 0;
@@ -165,8 +165,8 @@ static int nesting(std::string_view line, const char* from, const char* to)
     directive found = take_directive(line);
     if (int change = opens_level(found, from, to) - found.begins(to))
         return change;
-    // What starts in the first column may be a label. Words that only begin like the directive
-    // are operands here.
+    // A word in the first column may be a label. After it, only the exact name of a directive
+    // counts, since other words are operands.
     if (line.empty() || !is_name_beginner(line[0]))
         return 0;
     skip_label(line);
@@ -224,8 +224,8 @@ int copy_bracketed(int index, const sb& in, sb& out)
     return index;
 }
 
-// <65> stands for one character. The evaluator does not get to see the '>', which could be an
-// operator to it.
+// Copies a character that is given by its code, as in <65>. The evaluator must not see the '>',
+// which it could take for an operator.
 static int copy_character_code(int index, const sb& in, sb& out)
 {
     sb code;
@@ -266,8 +266,8 @@ void add_quoted(std::string_view text, sb& out)
     sb_add_char(out, '"');
 }
 
-// The end of what the quote at INDEX keeps together. In the normal syntax 'a b' is a text, but 'a
-// alone a character, and H'1f a number: then the next quote opens something else.
+// The end of the text that the quote at INDEX begins. In the normal syntax, 'a b' is a string, but
+// 'a is a character and H'1f a number, which need no closing quote.
 static int end_of_quoted(const sb& in, int index)
 {
     size_t second = in.text().find(in.ptr[index], index + 1);
@@ -334,7 +334,7 @@ static formal_struct& add_formal(std::list<formal_struct>& formals, sb&& name, i
     return formals.emplace_back(formal_struct{std::move(name), {}, {}, index});
 }
 
-// Those without a name are not found.
+// Formals without a name are never found.
 static auto find_formal(auto& formals, const sb& name) -> decltype(&formals.front())
 {
     for (auto& formal : formals)
@@ -364,7 +364,7 @@ static int do_formals(macro_struct& macro, int index, sb& in)
     return index;
 }
 
-// What stands in the parentheses that open at INDEX. Returns false if they are not closed.
+// Copies the text in the parentheses that open at INDEX. Returns false if they are not closed.
 static bool take_parenthesized(int index, const sb& line, sb& inside)
 {
     int depth = 0;
@@ -451,7 +451,7 @@ public:
             } else if (words && is_name_beginner(c)) {
                 word();
             } else if (words && is_digit(c)) {
-                // The letters of 1b or 10h are no words.
+                // The letters in 1b or 10h are not words.
                 while (is_part_of_name(at(in, index)))
                     copy();
             } else if (comment_char && c == comment_char && next() == c && !quoted) {
@@ -499,9 +499,9 @@ private:
         sb_add_sb(out, formal.actual.len ? formal.actual : formal.def);
     }
 
-    // Replace the PREFIX bytes here and the name behind them, along with a JOINT that only parts
-    // the name from what follows. What names no formal stays as it is: it may be an operator, or
-    // meant for a macro that this body defines.
+    // Replaces the PREFIX bytes here and the name after them with the formal's value, and drops a
+    // JOINT that separates the name from the next text. Without such a formal, copies them: the
+    // prefix may be an operator, or the name belong to a macro that this body defines.
     void reference(int prefix, char joint)
     {
         sb name;
@@ -558,7 +558,7 @@ private:
         return nullptr;
     }
 
-    // In the alternate and MRI syntax a formal needs no mark.
+    // In the alternate and MRI syntax, a formal needs no prefix.
     void word()
     {
         sb name;
@@ -594,7 +594,7 @@ private:
         drop_line();
     }
 
-    // "==name" tells whether the formal has a value.
+    // "==name" becomes -1 if the formal has a value, else 0.
     void presence()
     {
         sb name;
@@ -630,7 +630,7 @@ static formal_struct* next_positional(std::list<formal_struct>& formals, int las
     return &formals.emplace_back(formal_struct{{}, {}, {}, last + 1});
 }
 
-// Give the formals their values; COUNT is the number of those that are not empty.
+// Sets the values of the formals; COUNT is the number of those that are not empty.
 static const char* read_arguments(int index, sb& in, macro_struct& macro, char comment_char,
                                   int& count)
 {
@@ -690,7 +690,7 @@ static const char* macro_expand(int index, sb& in, macro_struct& macro, sb& out,
                 sb_add_string(formal.actual, std::to_string(count).c_str());
         error = body_expansion(macro.sub, out, macro.formals, comment_char, true).run();
     }
-    // Those without a name were made for this call.
+    // Formals without a name were added for this call.
     macro.formals.remove_if([](const formal_struct& formal) { return formal.name.len == 0; });
     macro_number += !error;
     return error;

@@ -1,7 +1,7 @@
-// Defines macros, recognises and expands their calls, and expands repetitions over values.
+// Macros: definitions, calls, and repetitions over values.
 //
-// It works on text alone. The caller supplies the lines of a body and the value of an expression,
-// and reads the expanded text as further input. Errors come back as texts, nullptr is success.
+// This works only on text. The caller supplies the lines of a body and evaluates expressions, and
+// reads the expansion as its next input. Functions return an error text, or nullptr on success.
 #pragma once
 
 #include "byte_string.hpp"
@@ -11,7 +11,7 @@
 
 struct formal_struct {
     sb name;
-    sb def;    // stands in for an empty value
+    sb def;    // used if the value is empty
     sb actual; // value in the present call
     int index; // position of a named formal, or one of these:
 
@@ -25,42 +25,42 @@ struct macro_struct {
     std::list<formal_struct> formals;
 };
 
-extern bool macro_defined; // until then no line needs to be checked
+extern bool macro_defined; // if false, no line can be a call
 extern int macro_number;   // completed expansions
 
 // Appends the next line, without its end, to LINE. Returns false at the end of input.
 using macro_line_source = bool (*)(sb& line);
 
 // Evaluates the expression at INDEX of TEXT, reports MESSAGE unless it is a constant, and returns
-// the index behind it.
+// the index after it.
 using macro_evaluator = int (*)(const char* message, int index, sb& text, int& value);
 
-// Start with no macros. The modes are the alternate and the MRI syntax.
+// Removes all macros and selects the syntax: normal, alternate or MRI.
 void macro_init(bool alternate, bool mri, macro_evaluator expr);
 
-// Append lines to BODY up to the directive TO that closes the level which FROM opened; that line
-// is left out. Directive names are in capitals and without a dot. Returns false at end of input.
+// Appends lines to BODY up to, but without, the directive TO that matches FROM. Names of directives
+// are in capitals and without a dot. Returns false at the end of the input.
 bool buffer_and_nest(const char* from, const char* to, sb& body, macro_line_source get_line);
 
-// Define the macro whose operands begin at INDEX of LINE, and whose name is LABEL unless that is
-// empty. The body follows from GET_LINE. On success NAME is the macro's name.
+// Defines the macro whose operands begin at INDEX of LINE, and whose name is LABEL unless that is
+// empty. GET_LINE supplies the body. On success, NAME is the macro's name.
 const char* define_macro(int index, sb& line, const sb& label, macro_line_source get_line,
                          const char*& name);
 
-// Whether LINE calls a macro. If so, OUT is its expansion and ERROR what went wrong, or nullptr.
+// Whether LINE calls a macro. If so, OUT gets its expansion, and ERROR an error text or nullptr.
 // A COMMENT_CHAR of 0 means that there is none.
 bool check_macro(const char* line, sb& out, char comment_char, const char*& error);
 
-// Collect the body of an .irp or .irpc with the operands at INDEX of LINE and expand it into OUT.
+// Expands an .irp or .irpc into OUT. Its operands begin at INDEX of LINE; the body follows.
 const char* expand_irp(bool irpc, int index, sb& line, sb& out, macro_line_source get_line,
                        char comment_char);
 
-// Macros are stored in lower case; another spelling finds none.
+// NAME must be in lower case.
 void delete_macro(const char* name);
 
-// Pieces of string syntax. The first two copy what stands in the delimiters that begin at INDEX
-// and return the index behind them.
+// Parts of strings. The first two copy the text between the delimiters that begin at INDEX, and
+// return the index after them.
 int copy_quoted(int index, const sb& in, sb& out, bool alternate); // '!' escapes if ALTERNATE
 int copy_bracketed(int index, const sb& in, sb& out);
-int copy_until(std::string_view separators, int index, const sb& in, sb& out); // quoted parts whole
-void add_quoted(std::string_view text, sb& out); // in double quotes, those inside doubled
+int copy_until(std::string_view separators, int index, const sb& in, sb& out); // unless quoted
+void add_quoted(std::string_view text, sb& out); // adds quotes, and doubles inner ones

@@ -4,10 +4,10 @@
 #include <new>
 #include <utility>
 
-// The key of a deleted entry. Searches pass it, insertions take its slot.
+// The key of a deleted entry. Searches skip it, and insertions reuse its slot.
 static const char _deleted_[] = "";
 
-constexpr int reading = 0, writing = 1; // what a search is for: added to the index of a statistic
+constexpr int reading = 0, writing = 1; // the kind of search, added to an index of hash_stat
 
 static void empty_slots(hash_control& table, int sizelog)
 {
@@ -40,7 +40,7 @@ static uint32_t hash_code(const hash_control& table, const char* key)
     return h;
 }
 
-// The slot of KEY, or the one where it should be put: its `h` is then that of KEY.
+// The slot of KEY, or the one to insert it into; `h` is set in both cases.
 static hash_entry& hash_ask(hash_control& table, const char* key, int access)
 {
     uint32_t h = hash_code(table, key);
@@ -81,8 +81,8 @@ static void fill(hash_control& table, hash_entry& slot, const char* key, const v
     slot.hash_value = const_cast<void*>(value);
 }
 
-// Make sure that an insertion finds an empty slot behind it, so that every search ends.
-// A table that is full of deleted entries is only cleaned.
+// Makes sure that there are empty slots after an insertion, so that every search ends. A table that
+// is full of deleted entries is rebuilt without growing.
 static const char* make_room(hash_control& table)
 {
     unsigned used = table.hash_stat[table.used_slots];
@@ -120,7 +120,7 @@ const char* hash_jam(hash_control& table, const char* key, const void* value)
         return failure;
     hash_entry& slot = hash_ask(table, key, writing);
     if (holds_key(slot)) {
-        // The former key may go with the former value.
+        // The old key may be freed with the old value.
         slot.hash_string = key;
         slot.hash_value = const_cast<void*>(value);
     } else {

@@ -1,7 +1,7 @@
 // A table from strings to pointers: open addressing, linear probing.
 //
 // Keys are not copied: the caller's string must live as long as its entry. Values are pointers
-// whose constness is the caller's business, as with strchr.
+// whose constness the caller has to know, as with strchr.
 #pragma once
 
 #include <cstdint>
@@ -19,22 +19,22 @@ struct hash_control {
     int hash_sizelog;   // log2 of the number of slots
     uint32_t hash_mask; // number of slots - 1
     uint32_t hash_full; // the table is rebuilt before more slots than this are taken
-    uint32_t deleted;   // slots that hold only the mark of a deleted entry
+    uint32_t deleted;   // slots of deleted entries
 
-    // What hash_stat counts. Behind each number for reads stands that for writes.
+    // Indexes of hash_stat. After each count of reads comes that of writes.
     enum { slot_count, accesses, collisions = 3, used_slots = 5, string_compares };
     unsigned hash_stat[8];
 };
 
 hash_control hash_new();
 
-// Add a new key. Returns nullptr, or why not: "exists" leaves the table as it was.
+// Adds a new key. Returns nullptr or an error: "exists" leaves the table as it was.
 const char* hash_insert(hash_control& table, const char* key, const void* value);
 
-// Add a key or replace its value. Returns nullptr, or why the table could not grow.
+// Adds a key or replaces its value. Returns nullptr, or an error if the table could not grow.
 const char* hash_jam(hash_control& table, const char* key, const void* value);
 
-// These return the (former) value, or nullptr for a key that is not there.
+// These return the (former) value, or nullptr if there is no such key.
 void* hash_find(hash_control& table, const char* key);
 void* hash_replace(hash_control& table, const char* key, const void* value);
 void* hash_delete(hash_control& table, const char* key);

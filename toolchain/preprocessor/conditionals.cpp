@@ -1,4 +1,4 @@
-// AIF and its MRI relatives. The innermost open conditional tells whether lines count.
+// AIF and its MRI equivalents. The innermost open conditional decides whether lines are skipped.
 #include "premac.hpp"
 
 #include <strings.h>
@@ -134,7 +134,7 @@ void do_if(sb& operands, int comparison)
     open_level(compare(value, comparison));
 }
 
-// A quoted string keeps its quotes. Any other ends before TERMINATOR, without the blanks there.
+// Reads a string in single quotes, with the quotes, or up to TERMINATOR, without trailing blanks.
 static int get_mri_string(int index, const sb& line, sb& out, char terminator)
 {
     index = sb_skip_white(index, line);

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <utility>
 
-// The size that a suffix tells, which is 4 without one.
+// Reads a suffix for the size, which is 4 without one.
 static int get_opsize(int index, const sb& operands, int& size)
 {
     index += at(operands, index) == '.';
@@ -66,7 +66,7 @@ void do_data(sb& operands, int size)
             break;
         index = sb_skip_white(index + 1, operands);
     }
-    // What is left stays apart from the last number.
+    // Keep the blanks between the last number and what is left.
     while (index > 0 && index < operands.len && is_white(operands.ptr[index - 1]))
         --index;
     sb_print_at(outfile, index, operands);

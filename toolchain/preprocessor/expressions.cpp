@@ -1,10 +1,10 @@
-// Expressions of 32-bit numbers and at most one added and one subtracted name.
+// Expressions: a 32-bit number, and at most one added and one subtracted name.
 #include "premac.hpp"
 
 #include <algorithm>
 #include <cstdint>
 
-// Take over what THEIRS names. One side can name only one thing.
+// Takes over the name THEIRS. Returns false if there was a name already.
 static bool join(std::string_view& mine, std::string_view theirs)
 {
     if (theirs.empty())
@@ -32,7 +32,7 @@ static void combine(exp_t& left, char operation, const exp_t& right)
     }
     if (!left.is_absolute() || !right.is_absolute())
         report_error("the %c operator cannot take non-absolute arguments.\n", operation);
-    // Wider than the values: the quotient of the smallest and -1 does not fit.
+    // 64 bits, since the smallest number divided by -1 does not fit into 32.
     int64_t value = left.value;
     switch (operation) {
     case '*':
@@ -57,7 +57,7 @@ static void combine(exp_t& left, char operation, const exp_t& right)
     left.value = int32_t(value);
 }
 
-// Decimal, or hexadecimal behind 0x, which stays in the text since the assembler reads it too.
+// Reads a decimal number, or a hexadecimal one after 0x, which change_base() does not convert.
 static int parse_number(int index, const sb& line, int& value)
 {
     int base = 10;
@@ -95,10 +95,10 @@ static int parse_primary(int index, sb& line, exp_t& result)
     return index;
 }
 
-static constexpr std::string_view operators[] = {"*/", "+-", "&", "|~"}; // the tightest first
+static constexpr std::string_view operators[] = {"*/", "+-", "&", "|~"}; // highest precedence first
 static constexpr int loosest = std::size(operators) - 1;
 
-// Parse what the operators up to LEVEL bind together.
+// Parses an expression with operators up to LEVEL.
 static int parse_level(int level, int index, sb& line, exp_t& result)
 {
     index = sb_skip_white(index, line);
@@ -156,7 +156,7 @@ bool operands_end(int index, const sb& line)
 {
     if (at_end(line, index))
         return true;
-    // Behind a blank, MRI syntax has a comment. People also use that of the assembler.
+    // In MRI syntax, a comment begins after a blank. The assembler's # is accepted too.
     char c = line.ptr[index];
     return c == '#' || (mri && c != ',' && index > 0 && is_white(line.ptr[index - 1]));
 }

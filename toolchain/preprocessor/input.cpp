@@ -1,4 +1,4 @@
-// The stack of inputs: files, and the expansions of macros and loops. Messages tell it.
+// The stack of inputs: files, and expansions of macros and loops. Messages show all of it.
 #include "premac.hpp"
 
 #include <algorithm>
@@ -17,8 +17,8 @@ struct include_entry {
     std::string name;
     include_type type;
     int index;        // number of the expansion
-    int conditionals; // open ones below this entry
-    sb pushback = {}; // read before the file
+    int conditionals; // number of open ones when this input began
+    sb pushback = {}; // the text of an expansion
     int pushback_index = 0;
     std::unique_ptr<FILE, close_file> handle = nullptr;
     int line = 1;
@@ -118,7 +118,7 @@ static bool is_used_up(const include_entry& entry)
 
 void include_buf(const char* name, sb&& text, include_type type, int index)
 {
-    // A loop goes on from its last line, which must not make the stack grow.
+    // Remove finished inputs: a loop continues from its last line, and must not fill the stack.
     while (!include_stack.empty() && is_used_up(include_stack.back()))
         include_pop();
     if (include_stack.size() == max_depth)
@@ -251,7 +251,7 @@ bool get_line(sb& line)
             putc(comment_char, outfile);
             putc('+', outfile);
         }
-        // What separates the '+' from the text goes too.
+        // Drop the character after the '+' too.
         next = get();
         if (next == '\n')
             unget(next);

@@ -1,4 +1,4 @@
-// The table of keywords, what executes them, and those keywords that need only a few lines.
+// The table of keywords, the functions that execute them, and the handlers of simple keywords.
 #include "premac.hpp"
 
 #include <algorithm>
@@ -7,11 +7,11 @@ namespace {
 
 enum keyword_flags {
     substitute = 1,  // replace names and convert numbers in the operands first
-    labelled = 2,    // the output goes on the line of the label
+    labelled = 2,    // the output follows the label on its line
     takes_label = 4, // the label names what the keyword defines
-    conditional = 8, // counts among skipped lines, too
+    conditional = 8, // also handled in skipped lines
     sized = 16,      // a dot and a size may follow
-    copied = 32,     // the line goes on as an ordinary statement
+    copied = 32,     // the line is then handled as an ordinary statement
 };
 
 struct keyword {
@@ -196,7 +196,7 @@ static constexpr keyword mri_keywords[] = {
     {"ENDR", 0, do_aendr},
 };
 
-// Keywords are written all in capitals or all in small letters.
+// Keywords are either all in capitals or all in small letters.
 static const keyword* find_keyword(std::string_view name)
 {
     auto is_capital = [](char c) { return c >= 'A' && c <= 'Z'; };
@@ -226,13 +226,13 @@ bool process_pseudo_op(int index, sb& line)
     const keyword* keyword = find_keyword(name);
     if (!keyword || (mri && at(line, end) == '.' && !(keyword->flags & sized)))
         return false;
-    // Alone, .data is the assembler's own directive.
+    // Without operands, .data is the assembler's own directive.
     if (keyword->handler == do_data && !keyword->which && at_end(line, sb_skip_white(end, line)))
         return false;
-    // So is .equ name, value: here, the label is the name.
+    // So is `.equ name, value': our EQU has the name as its label.
     if ((keyword->handler == do_assign || keyword->handler == do_reg) && !label.len)
         return false;
-    // .local is one, too, where no macro could have meant it.
+    // So is .local outside of expansions.
     if (keyword->handler == do_local && !alternate && !mri && !in_expansion())
         return false;
 

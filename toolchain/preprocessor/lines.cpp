@@ -1,4 +1,4 @@
-// Takes lines apart and writes those that are neither keywords nor macro calls.
+// Splits lines, and writes those that are neither keywords nor macro calls.
 #include "premac.hpp"
 
 #include <strings.h>
@@ -56,7 +56,7 @@ bool at_end(const sb& line, int index)
     return index >= line.len || line.ptr[index] == comment_char;
 }
 
-// EQU and ASSIGN define their label, so a text that it stands for already does not replace it.
+// EQU and ASSIGN define their label, so its present value must not replace it.
 static bool is_assignment(const sb& line, int index)
 {
     bool dot = at(line, index) == '.';
@@ -65,7 +65,7 @@ static bool is_assignment(const sb& line, int index)
            (equal_without_case(keyword, "EQU") || equal_without_case(keyword, "ASSIGN"));
 }
 
-// Put the label into its place and return where the statement begins.
+// Stores the line's label in `label`, and returns the index of the statement.
 static int grab_label(sb& line)
 {
     sb written;
@@ -119,7 +119,7 @@ static void process_line(sb& line)
     sb statement;
     bool has_characters = at(line, index) == '.' && takes_characters(name_at(line, index + 1));
     process_statement(index, line, statement, has_characters);
-    // "size = . - start" gives a symbol its value: with a colon it would become a place.
+    // In `size = . - start', a colon would turn the name into a label.
     if (at(statement, 0) == '=') {
         sb_print_at(outfile, 0, label);
         putc('\t', outfile);

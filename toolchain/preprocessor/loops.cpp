@@ -1,5 +1,5 @@
-// Repetitions. A loop reads its body once and pushes it as further input, followed by the loop
-// that is left to do; so one level is unrolled with each pass.
+// Loops. A loop pushes its body as the next input, followed by a loop for the other repetitions, so
+// each pass unrolls one of them.
 #include "premac.hpp"
 
 void do_arepeat(sb& operands, int)
@@ -17,7 +17,7 @@ void do_arepeat(sb& operands, int)
     sb text;
     sb_add_sb(text, body);
     if (count > 1) {
-        // The parentheses keep the number decimal, whatever the radix is by then.
+        // The parentheses keep the number decimal in any radix.
         std::string start = mri ? "\tREPT\t\\(" : "\t.AREPEAT\t\\(";
         sb_add_string(text, (start + std::to_string(count - 1) + ")\n").c_str());
         sb_add_sb(text, body);

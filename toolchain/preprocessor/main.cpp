@@ -127,7 +127,7 @@ int main(int argc, char** argv)
     protect_standard_streams();
     parse_options(argc, argv);
     macro_init(alternate, mri, exp_get_abs);
-    // All of them first: an error in one removes the output.
+    // Check all inputs first: an error in one would remove the output.
     for (int i = optind; i < argc; ++i)
         spare_input(argv[i]);
     if (optind == argc && spare_old_output()) {
@@ -137,7 +137,7 @@ int main(int argc, char** argv)
     for (int i = optind; i < argc; ++i) {
         if (!new_file(argv[i])) {
             if (i == optind)
-                spare_old_output(); // it may be the source: the two names were exchanged
+                spare_old_output(); // keep it if it is the source, given as the output by mistake
             fprintf(stderr, "%s: Can't open input file `%s'.\n", program_name, argv[i]);
             quit(true);
         }

@@ -1,5 +1,5 @@
-// The file of -o is written when everything has been read without an error: a part of it would look
-// whole, and an input may turn out to be the same file.
+// The file of -o is written only after everything was read without errors: a part of it would look
+// complete, and an input may turn out to be the same file.
 #include "premac.hpp"
 
 #include <cerrno>
@@ -11,7 +11,7 @@
 
 FILE* outfile = stdout;
 
-static const char* output_name; // none: the standard output
+static const char* output_name; // null: the standard output
 
 void keep_output_for(const char* name)
 {
@@ -42,7 +42,7 @@ bool finish_output(bool complete)
     if (output_name && complete && fflush(outfile) == 0 && !ferror(outfile)) {
         FILE* text = outfile;
         remove_output_when_interrupted(output_name);
-        // A second make in the folder may be reading the same text: it is never emptied.
+        // Do not truncate the file: another process, such as a second make, may be reading it.
         int file = open(output_name, O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
         outfile = file < 0 ? nullptr : fdopen(file, "w");
         if (!outfile) {
@@ -55,7 +55,7 @@ bool finish_output(bool complete)
             putc(c, outfile);
     }
     bool lost = fflush(outfile) != 0 || ferror(outfile);
-    if (output_name && complete && !lost) // an older text may be longer; devices have no length
+    if (output_name && complete && !lost) // an old file may be longer; devices have no length
         lost = ftruncate(fileno(outfile), ftello(outfile)) != 0 && errno != EINVAL;
     if (lost) {
         perror("Can't write the output");

@@ -1,8 +1,7 @@
-// What the files of the preprocessor share: its settings, its messages, the stack of inputs, the
-// names that stand for texts, and the ways to read operands.
+// What the files of the preprocessor share: settings, messages, the stack of inputs, names that are
+// replaced by text, and functions that read operands.
 //
-// Functions that read a piece of a line take the index where it begins and return the index
-// behind it.
+// Functions that read a part of a line take its index and return the index after it.
 #pragma once
 
 #include "macro.hpp"
@@ -16,17 +15,17 @@
 
 extern bool alternate;         // alternate macro syntax
 extern bool mri;               // MRI keywords and syntax
-extern char comment_char;      // everything behind it is left alone
+extern char comment_char;      // text after it is not changed
 extern bool copysource;        // copy every input line to the output as a comment
 extern bool print_line_number; // and put the line numbers of the input stack before it
-extern bool stats;             // tell at the end what was allocated
-extern bool unreasonable;      // expand without end
+extern bool stats;             // print allocation statistics at the end
+extern bool unreasonable;      // no limit for the number of expansions
 extern int radix;              // of numbers without a base
-extern bool had_end;           // the current file has met its END
+extern bool had_end;           // the END of the current file was read
 extern FILE* outfile;
 extern sb label; // of the current line
 
-// Messages go to standard error behind the position in the stack of inputs, each on its line.
+// Messages go to standard error, one per line, after the positions in the stack of inputs.
 [[gnu::format(printf, 1, 2)]] void report_error(const char* format, ...);
 [[gnu::format(printf, 1, 2)]] void report_warning(const char* format, ...);
 [[gnu::format(printf, 1, 2), noreturn]] void fatal(const char* format, ...);
@@ -35,9 +34,9 @@ extern sb label; // of the current line
 // The output --------------------------------------------------------------------------------------
 
 void keep_output_for(const char* name);
-void spare_input(const char* name); // ends the run if this is the output, too
-bool finish_output(bool complete);  // false if there is none, which has been said
-bool spare_old_output();            // whether there is a text of that name, which stays then
+void spare_input(const char* name); // ends the run if NAME is also the output
+bool finish_output(bool complete);  // returns whether the output is complete
+bool spare_old_output();            // true if the output is an existing text, which then stays
 
 // Characters --------------------------------------------------------------------------------------
 
@@ -47,7 +46,7 @@ bool is_digit(char c);
 int digit_value(char c); // in any base up to 16; 16 if it is none
 bool is_white(char c);
 
-// The byte at INDEX, or 0 behind the end.
+// The byte at INDEX, or 0 after the end.
 inline char at(const sb& text, int index)
 {
     return index < text.len ? text.ptr[index] : 0;
@@ -58,7 +57,7 @@ bool at_end(const sb& line, int index);
 
 // The name at INDEX, or nothing.
 std::string_view name_at(const sb& line, int index);
-// The same with all that dots join to it.
+// The same, with all parts that are joined by dots.
 std::string_view dotted_name_at(const sb& line, int index);
 
 bool equal_without_case(std::string_view a, std::string_view b);
@@ -77,10 +76,10 @@ void leave_files();
 bool in_expansion();
 int include_next_index();
 int linecount();
-std::string input_place();                           // how messages begin
-const char* place_at_end(const std::string& opened); // OPENED, if no input is left to name
+std::string input_place();                           // the position that messages begin with
+const char* place_at_end(const std::string& opened); // OPENED if all inputs have ended, else ""
 
-// Append the next logical line, without its end. Returns false when there is no more input.
+// Appends the next logical line, without its end. Returns false if there is no more input.
 bool get_line(sb& line);
 void process_file();
 
@@ -102,7 +101,7 @@ using hash_table = std::unordered_map<std::string, hs, name_hash, std::equal_to<
 extern hash_table assign_hash_table; // EQU, ASSIGN and REG: texts for names
 extern hash_table vars;              // preprocessor variables
 
-// Unless AGAIN, a name that has a text already is an error; it gets the new text all the same.
+// Redefining a name is an error unless AGAIN is set, but the name gets the new text anyway.
 void hash_add_to_string_table(hash_table& table, std::string_view key, std::string_view text,
                               bool again);
 void hash_add_to_int_table(hash_table& table, std::string_view key, int value);
@@ -119,49 +118,49 @@ struct exp_t {
 };
 
 int exp_parse(int index, sb& line, exp_t& result);
-// Reports MESSAGE as it stands for a value that is not absolute, and still returns its number.
+// Reports MESSAGE if the value is not absolute, but stores its number anyway.
 int exp_get_abs(const char* message, int index, sb& line, int& value);
-// Whether the operands end at INDEX, which is behind an expression.
+// Whether the operands end at INDEX, which is after an expression.
 bool operands_end(int index, const sb& line);
-// Report what follows the last expression of a statement: it would be lost.
+// Reports text after the last expression of a statement, which would be lost.
 void check_end(int index, const sb& line);
 void exp_string(const exp_t& expression, sb& out);
 
 // Texts -------------------------------------------------------------------------------------------
 
-// Replace names, variables and string functions in the rest of LINE.
+// Replaces names, variables and string functions in the rest of LINE.
 void process_assigns(int index, sb& line, sb& out);
-// The same, and write its numbers in decimal, unless its digits are CHARACTERS.
+// The same, and converts its numbers to decimal, unless its digits are CHARACTERS.
 void process_statement(int index, sb& line, sb& out, bool characters = false);
-// Whether DIRECTIVE takes what follows one by one, as .irpc does with 007.
+// Whether DIRECTIVE reads single characters, as .irpc does from 007.
 bool takes_characters(std::string_view directive);
 
 bool starts_string(char c);
 int getstring(int index, sb& line, sb& out);
-// EXPAND evaluates '%' in the alternate syntax; a WHOLE argument ends with the line.
+// EXPAND: evaluate '%' in the alternate syntax. WHOLE: read up to the end of the line.
 int get_any_string(int index, sb& line, sb& out, bool expand, bool whole);
 
-// The label, if there is one, and END.
+// Writes the label, if there is one, and END.
 void write_label(const char* end);
 
 // Statements --------------------------------------------------------------------------------------
 
-// Execute the statement at INDEX if it is a keyword. Returns whether it was.
+// Executes the statement at INDEX if it is a keyword. Returns whether it was.
 bool process_pseudo_op(int index, sb& line);
-// Push the expansion of the statement at INDEX if it calls a macro. Returns whether it did.
+// Pushes the expansion of the statement at INDEX if it calls a macro. Returns whether it did.
 bool macro_op(int index, sb& line);
 
-bool condass_on(); // the present lines count
+bool condass_on(); // the current lines are not skipped
 int open_conditionals();
 void report_open_conditionals();
 void close_conditionals(int still_open);
 
-// The keywords by topic. Each handler gets its operands; WHICH tells similar keywords apart.
+// Handlers of keywords, by topic. The number distinguishes keywords with the same handler.
 enum comparison { EQ, NE, LT, LE, GT, GE };
 void do_aif(sb& operands, int);
 void do_aelse(sb& operands, int);
 void do_aendi(sb& operands, int);
-void do_if(sb& operands, int comparison); // with 0
+void do_if(sb& operands, int comparison); // compares with 0
 void do_ifc(sb& operands, int negate);
 bool istrue(sb& condition);
 
@@ -179,7 +178,7 @@ void do_reg(sb& operands, int);
 void do_radix(sb& operands, int);
 
 enum string_kind { plain, counted, zero_terminated };
-void do_data(sb& operands, int size); // 0: a suffix tells
+void do_data(sb& operands, int size); // 0: read from a suffix
 void do_datab(sb& operands, int);
 void do_sdata(sb& operands, int string_kind);
 void do_sdatab(sb& operands, int);

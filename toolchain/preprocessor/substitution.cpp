@@ -1,5 +1,5 @@
-// What happens to the text of a statement: names, variables and string functions are replaced,
-// then numbers of any base become decimal. Strings keep their words and digits, comments all.
+// Substitution in statements: first replaces names, variables and string functions, then converts
+// numbers to decimal. In strings, only variables are replaced; comments stay as they are.
 #include "premac.hpp"
 
 #include <cstdint>
@@ -52,7 +52,7 @@ int get_any_string(int index, sb& line, sb& out, bool expand, bool whole)
     if (starts_string(c))
         return getstring(index, line, out);
     if (at(line, index + 1) == '\'' && starts_name(c)) {
-        // A number with its base: this quote opens nothing.
+        // A number with its base, as in H'1f: this quote does not open a string.
         sb_add_buffer(out, line.ptr + index, 2);
         index += 2;
     }
@@ -60,7 +60,7 @@ int get_any_string(int index, sb& line, sb& out, bool expand, bool whole)
 }
 
 // The length of a character constant like 'a or '\\n, whose closing quote is optional; 0 if there
-// is none. The other syntaxes have whole strings in single quotes.
+// is none. In the other syntaxes, single quotes enclose whole strings.
 static int character_constant(const sb& line, int index)
 {
     if (alternate || mri || at(line, index) != '\'')
@@ -69,14 +69,14 @@ static int character_constant(const sb& line, int index)
     if (at(line, end) == '\\') {
         ++end;
         if (std::string_view("&$(").find(at(line, end)) != std::string_view::npos)
-            return 0; // what stands there is still to be replaced
+            return 0; // a reference that has not been replaced yet
     }
     end += end < line.len;
     end += at(line, end) == '\'';
     return end - index;
 }
 
-// H'1f. Behind a '$' the quote begins a character.
+// Whether a number like H'1f begins here. After a '$', the quote begins a character.
 static bool has_base(const sb& line, int index)
 {
     char c = at(line, index);
@@ -144,7 +144,7 @@ private:
     int index;
     bool quoted = false;
 
-    // A dot there joins what comes to the name, as in pkt.len(%ebx), but not in $.LEN("ab").
+    // Whether a dot here continues a name, as in pkt.len(%ebx), but not in $.LEN("ab").
     bool follows_name() const
     {
         int last = index - 1;
@@ -165,8 +165,7 @@ private:
             copy(1);
     }
 
-    // Numbers in TEXT are decimal, which the conversion that follows must not take for another
-    // radix.
+    // Numbers in TEXT are decimal. \( and ) protect them from the conversion in another radix.
     void add_decimal(std::string_view text)
     {
         bool protect =
@@ -208,7 +207,7 @@ private:
     void name()
     {
         std::string_view name = dotted_name_at(in, index);
-        // .size is a directive, whatever size stands for.
+        // .size is a directive, even if `size' is defined.
         bool has_dot = index > 0 && in.ptr[index - 1] == '.';
         const hs* found = has_dot ? nullptr : hash_lookup(assign_hash_table, name);
         if (!found) {
@@ -260,7 +259,7 @@ private:
         return std::string(text.text());
     }
 
-    // The text of a number, up to the comma or parenthesis behind it.
+    // The text of a number, up to the next comma or parenthesis.
     sb number_operand()
     {
         sb written, text;
@@ -324,7 +323,7 @@ int digit_value(char c)
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : 16;
 }
 
-// Numbers are as long as the directives that take them, so this counts in decimal digits.
+// Works on decimal digits, since numbers for .octa do not fit into an integer.
 static int convert_number(int index, const sb& line, int base, sb& out)
 {
     std::string decimal = "0"; // the last digit first
@@ -350,7 +349,7 @@ static int copy_word(int index, const sb& line, sb& out)
     return index;
 }
 
-// The digits behind a dot count from the left, as in 1.05 and .05, and those of cnt.010 are no number.
+// Keeps digits after a dot: they belong to a fraction (1.05) or to a name (cnt.010).
 static int copy_dotted_digits(int index, const sb& line, sb& out)
 {
     while (at(line, index) == '.' && is_digit(at(line, index + 1))) {
@@ -411,7 +410,7 @@ static void change_base(int index, const sb& line, sb& out, bool characters)
         } else if (has_base(line, index)) {
             index = convert_based(index, line, out);
         } else if (is_immediate(line, index) && !(radix == 10 && is_digit(next))) {
-            // The assembler reads decimal numbers itself, and octal ones.
+            // With radix 10, $010 is left to the assembler, which reads octal numbers too.
             sb_add_char(out, c);
             ++index;
         } else if (starts_name(c)) {

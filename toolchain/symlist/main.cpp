@@ -1,5 +1,5 @@
-// symlist: lists the symbols of object files, programs and archives. What a file is and what it
-// holds comes from the object-file library; here symbols are chosen, sorted and printed.
+// symlist: lists the symbols of object files, programs and archives. The object-file library reads
+// the files; this program selects, sorts and prints symbols.
 
 #include <algorithm>
 #include <cerrno>
@@ -18,7 +18,7 @@
 #include <unordered_map>
 #include <vector>
 
-#define PACKAGE "symlist" // the library's header asks for both
+#define PACKAGE "symlist" // bfd.h requires both
 #define PACKAGE_VERSION "2.8.1"
 #include <bfd.h>
 #include <libiberty/demangle.h>
@@ -46,7 +46,7 @@ bool show_version;
 bool filename_per_file;
 const char* target;
 
-// The letter of the radix stands at the end of each.
+// set_print_radix() changes the last letter of each.
 char value_format[] = "%08lx";
 char other_format[] = "%02x";
 char desc_format[] = "%04x";
@@ -71,7 +71,7 @@ void bfd_nonfatal(const char* text)
 
 void print_symname(const char* pattern, const char* name, bfd* object)
 {
-    // Also takes off the character that the target puts in front of every name.
+    // This also removes the character that some targets put before every name.
     const allocated<char> demangled(do_demangle && *name != '\0'
                                         ? bfd_demangle(object, name, DMGL_PARAMS | DMGL_ANSI)
                                         : nullptr,
@@ -229,11 +229,11 @@ void filter_symbols(symbols& list)
     std::erase_if(list, [](const asymbol* symbol) { return !is_wanted(symbol); });
 }
 
-// Sorting: every order has the name as its last key, so names are sorted first and the rest
-// keeps their order. What is compared stands beside the symbol: a million symbols lie far apart.
+// Sorting: the name is the last key of every order, so names are sorted first, and the other sorts
+// are stable. Keys are copied next to each other, since symbols are scattered in memory.
 
 struct name_key {
-    std::uint64_t text; // the next eight characters, zeros behind the end
+    std::uint64_t text; // the next eight characters, with zeros after the end
     const char* rest;
     asymbol* symbol;
 };
@@ -245,7 +245,7 @@ void read_characters(name_key& key)
         key.text |= std::uint64_t(static_cast<unsigned char>(*key.rest++)) << shift;
 }
 
-// Numbers compare much faster than the long common beginnings of C++ names.
+// Compares eight characters at a time, since C++ names have long common prefixes.
 void sort_names(std::span<name_key> keys)
 {
     if (keys.size() < 2)
@@ -317,8 +317,8 @@ struct size_sym {
     bfd_vma size;
 };
 
-// By place. Of several symbols at one place only the last gets a size, so marks and files come
-// first. Sections are kept apart: in a relocatable object all of them begin at 0.
+// By section and address. Of several symbols at an address, only the last gets a size, so marks and
+// files come first. In a relocatable object, all sections begin at 0.
 bool size_forward1(const size_sym* a, const size_sym* b)
 {
     if (a->section != b->section)
@@ -329,10 +329,10 @@ bool size_forward1(const size_sym* a, const size_sym* b)
         return mark;
     if (const bool file = is_file(a->symbol); file != is_file(b->symbol))
         return file;
-    return a < b; // the order of names
+    return a < b; // keeps the order of names
 }
 
-// LIST comes in the order of names. Symbols that take no place are dropped from it.
+// LIST must be sorted by name. Returns the sizes, and removes symbols of size 0 from LIST.
 std::vector<bfd_vma> sort_symbols_by_size(symbols& list)
 {
     std::vector<size_sym> entries;
@@ -364,7 +364,7 @@ std::vector<bfd_vma> sort_symbols_by_size(symbols& list)
     return sizes;
 }
 
-// The whole table of OBJECT, with room behind it.
+// The whole symbol table of OBJECT, with unused entries at the end.
 symbols read_symbol_table(bfd* object)
 {
     const long size = bfd_get_symtab_upper_bound(object);
@@ -378,7 +378,7 @@ symbols read_symbol_table(bfd* object)
 
 // Line numbers
 
-// What they need of one object.
+// Finds the line numbers of one object.
 struct line_reader {
     struct use {
         asection* section;
@@ -447,7 +447,7 @@ struct line_reader {
 
 // Printing
 
-// SIZE, if any, takes the place of the symbol's value.
+// Prints SIZE, if there is one, instead of the symbol's value.
 void print_symbol(bfd* archive, bfd* object, asymbol* symbol, const bfd_vma* size,
                   line_reader* lines)
 {
@@ -467,11 +467,11 @@ void print_symbol(bfd* archive, bfd* object, asymbol* symbol, const bfd_vma* siz
     std::putchar('\n');
 }
 
-// SIZES are those of the symbols, or none.
+// SIZES are those of the symbols, or empty.
 void print_symbols(bfd* archive, bfd* object, const symbols& list,
                    const std::vector<bfd_vma>& sizes, line_reader* lines)
 {
-    // Sorted symbols lie scattered in memory, and so do their names: fetch both in time.
+    // Sorted symbols and their names are scattered in memory: prefetch both.
     constexpr size_t symbols_ahead = 16;
     constexpr size_t names_ahead = 8;
     for (size_t i = 0; i < list.size(); ++i) {
@@ -485,7 +485,7 @@ void print_symbols(bfd* archive, bfd* object, const symbols& list,
 
 // Files
 
-// The library may keep symbols in a smaller form, from which each is made in SPARE.
+// Converts the library's compact symbols. SPARE is the memory for the next one.
 symbols read_symbols(bfd* object, void* compact, long count, unsigned size)
 {
     symbols list;
@@ -519,10 +519,10 @@ void display_rel_file(bfd* object, bfd* archive)
     const long count = bfd_read_minisymbols(object, dynamic, &compact, &size);
     const allocated<void> owner(compact, std::free);
     const bfd_error_type problem = bfd_get_error();
-    // Without memory for their names, all symbols would have the same one.
+    // Without memory for names, the library gives all symbols the same one.
     if (problem == bfd_error_no_memory || (count < 0 && problem != bfd_error_no_symbols))
         bfd_fatal(name);
-    // A table that cannot be read was called an absent one. Reading it again tells the reason.
+    // The library reports an unreadable table as missing. Reading it again gives the reason.
     if (count < 0 && !dynamic)
         read_symbol_table(object);
     if (count <= 0) {
@@ -558,7 +558,7 @@ void list_matching_formats(char** matching)
     std::fputc('\n', stderr);
 }
 
-// Otherwise tells what is wrong with the file.
+// If not, reports why.
 bool is_object(bfd* file)
 {
     char** matching = nullptr;
@@ -596,7 +596,7 @@ void close_file(bfd* file, const char* name)
         bfd_fatal(name);
 }
 
-// The library sees nothing wrong in an archive whose last member is cut off.
+// The library does not notice that the last member of an archive is truncated.
 bool ends_early(bfd* archive, bfd* last_member)
 {
     struct stat status;
@@ -634,7 +634,7 @@ bool display_file(const char* name)
         bfd_nonfatal(name);
         return false;
     }
-    file->flags |= BFD_DECOMPRESS; // or the library finds no lines in what is compressed
+    file->flags |= BFD_DECOMPRESS; // needed for line numbers in compressed sections
     bool listed = true;
     if (bfd_check_format(file, bfd_archive))
         display_archive(file);
@@ -752,7 +752,7 @@ constexpr option_row options[] = {
     {"\6", "target", required_argument, [](const char* name) { target = name_in_library(name); }},
 };
 
-// Leaves the files behind optind.
+// Afterwards, the file names begin at optind.
 void read_options(int argc, char** argv)
 {
     std::string letters;

@@ -1,5 +1,5 @@
-// One instruction at a time: prefixes, mnemonic, operands. Sources come first, the destination
-// last. Errors are reported and the instruction is dropped.
+// Assembles one instruction: prefixes, mnemonic and operands, with the destination last. An
+// instruction with an error is reported and dropped.
 #include "instruction.hpp"
 #include "target.hpp"
 
@@ -21,7 +21,7 @@ void enter(hash_control& table, const char* name, const void* value)
         koda_fatal("Internal Error:  Can't hash %s: %s", name, failure);
 }
 
-// Conditions have several names. The table has those of jumps and of set, but one of each for cmov.
+// For cmov, the table has only one name of each condition. This adds the others.
 static void enter_names_of_cmov()
 {
     constexpr struct {
@@ -79,15 +79,14 @@ static bool is_string_instruction(const insn_template* t)
     return false;
 }
 
-// rep in front of these means something else: the count of zeros where the processor knows it, a
-// pause, and nothing.
+// With a rep prefix, bsf is tzcnt, nop is pause, and ret is unchanged.
 static bool may_follow_rep(const insn_template* t)
 {
     constexpr uint32_t bsf = 0xfbc, nop = 0x90, ret = 0xc3;
     return t->base_opcode == bsf || t->base_opcode == nop || t->base_opcode == ret;
 }
 
-// Returns false after a complaint.
+// Returns false after reporting an error.
 static bool add_written_prefix(const prefix_entry* prefix, const char* name)
 {
     if (!prefix) {
@@ -112,8 +111,8 @@ static const prefix_entry* find_prefix(const char* name)
     return static_cast<const prefix_entry*>(hash_find(prefix_hash, name));
 }
 
-// Passes the prefixes, which a '/' or a blank ends, and the mnemonic. Returns the mnemonic, cut
-// off, or nullptr after a complaint.
+// Reads prefixes, each followed by a '/' or a blank, and the mnemonic. Returns the mnemonic, ended
+// with a NUL, or nullptr after reporting an error.
 static char* parse_mnemonic(char** line)
 {
     char* const first = *line;
@@ -127,8 +126,8 @@ static char* parse_mnemonic(char** line)
                 koda_bad("invalid character %s in opcode", output_invalid(*p));
                 return nullptr;
             }
-            // The scrubber took the mnemonic behind a prefix for an operand and may have dropped
-            // the blank behind it. The one in front makes room for its end.
+            // The scrubber takes a mnemonic after a prefix for an operand, and may drop the blank
+            // after it. Move it over the blank before it, to make room for the NUL.
             memmove(start - 1, start, size_t(p - start));
             p[-1] = '\0';
             *line = p;
@@ -168,7 +167,7 @@ static const templates* find_templates(char* mnemonic)
     auto find = [mnemonic] { return static_cast<const templates*>(hash_find(op_hash, mnemonic)); };
     if (const templates* exact = find())
         return exact;
-    // Few instructions take integers of 64 bits, and the table has them all: fistll is no fistl.
+    // The table has all instructions for 64-bit integers: fistll must not become fistl.
     if (*mnemonic == 'f' && std::string_view(mnemonic).ends_with("ll"))
         return nullptr;
     char* last = mnemonic + strlen(mnemonic) - 1;
@@ -178,7 +177,7 @@ static const templates* find_templates(char* mnemonic)
         found = find();
         insn.suffix = suffix;
     } else if (suffix == 's') {
-        // filds and its kin, as compilers write them: the form for words has no suffix.
+        // Compilers write filds etc. The table has these word forms without a suffix.
         constexpr uint32_t word_integer = 0xdf;
         found = find();
         if (found && found->start->base_opcode != word_integer)
@@ -188,7 +187,7 @@ static const templates* find_templates(char* mnemonic)
     return found;
 }
 
-// The operands of a string instruction are implied, but the source may lie in another segment.
+// The operands of a string instruction are fixed, except for the segment of the source.
 static bool take_source_segment(char* operands)
 {
     constexpr std::string_view sources[] = {"(%esi)", "(%ebx)", "(%si)", "(%bx)"};

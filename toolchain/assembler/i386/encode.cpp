@@ -1,4 +1,4 @@
-// From the chosen template and its operands to bytes, which go to the fragment at once.
+// Encodes the chosen template with its operands, and emits the bytes.
 #include "instruction.hpp"
 #include "target.hpp"
 
@@ -15,12 +15,12 @@ bool add_prefix(uint8_t byte)
     return true;
 }
 
-// Whether the operand-size prefix means anything to the instruction.
+// Whether the operand-size prefix has an effect on the instruction.
 static bool has_operand_size()
 {
     uint32_t modifier = insn.tm->opcode_modifier;
     if (modifier & (om_jump | om_jump_byte | om_jump_dword | om_jump_intersegment))
-        return false; // these see to it themselves
+        return false; // their output functions add it
     constexpr uint32_t x87 = 0xd8;
     constexpr uint32_t x87_mask = 0xf8;
     if (((insn.types[0] | insn.types[1]) & ot_mmx) || (insn.base_opcode & x87_mask) == x87 ||
@@ -28,7 +28,7 @@ static bool has_operand_size()
         return false;
     if (modifier & om_data16)
         return true;
-    // System instructions that work on 16 bits at any rate.
+    // Some system instructions always work on 16 bits.
     uint32_t registers = 0;
     for (uint32_t type : insn.tm->operand_types)
         registers |= type;
@@ -43,7 +43,7 @@ static bool add_size_prefix()
             koda_bad("no opcode suffix given and no register operands; can't size instruction");
             return false;
         }
-        // `cmp $'#,(%eax)' looks like a comparison of bytes.
+        // Warn, because `cmp $'#,(%eax)' looks like a comparison of bytes.
         if (insn.operands == 2 && insn.tm->operand_types[0] == ot_imm8s)
             koda_warn("no opcode suffix given; `%c' assumed", flag_16bit_code ? 'w' : 'l');
         return true;
@@ -66,7 +66,7 @@ static constexpr struct {
     uint8_t seg_prefix;
 } segments[] = {{"es", 0x26}, {"cs", 0x2e}, {"ss", 0x36}, {"ds", 0x3e}, {"fs", 0x64}, {"gs", 0x65}};
 
-// The segment that the processor takes by itself.
+// The segment that the processor uses without a prefix.
 static int default_segment()
 {
     bool sib = insn.rm.regmem == 4 && insn.rm.mode != 3;
@@ -85,7 +85,7 @@ bool add_segment_prefix(int usual)
     return false;
 }
 
-// The encoding has a displacement of this size, if only 0.
+// Gives the operand a displacement of this size, which is 0 if none was written.
 static void need_displacement(int operand, uint32_t type)
 {
     if (!insn.disps[operand]) {
@@ -165,7 +165,7 @@ static void encode_modrm()
         insn.rm.reg = extension;
 }
 
-// The registers that the opcode holds. Returns false after a complaint.
+// Adds registers to the opcode. Returns false after reporting an error.
 static bool encode_short_forms()
 {
     uint32_t modifier = insn.tm->opcode_modifier;
@@ -227,7 +227,7 @@ bool encode_instruction()
 {
     if (!add_size_prefix() || (insn.operands > 0 && !encode_operands()))
         return false;
-    // The breakpoint has a shorter form.
+    // `int $3' has a shorter form.
     if (insn.base_opcode == 0xcd && insn.imms[0]->X_op == O_constant &&
         insn.imms[0]->X_add_number == 3) {
         insn.base_opcode = 0xcc;
@@ -238,7 +238,7 @@ bool encode_instruction()
 
 // ---- Output
 
-// The bytes of an instruction, and what of them is still open.
+// The bytes of an instruction, and the values in them that need fixups.
 class instruction_bytes {
 public:
     void byte(unsigned value) { bytes[length++] = char(value); }
@@ -298,7 +298,7 @@ private:
     int opens = 0;
 };
 
-// A number is told as a distance, but a symbol that is defined further down is an address.
+// Numbers are distances. Warn about a symbol, which would be an address if it were defined later.
 static offsetT told_distance(const expressionS* target)
 {
     if (insn.named_number)
@@ -343,7 +343,7 @@ static void output_jump()
              symbol, offset, opcode);
 }
 
-// loop, jcxz: the address size tells whether they count in %cx or %ecx.
+// loop and jcxz: the address size selects %cx or %ecx as the counter.
 static void output_byte_jump()
 {
     instruction_bytes out;
@@ -372,7 +372,7 @@ static void output_call()
         out.byte(DATA_PREFIX);
     out.opcode(insn.base_opcode);
     const expressionS* target = insn.disps[0];
-    // Compilers write calll, and mean an address by its number.
+    // calll, which compilers write, takes a number as an address.
     if (target->X_op == O_constant && insn.suffix != 'l')
         out.number(told_distance(target), 4);
     else
@@ -403,7 +403,7 @@ static bool is_distance_to_got(const expressionS* value)
            (value->X_op == O_add && value->X_op_symbol->sy_value.X_op == O_subtract);
 }
 
-// Code adds this to the address of the instruction, the linker counts from the field.
+// The value counts from the start of the instruction, but the linker counts from the field.
 static void output_distance_to_got(instruction_bytes& out, expressionS distance)
 {
     distance.X_add_number = wrapping_add(distance.X_add_number, out.length);
@@ -441,7 +441,7 @@ static void output_general()
 {
     instruction_bytes out;
     uint32_t opcode = insn.base_opcode;
-    // Prefixes would tell a wait in front of the instruction, and not that, where to store.
+    // A wait comes before the prefixes, which would otherwise apply to it.
     constexpr uint32_t wait = 0x9b;
     if (opcode >> 8 == wait) {
         out.byte(wait);

@@ -1,5 +1,5 @@
-// The instruction that is being assembled, as its parts are found out: first what was written, then
-// the template that takes it, then the bytes.
+// The instruction being assembled: first its operands as written, then the matching template, then
+// the bytes.
 #pragma once
 
 #include "../expressions.hpp"
@@ -20,22 +20,21 @@ struct sib_byte {
     uint8_t base, index, scale;
 };
 
-// The instruction being built.
 struct i386_insn {
     const insn_template* tm;
     uint32_t base_opcode;
     char suffix; // b, w, l or 0
     int operands;
     int reg_operands, disp_operands, mem_operands, imm_operands;
-    uint32_t types[MAX_OPERANDS]; // as written; once matched, what the template makes of it
+    uint32_t types[MAX_OPERANDS]; // as written; after matching, as the template uses them
     expressionS* disps[MAX_OPERANDS];
     expressionS* imms[MAX_OPERANDS];
-    int disp_reloc[MAX_OPERANDS]; // what an @ asks for
+    int disp_reloc[MAX_OPERANDS]; // from an @ specifier
     const reg_entry* regs[MAX_OPERANDS];
     const reg_entry* base_reg;
     const reg_entry* index_reg;
     int log2_scale_factor;
-    bool named_number; // the displacement is a number that a symbol stands for
+    bool named_number; // the displacement is a number, but was written as a symbol
     int seg;           // number of the segment register written, or none
     uint8_t prefix[MAX_PREFIXES];
     int prefixes;
@@ -48,20 +47,20 @@ extern hash_control reg_hash;
 extern expressionS disp_expressions[MAX_EXPRESSIONS];
 extern expressionS im_expressions[MAX_EXPRESSIONS];
 
-// What is returned by these: false after a complaint.
+// Functions that return bool return false after reporting an error, unless noted.
 
 void enter(hash_control& table, const char* name, const void* value); // at start-up
 void operands_begin();
-bool parse_operands(char* text);              // separated by commas; the text is cut up
-const reg_entry* parse_register(char** text); // moves behind it; nullptr if there is none
-const char* output_invalid(char c); // a character that has no business where it is, for a message
+bool parse_operands(char* text);              // separated by commas; changes the text
+const reg_entry* parse_register(char** text); // moves past it; nullptr if there is none
+const char* output_invalid(char c);           // describes an invalid character for a message
 
 // The templates of one mnemonic.
 struct templates {
     const insn_template* start;
     const insn_template* end;
 };
-bool match_template(const templates* candidates); // the first that takes the operands
+bool match_template(const templates* candidates); // chooses the first one that accepts the operands
 
 enum register_number { esp_number = 4, ebp_number = 5 };
 enum segment_number { es_segment, cs_segment, ss_segment, ds_segment, fs_segment, gs_segment };

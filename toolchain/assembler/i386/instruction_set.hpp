@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// What an operand is, and what a template accepts.
+// Types of operands. A template accepts a set of them.
 enum operand_type : uint32_t {
     ot_reg8 = 0x1, // general registers
     ot_reg16 = 0x2,
@@ -41,15 +41,15 @@ enum operand_type : uint32_t {
     ot_imm = ot_imm8 | ot_imm8s | ot_imm16 | ot_imm32,
     ot_disp = ot_disp8 | ot_disp16 | ot_disp32,
     ot_mem = ot_disp | ot_mem8 | ot_mem16 | ot_mem32 | ot_base_index,
-    // Registers that no field of the encoding names.
+    // Registers that the encoding implies.
     ot_implicit_reg = ot_port_dx | ot_shift_cl | ot_float_acc | ot_acc,
     ot_modrm_reg = ot_reg | ot_control | ot_debug | ot_test | ot_sreg2 | ot_sreg3 | ot_mmx,
 };
 
 enum opcode_modifier : uint32_t {
     om_w = 0x1,                   // bit 0 of the opcode: not a byte
-    om_d = 0x2,                   // bit 1 of the opcode: the operands are the other way round
-    om_short_form = 0x10,         // the opcode holds the register
+    om_d = 0x2,                   // bit 1 of the opcode: the operands are reversed
+    om_short_form = 0x10,         // the opcode contains the register
     om_short_form_w = 0x20,       // ... that of operand 1, and 8 for more than a byte
     om_seg2_short_form = 0x40,    // ... a segment register, times 8
     om_seg3_short_form = 0x80,    // ... fs or gs
@@ -61,14 +61,14 @@ enum opcode_modifier : uint32_t {
     om_copy_reg_to_third = 0x2000,
     om_jump_byte = 0x4000,           // a distance of a byte only
     om_jump_dword = 0x8000,          // ... of 32 bits only
-    om_reverse_reg_regmem = 0x10000, // two registers change their fields
+    om_reverse_reg_regmem = 0x10000, // two registers swap their fields
     om_data16 = 0x20000,             // the mnemonic implies the suffix w
     om_data32 = 0x40000,             // ... l
     om_copy_reg_to_second = 0x80000,
 };
 
-// One form of an instruction. Those of one mnemonic follow one another; the first that fits is
-// taken, so the shorter ones come first.
+// One form of an instruction. The forms of a mnemonic are adjacent; the first match is used, so
+// shorter ones come first.
 struct insn_template {
     const char* name;
     int operands;

@@ -9,7 +9,7 @@ constexpr uint32_t mem_reg8 = mem | ot_reg8;
 constexpr uint32_t mem_reg16 = mem | ot_reg16;
 constexpr uint32_t mem_mmx = mem | ot_mmx;
 constexpr uint32_t sreg = ot_sreg2 | ot_sreg3;
-// No bytes among these.
+// The same without bytes.
 constexpr uint32_t word_reg = ot_reg16 | ot_reg32;
 constexpr uint32_t word_mem = ot_disp | ot_mem16 | ot_mem32 | ot_base_index;
 constexpr uint32_t word_reg_mem = word_reg | word_mem;
@@ -20,7 +20,7 @@ constexpr uint32_t call_target = mem | ot_reg32 | ot_jump_absolute;
 constexpr uint32_t callw_target = mem | ot_reg16 | ot_jump_absolute;
 constexpr uint32_t jump_target = mem | word_reg | ot_jump_absolute;
 
-// The destination is the register field.
+// The destination is in the register field.
 constexpr uint32_t om_modrm_to_reg = om_modrm | om_reverse_reg_regmem;
 
 // clang-format off

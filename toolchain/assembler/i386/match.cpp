@@ -1,15 +1,15 @@
-// Which form of an instruction takes the operands, and what size it works with.
+// Chooses the form of an instruction that accepts the operands, and the operand size.
 #include "instruction.hpp"
 #include "target.hpp"
 
 #include <bit>
 
-// What an operand has in common with what a template takes; 0 if it does not fit.
+// The types that an operand and a template have in common; 0 if they do not match.
 static uint32_t match(uint32_t given, uint32_t wanted)
 {
     constexpr uint32_t exact = ot_jump_absolute | ot_base_index | ot_mem8;
     uint32_t overlap = given & wanted;
-    // Without a *, a plain address is where to go, not where that is written.
+    // Without a *, a plain address is the target, not the place where the target is stored.
     constexpr uint32_t indirect = ot_jump_absolute | ot_base_index | ot_reg;
     if (wanted & ot_jump_absolute && !(given & indirect))
         return 0;
@@ -17,7 +17,7 @@ static uint32_t match(uint32_t given, uint32_t wanted)
     return fits ? overlap : 0;
 }
 
-// Two registers have to be of one size, unless the template wants different ones.
+// Two registers must have the same size, unless the template requires different ones.
 static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int a, int b)
 {
     // An accumulator has the size that was written.
@@ -33,7 +33,7 @@ static bool sizes_agree(const uint32_t overlaps[], const uint32_t wanted[], int 
     return shared_wish ? (size_a & size_b & shared_wish) != 0 : (size_a & size_b) == 0;
 }
 
-// The reverse order is told by the direction bits of the opcode.
+// If the opcode has a direction bit, also tries the reverse order, and stores the bit in *REVERSED.
 static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* reversed)
 {
     *reversed = 0;
@@ -41,7 +41,7 @@ static bool matches(const insn_template* t, uint32_t overlaps[], uint32_t* rever
         return false;
     if (insn.operands == 0)
         return true;
-    // A far target in memory may be written with a *, but needs none.
+    // A far target in memory needs no *, but may have one.
     bool far = t->base_opcode == 0xff && (t->extension_opcode == 3 || t->extension_opcode == 5);
     overlaps[0] =
         match(far ? insn.types[0] & ~ot_jump_absolute : insn.types[0], t->operand_types[0]);
@@ -69,7 +69,7 @@ static char suffix_of(const reg_entry* reg)
     return reg->reg_type & ot_reg8 ? 'b' : reg->reg_type & ot_reg16 ? 'w' : 'l';
 }
 
-// Settle the size that the instruction works with.
+// Chooses the operand size of the instruction.
 static bool choose_suffix(const uint32_t overlaps[])
 {
     if (insn.tm->opcode_modifier & (om_data16 | om_data32)) {
@@ -81,16 +81,16 @@ static bool choose_suffix(const uint32_t overlaps[])
         insn.suffix = implied;
         return true;
     }
-    // The last register has the size of the data; a port or a count does not tell it.
+    // The last register determines the data size, but a port or a shift count does not.
     const reg_entry* reg = nullptr;
-    // Some forms have no size for bytes: `cmpb $1,%ecx' would compare all of %ecx.
+    // Some forms do not support bytes: `cmpb $1,%ecx' would compare all of %ecx.
     bool has_bytes = insn.tm->opcode_modifier & (om_w | om_short_form_w);
     bool has_sizes = false;
     for (int n = 0; n < insn.operands; ++n) {
         if (!insn.regs[n] || !(insn.types[n] & ot_reg) || !(overlaps[n] & (ot_reg | ot_acc)))
             continue;
         reg = insn.regs[n];
-        // `movb %esi,%eax' would take %dh.
+        // `movb %esi,%eax' would use %dh.
         has_bytes &= (reg->reg_type & ot_reg8) || reg->reg_num < 4;
         has_sizes = insn.tm->operand_types[n] & (ot_reg32 | ot_acc);
     }
@@ -108,7 +108,7 @@ static bool choose_suffix(const uint32_t overlaps[])
     return true;
 }
 
-// Give an immediate that may have several sizes that of the instruction.
+// If an immediate can have several sizes, gives it that of the instruction.
 static bool size_immediate(uint32_t wanted, uint32_t* type)
 {
     if (!(*type & ot_imm) || std::has_single_bit(wanted & ot_imm))
@@ -128,7 +128,7 @@ static bool size_immediate(uint32_t wanted, uint32_t* type)
         koda_bad("no opcode suffix given; can't determine immediate size");
         return false;
     }
-    // Where data may have several sizes, that of the memory operand has to be told.
+    // With om_w, the memory operand needs a size, which add_size_prefix() demands.
     if (!(insn.tm->opcode_modifier & om_w))
         insn.suffix = 'l';
     return true;

@@ -1,4 +1,4 @@
-// From the text of the operands to their types, registers and expressions.
+// Parses operands into types, registers and expressions.
 #include "instruction.hpp"
 #include "target.hpp"
 
@@ -46,7 +46,6 @@ void operands_begin()
     fill_character_classes();
 }
 
-// A character that has no business where it is, for a message.
 const char* output_invalid(char c)
 {
     static char text[8];
@@ -57,7 +56,6 @@ const char* output_invalid(char c)
     return text;
 }
 
-// The register at *TEXT, which moves behind it; nullptr if there is none.
 const reg_entry* parse_register(char** text)
 {
     constexpr size_t longest = 8;
@@ -72,7 +70,7 @@ const reg_entry* parse_register(char** text)
         name[length++] = c;
         ++p;
     }
-    // The stack of the x87 counts in parentheses.
+    // x87 registers are written st(N).
     if (length == 2 && *p == '(' && name[0] == 's' && name[1] == 't' && p[1] && p[2] == ')') {
         memcpy(name + length, p, 3);
         length += 3;
@@ -94,8 +92,7 @@ static uint32_t smallest_imm_type(offsetT n)
     return ot_imm32;
 }
 
-// name@PLT, name@GOT, name@GOTOFF: removes the specifier from the text. Returns false after a
-// complaint.
+// Removes @PLT, @GOT or @GOTOFF from the text. Returns false after reporting an error.
 static bool take_reloc_specifier(char* text, int* code)
 {
     char* at = strchr(text, '@');
@@ -120,8 +117,8 @@ static bool take_reloc_specifier(char* text, int* code)
     return false;
 }
 
-// Parses an expression, perhaps with a relocation specifier. Returns false after a complaint that
-// leaves nothing to encode.
+// Parses an expression, which may have a relocation specifier. Returns false if an error leaves
+// nothing to encode.
 static bool parse_value(char* text, expressionS* value)
 {
     int& code = insn.disp_reloc[this_operand];
@@ -138,7 +135,7 @@ static bool parse_value(char* text, expressionS* value)
         koda_bad("GOTOFF needs a symbol");
         return false;
     }
-    // The relocation finds back to what was asked for.
+    // i386_validate_fix() will turn this into a GOTOFF relocation again.
     make_got_relative(value);
     code = BFD_RELOC_32;
     return true;
@@ -200,7 +197,7 @@ static bool displacement(char* text)
     return true;
 }
 
-// (base,index,scale), from behind the opening parenthesis on.
+// Parses (base,index,scale); P is after the opening parenthesis.
 static bool base_index_operand(char* p)
 {
     char* whole = p;
@@ -259,7 +256,7 @@ static bool base_index_operand(char* p)
     return true;
 }
 
-// The parenthesis that opens what the last byte closes, if registers stand behind it.
+// If the text ends with (base,index,scale), returns its opening parenthesis.
 static char* find_base_index(char* text, char* end)
 {
     if (end == text || end[-1] != ')')
@@ -364,7 +361,7 @@ static bool i386_operand(char* text)
     return memory_operand(text);
 }
 
-// Cuts the operands at their commas.
+// Splits the operands at their commas.
 bool parse_operands(char* p)
 {
     for (;;) {

@@ -1,4 +1,4 @@
-// Jumps that grow, code that fills gaps, and the relocations of the i386.
+// Jumps that grow, padding for code, and the relocations of the i386.
 #include "target.hpp"
 
 #include "../directives.hpp"
@@ -79,7 +79,7 @@ symbolS* md_undefined_symbol(const char* name)
 void make_got_relative(expressionS* symbol)
 {
     symbolS* base = symbol->X_add_symbol;
-    // The relocation will refer to the section of a symbol that no other file knows.
+    // The relocation of a local symbol refers to its section, whose symbol must exist by then.
     if (!S_IS_EXTERNAL(base) && S_IS_DEFINED(base) && is_normal_section(S_GET_SEGMENT(base)))
         section_symbol(S_GET_SEGMENT(base));
     symbol->X_op = O_subtract;
@@ -102,7 +102,7 @@ const relax_type md_relax_table[] = {
     {1, 1, 0, 0},
     {1, 1, 0, 0},
     // Conditional jumps have a second opcode byte in their longer forms. The word forms are never
-    // entered.
+    // used.
     {127 + 1, -128 + 1, 0, 6},
     {32767 + 2, -32768 + 2, 3, 6},
     {0, 0, 4, 0},
@@ -184,7 +184,7 @@ void md_create_long_jump(char* bytes, addressT from, addressT to, fragS* fragmen
 
 void i386_align_code(fragS* fragment, int count)
 {
-    // What does nothing in COUNT bytes.
+    // Entry N does nothing in N + 1 bytes.
     static constexpr std::string_view f32_patt[] = {
         "\x90",
         "\x89\xf6",
@@ -201,7 +201,7 @@ void i386_align_code(fragS* fragment, int count)
         {"\x8d\xb6\x00\x00\x00\x00\x8d\xbc\x27\x00\x00\x00\x00", 13},
         {"\x8d\xb4\x26\x00\x00\x00\x00\x8d\xbc\x27\x00\x00\x00\x00", 14},
     };
-    // The registers of addresses have other numbers there.
+    // 16-bit addresses encode their registers differently.
     static constexpr std::string_view f16_patt[] = {
         f32_patt[0],
         f32_patt[1],
@@ -266,8 +266,8 @@ void md_apply_fix3(fixS* fixup, offsetT value)
         case BFD_RELOC_8_PCREL:
         case BFD_RELOC_16_PCREL:
         case BFD_RELOC_32_PCREL:
-            // The distance counts from its own place. The object library subtracts that again
-            // where the relocation names a section.
+            // Make the value relative to the field. For a section symbol, add the field's address
+            // once more, since the object library will subtract it.
             value = wrapping_add(value, place);
             if ((symbol->bsym->flags & BSF_SECTION_SYM) && symbol->bsym->section->owner)
                 value = wrapping_add(value, place);

@@ -1,4 +1,4 @@
-"""What the tests of koda share: assembling a source, and reading the ELF object that results."""
+"""Helpers for the tests of koda: assemble a source, and read the resulting ELF object."""
 
 import os
 import struct
@@ -66,7 +66,7 @@ class Result:
 
 
 def assemble(source, *options, files=None):
-    """Assemble the text as a.s, among other FILES, in a folder of its own."""
+    """Assemble the text as a.s, next to other FILES, in a temporary folder."""
     with tempfile.TemporaryDirectory() as folder:
         for name, text in {"a.s": source, **(files or {})}.items():
             path = os.path.join(folder, name)
@@ -82,7 +82,7 @@ def assemble(source, *options, files=None):
 
 
 def text_of(test, source, *options):
-    """The bytes of .text of a source that has nothing to complain about."""
+    """The bytes of .text, for a source that causes no messages."""
     result = assemble(source, *options)
     test.assertEqual((result.messages, result.status), ([], 0), source)
     return result.object.text.hex()

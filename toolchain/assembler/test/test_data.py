@@ -2,9 +2,9 @@ import unittest
 
 from koda_object import assemble, text_of
 
-# Statements and the bytes that they make.
+# Statements, and the bytes that they produce.
 DATA = [
-    # Integers and expressions. What goes beyond 32 bits continues with the sign of the value.
+    # Integers and expressions. Bytes after the fourth repeat the sign of the value.
     (".byte 1, -1, 255, 'a, '\\n", "01ffff610a"), (".byte '\\0', '\\033', '\\0", "001b00"),
     (".short 0x1234; .long 1<<2+1", "341205000000"),
     (".long 2+3*4, -1>>28, 7!3, 10%3, 1<2, 3>>1, 0x", "0e0000000f000000ffffffff01000000ffffffff0100000000000000"),
@@ -13,7 +13,7 @@ DATA = [
      "ffffffffffffffff" "fbffffffffffffff" "ffffffff00000000" "00a22f4dffffffff"),
     (".octa 0x112233445566778899aabbccddeeff00", "00ffeeddccbbaa998877665544332211"),
     ("x=-1; .quad x; .long -2147483648%-1", "ffffffffffffffff00000000"),
-    # Floating numbers, the last digits rounded; small ones lose bits at the end.
+    # Floating-point numbers are rounded; denormal ones have fewer bits.
     (".float 1.5, 0.1, -0, inf", "0000c03fcdcccc3d000000800000807f"),
     (".float 16777219, 16777219.0, 20.0", "0200804b" * 2 + "0000a041"),
     (".float 0f:3fc00000, 1e-45, 1.17549421e-38", "0000c03f01000000ffff7f00"),
@@ -31,7 +31,7 @@ DATA = [
     ("a: jmp 1f; 1: hlt; .fill 5-(.-a),1,7; .fill 1+b-a,2; b=a+1; .byte 2", "eb00f4" "0707" "00000000" "02"),
     (".byte 1; .p2align 2,0,3; .byte 2; .p2align 2,0,2; .byte 3", "01000000" "0203"),
     (".byte 1; .p2align 2,0; .byte 2,3; .balignw 4,0x1234; .balign 16,1,3", "0100000002033412"),
-    # In code, instructions that do nothing fill the gap.
+    # In code, the padding consists of instructions that do nothing.
     ("nop; .align 4; nop; .p2align 3; .align 32", "908d7600" "908d7600" + "90" * 24),
 ]
 
@@ -100,10 +100,10 @@ class Data(unittest.TestCase):
 
     def test_a_distant_word_leads_to_a_jump(self):
         result = assemble("a: .word b-a\n.word b-a\n.space 40000\nb: .byte 1\n")
-        # Behind the data: a jump over the table, and one jump for both words.
+        # After the data: a jump over the table, and one jump for both words.
         self.assertEqual(result.object.text[:4].hex(), "469c469c")
         self.assertEqual(result.object.text[40004:].hex(), "eb05e90000000001")
-        # Behind it, a distance can't be a length.
+        # A negative distance cannot be a length, so it gets a jump.
         text = text_of(self, "a: .space 40000\nb: .word b-a, a-b+1\nc: .byte 1\n")
         self.assertEqual(text[80000:], "409c" "0600" "eb05" "e9b663ffff" "01")
 

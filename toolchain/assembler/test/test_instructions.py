@@ -6,7 +6,7 @@ import unittest
 from collection import program, run_i386
 from koda_object import assemble, text_of
 
-# The form that is chosen where several fit.
+# The encoding that is chosen where several fit.
 CHOICES = [
     ("addl $1,%eax", "83c001"), ("addl $1000,%eax", "05e8030000"), ("movl $1,%eax", "b801000000"),
     ("movb $1,%al", "b001"), ("movl foo,%eax", "a100000000"), ("movl foo,%ebx", "8b1d00000000"),
@@ -21,17 +21,17 @@ CHOICES = [
     # Sizes.
     ("movw %ax,%bx", "6689c3"), ("movw $-1,(%eax)", "66c700ffff"), ("out %al,%dx", "ee"),
     ("shll %cl,(%eax)", "d320"), ("MOVB $200,%AL", "b0c8"), ("fnstsw %ax", "dfe0"),
-    # Prefixes, and what compilers write.
+    # Prefixes, and forms that compilers write.
     ("rep movsb", "f3a4"), ("lock addl $1,(%eax)", "f0830001"), ("lock addl %eax,(%ebx)", "f00103"),
     ("filds 4(%eax)", "df4004"), ("fistps (%eax)", "df18"),
     ("cmovc %eax,%edx", "0f42d0"), ("cmovnbl (%eax),%edx", "0f4310"), ("rep nop", "f390"),
     ("rep bsfl %eax,%ecx", "f30fbcc8"), ("rep ret", "f3c3"), ("retl", "c3"), ("calll *%eax", "ffd0"),
     ("calll 0x12345678", "e874563412"),  # an address: the linker adds the distance to it
     ("ljmp *(%eax)", "ff28"), ("ljmp (%eax)", "ff28"), ("lcall *4(%eax)", "ff5804"),
-    # When the destination is not the top of the stack, compilers take fsub for the manual's FSUBR.
+    # If the destination is not the top of the stack, compilers write fsub for the manual's FSUBR.
     ("fsub %st,%st(3)", "dce3"), ("fsubr %st,%st(3)", "dceb"), ("fsubrp %st,%st(1)", "dee9"),
     ("fadd %st,%st(2)", "dcc2"), ("fsub %st(3),%st", "d8e3"), ("fdivp %st,%st(1)", "def1"),
-    # Distances that are told are taken as they are.
+    # A number is used as the distance.
     ("jmp 0x12", "eb12"), ("jmp 0x80", "e980000000"), ("jmp 0x1234", "e934120000"), ("jne 0x1234", "0f8534120000"),
     ("jcxz .+5", "67e302"), ("jecxz .+4", "e302"), ("loop .", "e2fe"), ("loopw .", "67e2fd"),
     ("call *%eax", "ffd0"), ("call *foo(,%eax,4)", "ff148500000000"), ("jmp *4(%eax)", "ff6004"),
@@ -81,11 +81,11 @@ ERRORS = [
     ("loop 1000", "loop/jecx only takes byte displacement; 1000 shortened to -24"),
 ]
 
-# A jump, the bytes up to its target, and how it comes out.
+# A jump with the bytes up to its target, and its encoding.
 JUMPS = [
     ("jmp b; .space 127; b:", "eb7f"), ("jmp b; .space 128; b:", "e980000000"),
     ("je b; .space 127; b:", "747f"), ("je b; .space 128; b:", "0f8480000000"),
-    # The second one has to grow, which pushes the target of the first one out of reach.
+    # The second jump has to grow, which moves the target of the first one out of reach.
     ("jmp b; .space 123; jne c; .space 2; b: .space 130; c:", "e983000000"),
 ]
 
@@ -152,7 +152,7 @@ class Instructions(unittest.TestCase):
         for source, expected in JUMPS:
             with self.subTest(source):
                 self.assertEqual(text_of(self, source + "\n")[:len(expected)], expected)
-        # One pushes the next, through the whole section.
+        # Each jump that grows makes the next one grow, through the whole section.
         count = 3000
         chain = "".join(".space 125\njmp a%d\na%d:\n" % (n + 1, n) for n in range(count))
         text = text_of(self, "jmp a0\n%s.space 130\na%d:\n" % (chain, count))
@@ -174,11 +174,11 @@ class Instructions(unittest.TestCase):
             (R_386_GOT32, "f", 0), (R_386_GOTOFF, ".data", 4), (R_386_GOTPC, table, 1),
             (R_386_GOTPC, table, 2), (R_386_PC32, "w", -4), (R_386_GOTPC, table, 4)])
         self.assertEqual(result.object.relocations[".data"], [(4, R_386_GOTOFF, ".data")])
-        # A distance counts from the end of its field, wherever that is.
+        # A distance is relative to the end of its field.
         short = assemble('\t.fill 200\n\tloop f\n\tloop x\n\t.section s,"ax"\n\tnop\nx:\n').object
         self.assertEqual((short.text[200:].hex(), short.relocations[".text"]),
                          ("e2ffe2ff", [(201, R_386_PC8, "f"), (203, R_386_PC8, "x")]))
-        # The address is a number that only the linker can count from here.
+        # The target is an absolute address, so only the linker knows the distance.
         computed = assemble("\tjmp b-a+0x7c00\na:\tnop\nb:\n").object
         self.assertEqual((computed.text.hex(), computed.relocations[".text"]),
                          ("e9fd7b000090", [(1, R_386_PC32, "")]))

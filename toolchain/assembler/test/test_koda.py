@@ -8,7 +8,7 @@ import unittest
 from collection import program, run
 from koda_object import ABSOLUTE, Object, assemble, text_of
 
-# What people write, and what the assembler makes of it: blanks, comments, separators.
+# Sources with blanks, comments and separators, and the bytes that they produce.
 SCRUBBED = [
     ("  .byte   1 ,  2   # one / two\n", "0102"),
     ("a :.byte 1; b:  .byte b - a / size\n", "0101"),
@@ -139,7 +139,7 @@ class Errors(unittest.TestCase):
     def test_a_string_without_an_end(self):
         result = assemble('.ascii "a\n nop\n')
         self.assertEqual((result.messages[1], result.status), ("a.s:2: Error: end of file in string: inserted '\"'", 1))
-        # Arguments of macros know no backslashes, so this one opens a string.
+        # Macro arguments have no escapes: \x is `a\`, which then escapes the closing quote.
         result = assemble('.macro m x y\n.ascii "\\x"\n.endm\n m "a\\"b"\n')
         self.assertEqual((result.messages[-1], result.status), (
             "a.s:4: Error: Rest of line ignored. First ignored character valued 0x0.", 1))
@@ -234,7 +234,7 @@ class Options(unittest.TestCase):
         os.close(terminal)
 
     def test_messages_are_written_by_lines(self):
-        read_end, errors = os.pipe2(os.O_DIRECT)  # keeps apart what is written at once
+        read_end, errors = os.pipe2(os.O_DIRECT)  # each read returns one write
         with tempfile.TemporaryDirectory() as folder:
             subprocess.run([program("koda")], input=b"foo\n", stderr=errors, cwd=folder)
         self.assertEqual([os.read(read_end, 1000), os.read(read_end, 1000)], [

@@ -8,7 +8,7 @@ LABELS = [
     # 1b is the last label 1, 1f the next.
     ("1: .byte 1\n1: .long 1b-., 1f-.\n1:", "01" "00000000" "04000000"),
     ("0: .byte 1\n.byte .-0b\n.byte 0f-.\n0:", "010101"),
-    # 1$ lasts until the next ordinary label.
+    # 1$ is valid until the next ordinary label.
     ("1$: .byte 1$-.\nb: .byte 1$-.\n1$:", "0001"),
     ("10$: .byte 1\n5$: .byte 10$-.\n12$: 1: .byte .-10$, .-5$\nb: .byte 10$-.\n10$:", "01ff020201"),
     ("x = 5\n.byte x\nx = x+1\n.byte x\n.set x,9\n.byte x\ny==x\n.byte y", "05060909"),
@@ -18,12 +18,12 @@ LABELS = [
     (".text 2\n.byte 2\n.text 1\n.byte 1\n.text 2\n.byte 3\n.text -1\n.byte 9", "09010203"),
     (".data\n.previous\n.byte 1", "01"),
     (".bss\n.previous\n.byte 1\n.struct 0\n.previous\n.byte 2", "0102"),
-    # Each use of a symbol that is set again and again means what it is by then...
+    # Each use of a symbol that is set several times gets the value at that point...
     ("x = a\n.byte x-s\nx = b\n.byte x-s\ns: a: nop\nb:", "000190"),
     ("s: p = s\n.rept 3\n.byte p-s\np = p+8\n.endr", "000810"),
-    # ...but before it is set for the first time, what it will be in the end.
+    # ...but uses before the first setting get the last value.
     ("s: .byte n, x-s\nn = 0\nx = s\n.irp i,1,2\n.byte x-s\nx = x+\\i\nn = n+1\n.endr", "02030001"),
-    # A distance is a number when all bytes on its way are known.
+    # A distance is a number if the number of bytes in between is known.
     ("a: .ascii \"12345\"\n.fill 2,2\nlen = .-a\n.rept len-7\n.byte len\n.endr\naddl $len,%eax",
      "3132333435" "00000000" "0909" "83c009"),
 ]

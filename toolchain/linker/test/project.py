@@ -1,4 +1,4 @@
-"""What the tests of tether share: a folder with sources, their objects and what is linked of them."""
+"""Helpers for the tests of tether: a folder with sources, objects and linked outputs."""
 
 import os
 import struct
@@ -9,7 +9,7 @@ from collection import FolderTest, program, run, run_i386
 # Ends the program with the status in %ebx.
 EXIT = "\n movl $1, %eax\n int $0x80\n"
 
-# The object-file library leaves memory to the end of the program.
+# The object-file library does not free its memory before the program ends.
 ENVIRONMENT = {**os.environ, "ASAN_OPTIONS": "detect_leaks=0"}
 
 
@@ -34,7 +34,7 @@ class Project(FolderTest):
                        cwd=self.folder, check=True)
 
     def archive(self, name, members):
-        """members: {object: [the symbols that it defines]}, in their order."""
+        """members: {object: [the symbols that it defines]}, in order."""
         names, offsets, images = b"", [], b""
         count = sum(map(len, members.values()))
         index_size = 4 + 4 * count + sum(len(s) + 1 for symbols in members.values() for s in symbols)
@@ -47,13 +47,13 @@ class Project(FolderTest):
         self.write(name, b"!<arch>\n" + member(b"/", index) + images)
 
     def tether(self, *arguments):
-        """Returns status, output and messages; the program calls itself "tether" in these."""
+        """Returns status, output and messages, in which the program's name is "tether"."""
         result = run("tether", *arguments, cwd=self.folder, env=ENVIRONMENT)
         texts = [text.decode().replace(program("tether"), "tether") for text in (result.stdout, result.stderr)]
         return result.returncode, *texts
 
     def link(self, *arguments, messages=""):
-        """Links what has nothing to complain about but MESSAGES; returns the output."""
+        """Links without an error, and with no other MESSAGES; returns the standard output."""
         status, output, errors = self.tether(*arguments)
         self.assertEqual((errors, status), (messages, 0), arguments)
         return output

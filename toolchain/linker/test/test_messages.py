@@ -10,7 +10,7 @@ from project import ENVIRONMENT, EXIT, Project
 CALLS = "f: call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n call missing\n"
 UNDEFINED = "".join("a.o(.text+0x%x): undefined reference to `missing'\n" % offset for offset in range(1, 26, 5))
 
-# Options, whose words end in what a.s and b.s hold, and the messages.
+# Options, the sources a.s and b.s, and the messages.
 ERRORS = [
     ([], CALLS + "g: call other\n call missing", "",
      "a.o: In function `f':\n" + UNDEFINED + "a.o(.text+0x1a): more undefined references to `missing' follow\n"
@@ -127,7 +127,7 @@ class Messages(Project):
                          "a.o: In function `second':\n{0}:3: undefined reference to `v'\n".format(self.path("a.s")))
 
     def test_places_that_stabs_tell(self):
-        # They know the lines of code only, which have the same offsets as data. The library joins their strings.
+        # Stabs have line numbers only for code, which here has the same offsets as data.
         self.compile("-xc", "-gstabs", "-fno-pic", "-fno-asynchronous-unwind-tables", a="void first(void) {}",
                      b="extern int absent;\nint get(void) { return absent; }\nint *table[] = {&absent};")
         self.link("-r", "a.o", "b.o", "-o", "both.o")
@@ -192,7 +192,7 @@ class Messages(Project):
 
     def test_objects_of_other_machines(self):
         self.compile(a=".globl _start\n_start: nop")
-        # Its relocations look like damaged ones to those who take them for i386.
+        # Its relocations would look damaged if they were read as those of an i386 object.
         names = "".join(".globl f%d\nf%d: .byte 0\n" % (n, n) for n in range(100))
         told = "tether: warning: %s architecture of input file `b.o' is incompatible with i386 output\n"
         self.compile("-m64", b=".data\n" + names + ".quad f98, f99")

@@ -47,7 +47,7 @@ int main(void) { return outer(); }
 """
 
 
-# A function that two files have, of which one is kept, and one of their own.
+# A function that is in two files, of which one copy is kept, and another that is in one file.
 FRAMES = """
  .section .text.shared, "axG", @progbits, shared, comdat
  .weak shared
@@ -153,7 +153,7 @@ class Programs(Project):
                     0, "constructor 101\nconstructor 300\ndestructor 300\ndestructor 101\n"))
 
     def test_unwinding(self):
-        # What exceptions do, without a language that has them.
+        # Unwinds the stack as exceptions do, but in C.
         self.compile("-xc", "-fno-pic", "-fexceptions", main=UNWINDING)
         for static in False, True:
             with self.subTest(static=static):
@@ -162,7 +162,7 @@ class Programs(Project):
                 self.assertTrue(self.frame_list("main"))
 
     def frame_list(self, name):
-        """How the unwinder finds the frames: the function of each entry, and that of the record which it names."""
+        """For each entry of the exception table: its function, and the function of the frame record that it names."""
         data = self.read(name)
         start, = struct.unpack_from("<I", data, 28)
         headers = [struct.unpack_from("<8I", data, start + 32 * n) for n in range(data[44])]
@@ -224,21 +224,21 @@ class Programs(Project):
             1, "b.o: In function `_start':\nb.o(.text+0x1): undefined reference to `inner'\n"))
 
 
-# What options and sections change in a program, told by its exit status.
+# Options, code and another source, and the exit status that shows their effect.
 START = ".globl _start, foo\n_start: call foo"
 OPTIONS = [
     (["--defsym", "n=40+1"], "movl $n, %ebx", "", 41),
     (["--wrap", "bar"], "movl $2, %ebx\n call bar", ".globl __wrap_bar, bar\n__wrap_bar: incl %ebx\n ret\nbar:", 3),
     (["-N"], "movl $6, here\nhere = . + 1\n movl $5, %ebx", "", 6),
     (["-n"], "movl $5, %ebx", "", 5),
-    # Code that ends beside a page's end: with one header more, one less is needed.
+    # Code that ends close to the end of a page: with one header more, one less is needed.
     (["-n"], "movl word, %ebx\n ret\n .org 0xfa9", ".data\n.align 4\n.globl word\nword: .long 5", 5),
     (["-s"], "movl $5, %ebx", "", 5),
     (["--relax"], "movl $_start-0x8048000, %ebx", "", 0x74),
     (["-N", "-Ttext", "30000"], "movl $5, %ebx", "", 5),
     (["-Ttext", "9000000", "-Tdata", "0xa000000"], "movl $_start, %ebx\n addl $word, %ebx\n shrl $24, %ebx", ".data\n.globl word\nword: .long 1", 19),
     (["--split-by-file"], "movl word, %ebx", ".data\n.globl word\nword: .long 5", 5),
-    # A return that was put on the stack, where C programs with nested functions have code, too.
+    # Runs a return instruction on the stack, where nested functions of C have code too.
     ([], "pushl $0xc3\n call *%esp\n popl %ecx\n movl $5, %ebx", ".section .note.GNU-stack,\"x\"", 5),
     (["-e", "other"], "movl $5, %ebx", ".globl other\nother: movl $9, %ebx" + EXIT, 9),
 ]

@@ -83,7 +83,7 @@ SECTIONS {
 """
 
 
-# What compilers make: code and constants in sections of their own, sections that no script names.
+# A compiled program, with sections that no script mentions.
 PROGRAM = r'''
 static const int table[] = {3, 1, 4};
 static const char *names[] = {"alpha", "beta"};
@@ -103,17 +103,17 @@ void _start(void)
 '''
 SUM = 1 + 7 + 8 + 6 + 9
 
-# Each has to give a program that runs and is no larger than it must be.
+# Each must produce a program that runs and is not larger than necessary.
 SCRIPTS = [
     "SECTIONS { . = 0x500000; .text : { *(.text) } .data : { *(.data) } .bss : { *(COMMON) } }",
     "SECTIONS { .text 0x500000 : { *(.text) } .rodata : { *(.rodata.*) } .stack 0x600000 : { . = . + 0x1000; }"
     " .data : { *(.data) } .heap : { . = . + 0x4000; } .bss : { *(.bss) } }",
-    # From read-only memory into that of the data.
+    # The data is stored in read-only memory, after the code.
     "SECTIONS { .text 0x700000 : { *(.text) } .data 0x600000 : AT (ADDR(.text) + SIZEOF(.text)) { *(.data) }"
     " .bss : { *(.bss) *(COMMON) } }",
     "SECTIONS { .text 0x700000 : { *(.text) } .data 0x20000000 : AT (LOADADDR(.text) + 0x10000) { *(.data) }"
     " .bss : { *(.bss) *(COMMON) } }",
-    # A kernel that runs elsewhere than where it is loaded.
+    # A kernel with different run-time and load addresses.
     "SECTIONS { .text 0x40100000 : AT (ADDR(.text) - 0x40000000) { *(.text) }"
     " .data : AT (ADDR(.data) - 0x40000000) { *(.data) } .bss : AT (ADDR(.bss) - 0x40000000) { *(.bss) } }",
     "PHDRS { text PT_LOAD; data PT_LOAD; } SECTIONS { .text 0x500000 : { *(.text) } :text"
@@ -168,7 +168,7 @@ class Layout(Project):
                       self.tether("--oformat", "binary", "-T", "x.ld", "a.o")[2])
 
     def test_sections_that_overwrite_others(self):
-        # The second section stands on its own in the file, but not in memory, unless it is loaded elsewhere.
+        # The sections are apart in the file but overlap in memory, unless one is loaded elsewhere.
         self.compile(a=".globl _start\n_start: .skip 0x21\n.data\n.long 1")
         for place, messages in (": ", "tether: warning: section .data is loaded over section .text, at 0x500020\n"), \
                                (": AT (0x600000) ", ""), ("(OVERLAY) : ", ""):
@@ -177,7 +177,7 @@ class Layout(Project):
             self.link("-r", "-T", "x.ld", "a.o", "-o", "b.o")
 
     def test_images_have_the_addresses_of_their_programs(self):
-        # People debug a kernel with the symbols of the program. Nobody unwinds its frames.
+        # A kernel's image is debugged with the symbols of the program, so the addresses must agree.
         function = ".globl %s\n%s: .cfi_startproc\n nop\n .cfi_endproc\n"
         self.compile(a=function % ("_start", "_start"), b=function % ("f", "f") + ".data\n.ascii \"here\"\n.long .")
         self.write("x.ld", "SECTIONS { .text 0x600000 : { *(.text) } .eh_frame : { *(.eh_frame) } .data : { *(.data) } }")
@@ -202,14 +202,14 @@ class Layout(Project):
         self.assertEqual(image[0x100:].hex(), "bb00000000000000" + "cc" + "0d000000")
 
     def test_sections_of_one_name(self):
-        # The second one is no part of the program, and must not take the first one out of it.
+        # The second section is not loaded, and must not affect the first one.
         self.compile(a=".globl _start\n_start: movl word, %ebx" + EXIT + ".section .info,\"a\"\nword: .long 5",
                      b=".section .info,\"\"\n.long 6")
         self.link("a.o", "b.o")
         self.assertEqual(self.execute(), (5, ""))
 
     def test_sections_without_a_place(self):
-        # Sections named like C identifiers have symbols around them, wherever they come to lie.
+        # Sections named like C identifiers have symbols around them, wherever they are placed.
         self.compile(a="""
             .globl _start
         _start: movl $__stop_table, %ebx
@@ -222,7 +222,7 @@ class Layout(Project):
         """, b=".section table,\"aw\"\n.align 4\n.long 1")
         self.link("a.o", "b.o")
         self.assertEqual(self.execute(), (8 + 12, ""))
-        # They are where the first entry is, also when a later file is aligned more strictly.
+        # __start_set is at the first entry, even if a later file has a larger alignment.
         self.compile(a=".globl _start\n_start: movl __start_set, %ebx" + EXIT + ".section set,\"aw\"\n.long 9",
                      b=".section set,\"aw\"\n.p2align 5\n.long 7")
         self.link("a.o", "b.o")

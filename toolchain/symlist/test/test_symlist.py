@@ -154,7 +154,7 @@ class Symlist(unittest.TestCase):
         self.assertEqual(self.symlist(), (1, "", f"a.out: {missing}"))
         self.assertEqual(self.symlist("-u", "none", "text", "x.o"),
                          (2, "\nx.o:\nmissing\n", f"none: {missing}text: {unknown}"))
-        # A file without dynamic symbols is no reason to leave out the next one.
+        # A file without dynamic symbols does not keep the next one from being listed.
         self.assertEqual(self.symlist("-Du", "x.o", "lines.so"), (0, "\nx.o:\n\nlines.so:\nother\n", "x.o: no symbols\n"))
         self.assertEqual(self.symlist("-u", "damaged.a"), (1, "\nx.o:\nmissing\n", "damaged.a: malformed archive\n"))
         status, _, messages = self.symlist("short.a")
@@ -167,7 +167,7 @@ class Symlist(unittest.TestCase):
             data = bytearray(file.read())
         first, = struct.unpack_from("<I", data, 32)
         for header in range(first, len(data), 40):
-            if struct.unpack_from("<I", data, header + 4) == (2,):  # the symbols; behind the end of the file now
+            if struct.unpack_from("<I", data, header + 4) == (2,):  # move the symbols after the end of the file
                 struct.pack_into("<I", data, header + 16, len(data))
         self.write("lost.o", data)
         status, output, messages = self.symlist("lost.o")
